@@ -1,0 +1,122 @@
+#include "selftest/selftest.h"
+
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include "selftest/tap.h"
+
+#define ROW(name, layer, kind) int dovrik_selftest_row_##name() __attribute__((weak));
+#define ROW_ARGV(name, layer, kind) int name(int argc, char** argv) __attribute__((weak));
+#include "selftest/table.def"
+#undef ROW
+#undef ROW_ARGV
+
+const dovrik_selftest_entry_t dovrik_selftest_table[] = {
+#define ROW(name, layer, kind) \
+  {#name, dovrik_selftest_row_##name, nullptr, layer, DOVRIK_SELFTEST_##kind},
+#define ROW_ARGV(name, layer, kind) {#name, nullptr, name, layer, DOVRIK_SELFTEST_##kind},
+#include "selftest/table.def"
+#undef ROW
+#undef ROW_ARGV
+};
+const size_t dovrik_selftest_count = sizeof dovrik_selftest_table / sizeof *dovrik_selftest_table;
+
+namespace {
+
+constexpr const char* kind_labels[] = {"PURE", "NETWORK", "EXTERNAL", "INTEGRATION"};
+
+bool is_built(const dovrik_selftest_entry_t& entry) {
+  return entry.run || entry.run_argv;
+}
+
+// An empty HOME and working folder for the time of one test.
+class Sandbox {
+ public:
+  Sandbox() {
+    const char* home = getenv("HOME");
+    had_home_ = home != nullptr;
+    if (home) home_ = home;
+    cwd_ = getcwd(nullptr, 0);
+    if (dovrik_test_mkdtemp(dir_, sizeof dir_, "selftest") != 0 || chdir(dir_) != 0) {
+      dir_[0] = '\0';
+      return;
+    }
+    setenv("HOME", dir_, 1);
+  }
+  ~Sandbox() {
+    if (cwd_ && chdir(cwd_) != 0) fprintf(stderr, "dovrik selftest: cannot return to %s\n", cwd_);
+    free(cwd_);
+    if (had_home_)
+      setenv("HOME", home_.c_str(), 1);
+    else
+      unsetenv("HOME");
+    dovrik_test_rm_rf(dir_);
+  }
+  bool ok() const { return dir_[0] != '\0'; }
+
+ private:
+  char dir_[4096];
+  char* cwd_;
+  std::string home_;
+  bool had_home_;
+};
+
+const dovrik_selftest_entry_t* find(const char* word) {
+  if (*word >= '0' && *word <= '9') {
+    long number = strtol(word, nullptr, 10);
+    if (number >= 1 && number <= static_cast<long>(dovrik_selftest_count))
+      return &dovrik_selftest_table[number - 1];
+    fprintf(stderr, "dovrik selftest: test number %ld out of range (1-%zu)\n", number,
+            dovrik_selftest_count);
+    return nullptr;
+  }
+  for (const auto& entry : dovrik_selftest_table)
+    if (strcmp(entry.name, word) == 0) return &entry;
+  fprintf(stderr, "dovrik selftest: unknown test '%s'\n", word);
+  return nullptr;
+}
+
+}  // namespace
+
+int dovrik_selftest_list() {
+  printf("=== dovrik selftest: %zu tests ===\n", dovrik_selftest_count);
+  size_t number = 0, missing = 0;
+  for (const auto& entry : dovrik_selftest_table) {
+    printf("%3zu  %-40s  L%d  %s%s\n", ++number, entry.name, entry.layer, kind_labels[entry.kind],
+           is_built(entry) ? "" : "  (not built)");
+    if (!is_built(entry)) ++missing;
+  }
+  if (missing) printf("%zu not built\n", missing);
+  return 0;
+}
+
+int dovrik_selftest_run_one(const char* word) {
+  if (!word) return -1;
+  const dovrik_selftest_entry_t* entry = find(word);
+  if (!entry) return -1;
+  if (!is_built(*entry)) {
+    fprintf(stderr, "dovrik selftest: '%s' has no entry point\n", entry->name);
+    return -1;
+  }
+  Sandbox sandbox;
+  if (!sandbox.ok()) {
+    fprintf(stderr, "dovrik selftest: no temporary folder\n");
+    return 1;
+  }
+  if (entry->run) return entry->run();
+  char program[4096];
+  if (dovrik_test_bin_path(program, sizeof program) != 0) strcpy(program, "dovrik");
+  char* argv[] = {program, nullptr};
+  return entry->run_argv(1, argv);
+}
+
+int dovrik_selftest_main(int argc, char** argv, int index) {
+  const char* word = index + 1 < argc ? argv[index + 1] : "list";
+  if (strcmp(word, "list") == 0) return dovrik_selftest_list();
+  int result = dovrik_selftest_run_one(word);
+  return result == -1 ? 2 : result;
+}

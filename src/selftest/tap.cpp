@@ -1,0 +1,186 @@
+#include "selftest/tap.h"
+
+#include <dirent.h>
+#include <errno.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+namespace {
+
+struct {
+  int planned = 0, run = 0, failed = 0;
+  bool joined = false;        // several parts make one stream: the plan comes last
+  int part_run, part_failed;  // counts when the current part began
+} tap;
+
+unsigned long name_counter = 0;
+
+const char* text(const char* s) {
+  return s ? s : "";
+}
+
+void report(bool pass, const char* message) {
+  ++tap.run;
+  if (!pass) ++tap.failed;
+  printf("%s %d - %s\n", pass ? "ok" : "not ok", tap.run, text(message));
+  fflush(stdout);  // a crash must not swallow what already passed
+}
+
+void begin_part() {
+  tap.planned = 0;
+  tap.part_run = tap.run;
+  tap.part_failed = tap.failed;
+}
+
+}  // namespace
+
+void dovrik_test_plan(int count) {
+  tap.planned = count;
+  if (!tap.joined) printf("1..%d\n", count);
+}
+
+void dovrik_test_ok(int pass, const char* message) {
+  report(pass != 0, message);
+}
+
+void dovrik_test_ok_unless(int failed, const char* message) {
+  report(failed == 0, message);
+}
+
+void dovrik_test_skip(const char* message, const char* reason) {
+  ++tap.run;
+  printf("ok %d - %s # SKIP %s\n", tap.run, text(message), text(reason));
+}
+
+int dovrik_test_skip_all(const char* reason) {
+  if (tap.joined)
+    dovrik_test_skip("", reason);
+  else
+    printf("1..0 # SKIP %s\n", text(reason));
+  return 0;
+}
+
+int dovrik_test_done() {
+  int run = tap.run - tap.part_run, failed = tap.failed - tap.part_failed;
+  if (tap.planned > 0 && run != tap.planned) {
+    fprintf(stderr, "# planned: %d tests, ran: %d tests\n", tap.planned, run);
+    return 1;
+  }
+  if (failed > 0) {
+    fprintf(stderr, "# %d/%d failed\n", failed, run);
+    return 1;
+  }
+  return 0;
+}
+
+int dovrik_test_run_parts(int (*const* parts)(), int count) {
+  tap = {};
+  tap.joined = count > 1;
+  int result = 0;
+  for (int i = 0; i < count; ++i) {
+    begin_part();
+    if (parts[i]() != 0) result = 1;
+  }
+  if (tap.joined) printf("1..%d\n", tap.run);
+  fflush(stdout);
+  return result;
+}
+
+int dovrik_test_tmp_path(char* buf, size_t len, const char* tag) {
+  if (!buf || len == 0) return -1;
+  const char* dir = getenv("TMPDIR");
+  if (!dir || !*dir) dir = "/tmp";
+  int n = snprintf(buf, len, "%s/dovrik_%s_%ld_%lu", dir, tag && *tag ? tag : "tmp",
+                   static_cast<long>(getpid()), ++name_counter);
+  return n > 0 && static_cast<size_t>(n) < len ? 0 : -1;
+}
+
+int dovrik_test_mkdtemp(char* buf, size_t len, const char* tag) {
+  for (int attempt = 0; attempt < 100; ++attempt) {
+    if (dovrik_test_tmp_path(buf, len, tag) != 0) return -1;
+    if (mkdir(buf, 0700) == 0) return 0;
+    if (errno != EEXIST) return -1;
+  }
+  return -1;
+}
+
+int dovrik_test_mkstemp(char* buf, size_t len, const char* tag) {
+  for (int attempt = 0; attempt < 100; ++attempt) {
+    if (dovrik_test_tmp_path(buf, len, tag) != 0) return -1;
+    int fd = open(buf, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    if (fd >= 0) return fd;
+    if (errno != EEXIST) return -1;
+  }
+  return -1;
+}
+
+void dovrik_test_rm_rf(const char* path) {
+  struct stat st;
+  if (!path || !*path || lstat(path, &st) != 0) return;
+  if (!S_ISDIR(st.st_mode)) {
+    unlink(path);
+    return;
+  }
+  if (DIR* dir = opendir(path)) {
+    while (const dirent* entry = readdir(dir)) {
+      std::string name = entry->d_name;
+      if (name == "." || name == "..") continue;
+      dovrik_test_rm_rf((std::string(path) + "/" + name).c_str());
+    }
+    closedir(dir);
+  }
+  rmdir(path);
+}
+
+int dovrik_test_bin_path(char* buf, size_t len) {
+  if (!buf || len == 0) return -1;
+  buf[0] = '\0';
+  const char* named = getenv("DOVRIK_TEST_BIN");
+  if (named && *named) {
+    snprintf(buf, len, "%s", named);
+    return 0;
+  }
+  ssize_t n = readlink("/proc/self/exe", buf, len - 1);
+  if (n <= 0) return -1;
+  buf[n] = '\0';
+  return 0;
+}
+
+int dovrik_test_count_substr(const char* haystack, const char* needle) {
+  if (!haystack || !needle || !*needle) return 0;
+  int count = 0;
+  for (const char* p = strstr(haystack, needle); p; p = strstr(p + strlen(needle), needle)) ++count;
+  return count;
+}
+
+void dovrik_test_json_field(char* buf, size_t cap, const char* key, const char* value) {
+  if (cap == 0) return;
+  std::string out = std::string("{\"") + text(key) + "\":\"";
+  for (const char* p = text(value); *p && out.size() + 3 < cap; ++p) {
+    switch (*p) {
+      case '\t':
+        out += "\\t";
+        break;
+      case '\n':
+        out += "\\n";
+        break;
+      case '\r':
+        out += "\\r";
+        break;
+      case '"':
+      case '\\':
+        out += '\\';
+        [[fallthrough]];
+      default:
+        out += *p;
+    }
+  }
+  out += "\"}";
+  snprintf(buf, cap, "%s", out.c_str());
+}
