@@ -1,0 +1,46 @@
+// base/utf8.h - decode, check, repair, cut and measure UTF-8 text, independent of the locale.
+//
+// Where a length is marked optional, 0 means strlen.
+#pragma once
+
+#include <stddef.h>
+#include <stdint.h>
+
+// Reads the code point at `p`, looking at no more than `maxlen` bytes. Returns its length (1..4)
+// and stores it in *cp (may be NULL). Malformed input takes one byte and yields that byte's value:
+// a length of 1 with *cp >= 0x80 marks it. 0 for NULL or maxlen 0.
+size_t dovrik_utf8_decode(const char* p, size_t maxlen, uint32_t* cp);
+
+// Writes a code point to `out` (room for 4 bytes, no NUL) and returns its length. Surrogates and
+// values above U+10FFFF become U+FFFD. 0 for a NULL `out`.
+size_t dovrik_utf8_encode(uint32_t cp, char* out);
+
+// 1 when the text is well-formed (also when empty or NULL), else 0. `len` is optional.
+int dovrik_utf8_valid(const char* s, size_t len);
+
+// Number of code points; each malformed byte counts as one. `len` is optional.
+size_t dovrik_utf8_strlen(const char* s, size_t len);
+
+// Heap copy with U+FFFD in place of each malformed byte; the caller frees it. NULL for NULL or when
+// memory runs out.
+char* dovrik_utf8_fix_alloc(const char* s);
+
+// Removes malformed bytes in place and returns the new length.
+size_t dovrik_utf8_fix_inplace(char* s);
+
+// Length of the longest prefix of at most `cap` bytes that does not end inside a character.
+size_t dovrik_utf8_safe_len_n(const char* s, size_t len, size_t cap);
+size_t dovrik_utf8_safe_len(const char* s, size_t cap);
+
+// Cuts the string there, in place, and returns its new length.
+size_t dovrik_utf8_truncate_safe(char* s, size_t cap);
+
+// Columns of text. Emoji count one column here; what is drawn on a terminal is measured with
+// dovrik_term_wcwidth.
+int dovrik_utf8_is_wide(uint32_t cp);
+int dovrik_utf8_is_combining(uint32_t cp);
+int dovrik_utf8_cp_width(uint32_t cp);  // 0 combining, 2 wide, else 1
+
+// Counts the code points and columns of the first `nbytes` bytes or up to the NUL, whichever comes
+// first. Either result may be NULL.
+void dovrik_utf8_chrpos(const char* s, size_t nbytes, size_t* chars, int* width);
