@@ -1,0 +1,41 @@
+// platform/fileio.h — replaces whole files so that a reader sees the old or the new content, never
+// a part. New content goes to a sibling "<path>.tmp.<pid>", which takes the target's place only
+// once it is complete. Results are 0 or a negative errno.
+#pragma once
+
+#include <cstddef>
+#include <cstdio>
+
+struct dovrik_atomic_writer_t {  // owned by the caller, usually on the stack
+  FILE* file;
+  char target[4096];
+  char temp[4128];
+  int open;
+};
+
+// Starts a new version of `path`. -22 for a missing or empty path, -36 for one that is too long,
+// -17 while another writer is at work on the same target.
+int dovrik_atomic_writer_open(dovrik_atomic_writer_t* w, const char* path);
+
+// The stream to write the new content to with any stdio call; null when the writer is not open.
+FILE* dovrik_atomic_writer_file(dovrik_atomic_writer_t* w);
+
+// Puts the new content in place; `durable` forces it to the disk first. On any failure, an earlier
+// failed write to the stream included, the target keeps its old content. The writer is closed
+// either way.
+int dovrik_atomic_writer_commit(dovrik_atomic_writer_t* w, bool durable);
+
+// Drops the new content. Does nothing when the writer is not open, so it may follow a commit.
+void dovrik_atomic_writer_abort(dovrik_atomic_writer_t* w);
+
+// Replaces the whole file at `path` by `len` bytes. `buf` may be null when `len` is 0.
+int dovrik_fileio_write_buf(const char* path, const void* buf, size_t len, bool durable);
+
+// fopen, close-on-exec; null with errno EINVAL when an argument is null.
+FILE* dovrik_fopen(const char* path, const char* mode);
+
+// Opens a new, uniquely named sibling of `path` for writing and copies its name into `tmp_out`.
+// `mode` must be "wb". Null with errno on failure, and then no file is left behind.
+FILE* dovrik_fopen_tmp(const char* path, const char* mode, char* tmp_out, size_t tmp_cap);
+
+int dovrik_fsync(int fd);  // fsync: 0, or -1 with errno
