@@ -1,0 +1,185 @@
+// net/http.h — the HTTP/1.1 client: one kept connection, any number of requests in turn.
+//
+// A response is read whole into the caller's arena, or streamed to a callback. Redirects are
+// reported, not followed; nothing is decompressed; cookies and credentials are the caller's, given
+// as extra header lines. Extra headers are complete lines, each ended by CR LF; NULL means none.
+#pragma once
+
+#include <sys/socket.h>
+
+#include <cstddef>
+#include <cstdint>
+#include <ctime>
+
+#include "net/transport.h"
+
+struct dovrik_arena_t;
+
+// Besides these a call returns -EINVAL (bad arguments, an unusable request or status line),
+// -ENOMEM, a code of net/tls.h, or another negative errno of the transport.
+constexpr int DOVRIK_ERR_HTTP_CONNECT = -1110;          // no address accepted the connection
+constexpr int DOVRIK_ERR_HTTP_DNS = -1111;              // the host name does not resolve
+constexpr int DOVRIK_ERR_HTTP_CONNECT_TIMEOUT = -1112;  // TCP connect or TLS handshake
+constexpr int DOVRIK_ERR_HTTP_STATUS = -1113;           // complete answer with a non-2xx status
+constexpr int DOVRIK_ERR_HTTP_TRUNCATED = -1114;        // the answer ended early or is garbled
+constexpr int DOVRIK_ERR_HTTP_TOO_LARGE = -1115;        // more than 64 MiB to hold in memory
+constexpr int DOVRIK_ERR_HTTP_TIMEOUT = -1116;          // silence or deadline, see the record below
+constexpr int DOVRIK_ERR_HTTP_INTERRUPTED = -1117;      // interrupt flag or cancel flag
+constexpr int DOVRIK_ERR_HTTP_MALFORMED = -1118;        // control byte in the response head
+constexpr int DOVRIK_ERR_HTTP_EMPTY = -1119;            // streamed POST answered without any body
+constexpr int DOVRIK_ERR_HTTP_WRITE_TIMEOUT = -1120;    // the server took no more of the request
+
+struct dovrik_http_conn_t;  // one open connection, used by one thread at a time
+
+constexpr int DOVRIK_HTTP_TIMEOUT_NONE = 0;
+constexpr int DOVRIK_HTTP_TIMEOUT_CONNECT = 1;
+constexpr int DOVRIK_HTTP_TIMEOUT_READ_IDLE = 2;  // the server was silent
+constexpr int DOVRIK_HTTP_TIMEOUT_TLS = 3;        // the handshake took too long
+constexpr int DOVRIK_HTTP_TIMEOUT_WRITE = 4;
+constexpr int DOVRIK_HTTP_TIMEOUT_DEADLINE = 5;  // the requests took too long as a whole
+
+// Which timeout ended an operation. `host` is the connection's, or the argument of the connect
+// call that failed.
+struct dovrik_http_timeout_t {
+  int type;
+  int configured_ms;
+  int elapsed_ms;  // 0 for READ_IDLE and WRITE
+  const char* host;
+  uint16_t port;
+};
+
+// Lives in the caller's arena, the record itself with the caller.
+struct dovrik_http_response_t {
+  int status;
+  char* content_type;  // "" when absent
+  char* body;          // ends with a NUL that body_len does not count; NULL when not read
+  size_t body_len;
+  int retry_after_secs;  // 0 when absent or a day and more
+  char* etag;            // NULL when absent, as the next
+  char* last_modified;
+  char** header_names;  // the other headers, at most 32, in the order received
+  char** header_values;
+  int header_count;
+};
+
+struct dovrik_http_part_t {
+  const char* name;
+  const char* filename;      // NULL for a plain field
+  const char* content_type;  // NULL means application/octet-stream
+  const void* data;
+  size_t len;
+};
+
+// Receives a streamed body in pieces of at most 4096 bytes. A negative result ends the transfer
+// and becomes its result.
+using dovrik_http_chunk_fn = int (*)(const void* data, size_t len, void* user);
+
+// Follows a request body: first with sent = 0, then after each piece written.
+using dovrik_http_progress_fn = void (*)(size_t sent, size_t total, void* user);
+
+// --- connections ---
+
+// Resolves the host, connects and, with use_tls, completes the handshake; `insecure` skips the
+// certificate check. timeout_ms bounds the connect, the handshake, every later silence and, as the
+// deadline, all requests together; below 1 it means 600000 without a deadline. 0 and *out, else a
+// code with *out NULL, the timeout in *timeout (may be NULL) and OpenSSL's reason in `tls_error`.
+int dovrik_http_connect_ex(const char* host, uint16_t port, bool use_tls, bool insecure,
+                           int timeout_ms, dovrik_tick_fn tick, dovrik_http_conn_t** out,
+                           dovrik_http_timeout_t* timeout, char* tls_error, size_t tls_error_size);
+int dovrik_http_connect(const char* host, uint16_t port, bool use_tls, bool insecure,
+                        int timeout_ms, dovrik_tick_fn tick, dovrik_http_conn_t** out,
+                        dovrik_http_timeout_t* timeout);
+
+// Closes and frees; NULL does nothing.
+void dovrik_http_close(dovrik_http_conn_t* conn);
+
+// 1 while the connection can carry another request: its last exchange was completed and the server
+// has neither closed it nor sent anything unasked.
+int dovrik_http_is_alive(dovrik_http_conn_t* conn);
+
+// Gives a kept connection the timeouts, deadline and tick of a new one, and no cancel flag.
+void dovrik_http_renew(dovrik_http_conn_t* conn, int timeout_ms, dovrik_tick_fn tick);
+
+// 0, a negated errno of getpeername, or -EINVAL. *len: capacity in, size out.
+int dovrik_http_peer_addr(const dovrik_http_conn_t* conn, sockaddr* out, socklen_t* len);
+
+// Every wait of the connection ends within 100 ms once *flag is non-zero. The flag must outlive
+// the connection or be replaced by NULL.
+void dovrik_http_set_cancel_flag(dovrik_http_conn_t* conn, const int* flag);
+void dovrik_http_set_tick(dovrik_http_conn_t* conn, dovrik_tick_fn tick);
+
+// Everything on the connection must be over `ms` from now; below 1 there is no deadline. A download
+// of unknown size clears it: silence still ends the transfer.
+void dovrik_http_set_deadline(dovrik_http_conn_t* conn, int ms);
+
+// Lets the server be silent for as long as deadline, interrupt and cancel flag allow.
+void dovrik_http_clear_read_timeout(dovrik_http_conn_t* conn);
+
+// What the last timeout on the connection was; NULL for NULL.
+dovrik_http_timeout_t* dovrik_http_timeout_ctx(dovrik_http_conn_t* conn);
+void dovrik_http_timeout_ctx_init(dovrik_http_timeout_t* ctx);
+// Fills ctx; `deadline` (monotonic clock, may be NULL) tells how much of configured_ms was used.
+// 0, or -EINVAL for a NULL ctx.
+int dovrik_http_timeout_ctx_capture(dovrik_http_timeout_t* ctx, const dovrik_http_conn_t* conn,
+                                    const timespec* deadline, int type, int configured_ms);
+
+// Process-wide: 1 prints a line per request on standard error, 2 and above the exchange itself
+// with its bodies, 0 nothing.
+void dovrik_http_set_verbose(int level);
+
+// --- whole responses ---
+// 0 for a 2xx status, DOVRIK_ERR_HTTP_STATUS for any other (*out is filled in both cases), else the
+// code of the failure. arena and out may both be NULL.
+
+int dovrik_http_get(dovrik_http_conn_t* conn, const char* path, const char* extra_headers,
+                    dovrik_arena_t* arena, dovrik_http_response_t* out);
+int dovrik_http_post(dovrik_http_conn_t* conn, const char* path, const char* content_type,
+                     const void* body, size_t len, const char* extra_headers, dovrik_arena_t* arena,
+                     dovrik_http_response_t* out);
+int dovrik_http_post_ex(dovrik_http_conn_t* conn, const char* path, const char* content_type,
+                        const void* body, size_t len, const char* extra_headers,
+                        dovrik_http_progress_fn progress, void* progress_user,
+                        dovrik_arena_t* arena, dovrik_http_response_t* out);
+
+// Any method. A body needs a content type: without one no Content-Length is sent.
+int dovrik_http_request(dovrik_http_conn_t* conn, const char* method, const char* path,
+                        const char* content_type, const void* body, size_t len,
+                        const char* extra_headers, dovrik_arena_t* arena,
+                        dovrik_http_response_t* out);
+int dovrik_http_request_ex(dovrik_http_conn_t* conn, const char* method, const char* path,
+                           const char* content_type, const void* body, size_t len,
+                           const char* extra_headers, dovrik_http_progress_fn progress,
+                           void* progress_user, dovrik_arena_t* arena, dovrik_http_response_t* out);
+
+// Posts a multipart/form-data body.
+int dovrik_http_post_multipart(dovrik_http_conn_t* conn, const char* path,
+                               const dovrik_http_part_t* parts, size_t count,
+                               const char* extra_headers, dovrik_arena_t* arena,
+                               dovrik_http_response_t* out);
+
+// The value of a header in header_names, whatever its case; NULL when absent.
+const char* dovrik_http_header_get(const dovrik_http_response_t* response, const char* name);
+
+// --- streamed responses ---
+// 0 once a 2xx body was delivered whole, DOVRIK_ERR_HTTP_STATUS for another status (the callback is
+// not called), the callback's negative result, or the code of the failure. Outputs may be NULL.
+
+// *content_length is -1 when unknown.
+int dovrik_http_get_stream(dovrik_http_conn_t* conn, const char* path, const char* extra_headers,
+                           int* status, int64_t* content_length, dovrik_http_chunk_fn on_chunk,
+                           void* user);
+// The same, with everything but the body in *out; its strings need the arena.
+int dovrik_http_get_stream_response(dovrik_http_conn_t* conn, const char* path,
+                                    const char* extra_headers, dovrik_arena_t* arena,
+                                    dovrik_http_response_t* out, int64_t* content_length,
+                                    dovrik_http_chunk_fn on_chunk, void* user);
+// The body of a non-2xx answer goes to `error`, cut to fit and terminated.
+int dovrik_http_post_stream(dovrik_http_conn_t* conn, const char* path, const char* content_type,
+                            const void* body, size_t len, const char* extra_headers, int* status,
+                            char* error, size_t error_size, int* retry_after_secs,
+                            dovrik_http_chunk_fn on_chunk, void* user);
+int dovrik_http_post_stream_ex(dovrik_http_conn_t* conn, const char* path, const char* content_type,
+                               const void* body, size_t len, const char* extra_headers,
+                               dovrik_http_progress_fn progress, void* progress_user, int* status,
+                               char* error, size_t error_size, int* retry_after_secs,
+                               dovrik_http_chunk_fn on_chunk, void* user);

@@ -1,0 +1,62 @@
+// net/transport.h — the byte stream below every client connection, plain or TLS.
+//
+// The socket is non-blocking for life. A wait comes in slices of 100 ms; between two slices it
+// calls the tick and looks at the calling thread's interrupt flag, the cancel flag, the timeout of
+// this one read or write, and the deadline, so that a silent peer never holds its user.
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstddef>
+#include <cstdint>
+
+// Called on the waiting thread for every idle slice and after every wait cut short by a signal.
+using dovrik_tick_fn = void (*)();
+
+struct dovrik_io_t {
+  // 1 to n bytes read, or 0 at the end of the stream, or:
+  //   -EINTR      interrupt flag or cancel flag set
+  //   -ETIMEDOUT  nothing moved for read_timeout_ms
+  //   -ETIME      the deadline passed
+  //   another negative errno, or DOVRIK_ERR_TLS_IO
+  ssize_t (*read)(dovrik_io_t* io, void* buf, size_t n);
+  // n once all bytes went out, else a negative result as above.
+  ssize_t (*write)(dovrik_io_t* io, const void* buf, size_t n);
+  // 1 while the peer has neither closed the stream nor sent anything; never waits.
+  int (*is_quiet)(dovrik_io_t* io);
+  // Ends the stream and closes the socket.
+  void (*close)(dovrik_io_t* io);
+
+  int socket;
+  void* tls;             // the SSL session of a TLS transport
+  dovrik_tick_fn tick;   // may be NULL, may be replaced at any time
+  const int* cancel;     // may be NULL; set by any thread
+  int read_timeout_ms;   // 0 means none; from SO_RCVTIMEO when the transport is made
+  int write_timeout_ms;  // 0 means none; from SO_SNDTIMEO
+  int64_t deadline_ms;   // on the clock of dovrik_io_now_ms; 0 means none
+};
+
+// A plain transport that owns the connected socket, or NULL without memory (the socket stays open).
+dovrik_io_t* dovrik_io_plain_new(int socket, dovrik_tick_fn tick);
+
+// Closes and frees the transport; NULL does nothing.
+void dovrik_io_free(dovrik_io_t* io);
+
+// The socket's receive timeout in whole milliseconds, rounded up; 0 when it has none.
+int dovrik_io_rcvtimeo_ms(int socket);
+
+// For those who build transports.
+
+// A record without operations for the socket, which becomes non-blocking. NULL without memory or
+// for an invalid socket.
+dovrik_io_t* dovrik_io_new(int socket, dovrik_tick_fn tick);
+
+// Waits until the socket is ready for `events` of poll. 0, or -EINTR, -ETIMEDOUT (until_ms passed;
+// 0 means never), -ETIME or another negative errno. When until_ms and the deadline run out in the
+// same slice, the answer is -ETIMEDOUT.
+int dovrik_io_wait(const dovrik_io_t* io, short events, int64_t until_ms);
+
+// 0, or the -EINTR or -ETIME that ends every operation on the transport now.
+int dovrik_io_stopped(const dovrik_io_t* io);
+
+int64_t dovrik_io_now_ms();
