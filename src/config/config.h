@@ -1,0 +1,183 @@
+// config/config.h — the configuration of a run: the record, the table of its keys, and the file.
+//
+// The record is filled in this order, the later source winning: defaults, configuration file, the
+// project's settings, environment, active provider, command line. Only the first two ever reach the
+// file again: to save a change, set it on a record and hand that to dovrik_config_save_key.
+#pragma once
+
+#include "config/config_permission.h"
+#include "config/config_project.h"
+#include "config/config_provider.h"
+
+#include <cstddef>
+#include <cstdint>
+
+enum {
+  DOVRIK_ERR_CONFIG_NOT_FOUND = -1010,
+  DOVRIK_ERR_CONFIG_PARSE = -1011,  // the file exists but can't be read
+  DOVRIK_ERR_CONFIG_WRITE = -1012,
+  DOVRIK_ERR_CONFIG_NOMEM = -1013,
+  DOVRIK_ERR_CONFIG_MKDIR = -1014,
+};
+
+// What happens to a call that no permission rule decides.
+enum dovrik_permission_mode_t : int32_t {
+  DOVRIK_PERMISSION_MODE_ASK = 0,
+  DOVRIK_PERMISSION_MODE_ALLOW = 1,
+  DOVRIK_PERMISSION_MODE_DENY = 2,
+  DOVRIK_PERMISSION_MODE_BYPASS = 3,
+  DOVRIK_PERMISSION_MODE_PLAN = 4,
+};
+
+enum dovrik_sandbox_mode_t : int32_t {
+  DOVRIK_SANDBOX_AUTO = 0,
+  DOVRIK_SANDBOX_OFF = 1,
+  DOVRIK_SANDBOX_ON = 2,
+};
+
+// Fields carry the names of their keys, whose meaning the key table tells.
+struct dovrik_config_t {
+  char api_base[512];
+  char api_key[512];
+  char model[128];
+  int32_t timeout_ms;
+  int32_t max_rounds;
+  bool no_tls;
+  bool insecure;
+  bool auto_approve;
+  bool parallel;
+  int32_t permission_mode;  // dovrik_permission_mode_t
+  bool no_color;
+  bool mouse;
+  bool project_instructions;
+  bool tool_prompt_compat;
+  char tool_schema_mode[16];  // "full" or "compact"
+  char instructions[4096];
+  char verify_command[256];
+  char review_prompt[512];
+  bool review_inherit_safety;
+  char hook_pre_tool_use[512];
+  char hook_post_tool_use[512];
+  char hook_file_change[512];
+  char hook_session_start[512];
+  char hook_session_end[512];
+  char hook_user_prompt_submit[512];
+  char hook_stop[512];
+  dovrik_config_gate_table_t gates;
+  int32_t sandbox;    // dovrik_sandbox_mode_t
+  char provider[64];  // the active section, "" for none
+
+  // Set only by the active provider; no keys.
+  dovrik_provider_caps_t caps;
+  int32_t api_mode;  // 1 responses API, -1 chat completions, 0 not set
+
+  int32_t map_tokens;
+  int32_t context_bytes_per_token;
+  int32_t context_limit;
+  char lsp_disable[256];
+  int32_t connection_pool_size;     // by the provider only, 0 not set
+  int32_t connection_idle_timeout;  // likewise, seconds
+  bool compact_auto_continue;
+  bool max_tokens_auto_continue;
+  bool stop_auto_continue;
+  int32_t stop_auto_continue_max;
+  int32_t compact_threshold;
+  int32_t compact_keep_tokens;
+  bool compact_essence_verify;
+  bool compact_enabled;
+  bool compact_preemptive;
+  bool compact_double_buffer;
+  int32_t compact_checkpoint_at;
+  int32_t compact_swap_at;
+  int32_t compact_tier1_pct;
+  int32_t compact_tier2_pct;
+  int32_t compact_tier3_pct;
+  int32_t compact_tier4_pct;
+  int32_t compact_summary_token_limit;
+  int32_t compact_restore_file_count;
+  int32_t compact_circuit_breaker;
+  bool compact_tier4_essence;
+  int32_t compact_recent_zone_turns;
+  int32_t compact_middle_zone_turns;
+  int32_t compact_medium_compression;
+  int32_t compact_high_compression;
+  char media_output_dir[512];
+  char media_image_model[128];
+  char media_tts_model[128];
+  char media_tts_voice[64];
+
+  // The endpoint and key apart from any provider: what a switch of providers starts from, so that
+  // one provider's key never reaches another's endpoint. Kept by the operations of this folder.
+  char plain_api_base[512];
+  char plain_api_key[512];
+};
+
+enum dovrik_config_type_t : int {
+  DOVRIK_CONFIG_STRING = 0,
+  DOVRIK_CONFIG_INT = 1,
+  DOVRIK_CONFIG_BOOL = 2,
+  DOVRIK_CONFIG_PERM_MODE = 3,
+  DOVRIK_CONFIG_SANDBOX = 4,
+};
+
+// When a changed value takes effect in a running session.
+enum dovrik_config_scope_t : int {
+  DOVRIK_CONFIG_LIVE = 0,              // read from the record every turn
+  DOVRIK_CONFIG_REBUILD_API = 1,       // once the API settings are built again from the record
+  DOVRIK_CONFIG_PROVIDER = 2,          // through the choice of a provider
+  DOVRIK_CONFIG_NEXT_START = 3,        // read once at start-up
+  DOVRIK_CONFIG_NEXT_SESSION_END = 4,  // read when the session ends
+};
+
+struct dovrik_config_key_t {
+  const char* name;
+  dovrik_config_type_t type;
+  size_t offset;  // of the field in dovrik_config_t
+  size_t size;    // of a string field, else 0
+  int sensitive;  // listings mask the value
+  dovrik_config_scope_t scope;
+  const char* description;
+};
+
+void dovrik_config_defaults(dovrik_config_t* config);
+
+const dovrik_config_key_t* dovrik_config_keys(size_t* count);         // `count` may be null
+const dovrik_config_key_t* dovrik_config_key_find(const char* name);  // exact; null when unknown
+
+// Parses one value into the record. 0, -22 invalid, -34 out of range, -36 too long; the record is
+// unchanged then.
+int dovrik_config_set_value(const dovrik_config_key_t* key, dovrik_config_t* config,
+                            const char* text);
+
+// Writes a value as text, a sensitive one masked when `mask` is set. 0, -22, or -75 when a string
+// was cut to fit.
+int dovrik_config_format_value(const dovrik_config_key_t* key, const dovrik_config_t* config,
+                               int mask, char* out, size_t size);
+
+// Puts the default back.
+void dovrik_config_reset_value(const dovrik_config_key_t* key, dovrik_config_t* config);
+
+// The text of a DOVRIK_ERR_CONFIG_ code.
+const char* dovrik_config_strerror(int code);
+
+// DOVRIK_CONFIG_PATH, else ~/.config/dovrik/config. Never null, valid for the whole run. Without a
+// HOME the file lies below /tmp, and counts only when no other user can have written it.
+const char* dovrik_config_path();
+
+// Fills the record from the defaults, the file (null: dovrik_config_path) and the project's
+// settings. 0, -1010 when there is no file, -1011 when it can't be read; the record then holds the
+// defaults. Rejected values are skipped.
+int dovrik_config_load(const char* path, dovrik_config_t* config);
+
+// The same from the file alone: what a record that will be saved starts from.
+int dovrik_config_load_file(const char* path, dovrik_config_t* config);
+
+// Rewrites the managed block of the file from a record of dovrik_config_load_file and keeps every
+// other line. 0, -22 when a value holds a line break (reported on standard error), -1012, -1013,
+// -1014; the file is unchanged then.
+int dovrik_config_save(const char* path, const dovrik_config_t* config);
+
+// Saves the value that one key has in `config`, whatever the other fields hold, as one step that
+// loses no change of another running session. Results as for load and save.
+int dovrik_config_save_key(const char* path, const dovrik_config_key_t* key,
+                           const dovrik_config_t* config);
