@@ -1,0 +1,57 @@
+// term/picker.h - lets the user choose from a short list.
+#pragma once
+
+#include <cstddef>
+
+struct dovrik_session_t;
+
+enum { DOVRIK_PICKER_EDITABLE = 1 };
+
+struct dovrik_picker_item_t {
+  const char* label;
+  const char* description;  // may be NULL
+  void* data;               // the caller's; never read here
+  char shortcut;            // chooses the item at once; 0 for none
+  int flags;                // DOVRIK_PICKER_EDITABLE: Tab opens the label for editing
+};
+
+// All zero but the items is a valid request.
+struct dovrik_picker_spec_t {
+  const char* title;          // may hold several lines
+  const char* const* header;  // lines above the list
+  int header_count;
+  const char* hint;
+  const dovrik_picker_item_t* items;
+  int item_count;
+  int initial;          // selected at start
+  int countdown_ms;     // 0: none. Any key ends it.
+  int countdown_index;  // chosen when it runs out; -1: the picker is cancelled
+  char* edit_buf;       // receives the chosen label or what was typed in its place
+  size_t edit_cap;
+  void (*redraw)(void* user);  // called after the picker has gone
+  void* redraw_user;
+  int extra_fd;               // a second input; 0 or less: none
+  dovrik_session_t* session;  // owner; may be NULL
+};
+
+enum {
+  DOVRIK_PICKER_CANCELLED = -1,    // Esc, q, Ctrl-C, an interrupt, end of input
+  DOVRIK_PICKER_UNAVAILABLE = -2,  // no terminal, or the session asked to stop
+  DOVRIK_PICKER_NO_ROOM = -3,      // no items, fewer than 7 free rows, settings can't be changed
+};
+
+// Shows the list below the cursor and waits for a choice; the screen is then as before. Returns the
+// index of the chosen item or one of the codes above. Main thread only.
+int dovrik_picker_run(const dovrik_picker_spec_t* spec);
+
+// The first item with that shortcut, letters in either case, or -1.
+int dovrik_picker_find_shortcut(const dovrik_picker_item_t* items, int count, int key);
+
+// Finds the callback of a session that is told when a picker opens (1) and closes (0).
+typedef void (*dovrik_picker_notify_fn)(int open, void* data);
+typedef void (*dovrik_picker_notify_lookup_fn)(dovrik_session_t* session,
+                                               dovrik_picker_notify_fn* callback, void** data);
+void dovrik_picker_set_notify_lookup(dovrik_picker_notify_lookup_fn lookup);
+
+// Tells whether a session wants its open picker to stop.
+void dovrik_picker_set_stop_lookup(int (*lookup)(dovrik_session_t* session));
