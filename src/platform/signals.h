@@ -1,0 +1,41 @@
+// platform/signals.h - what the process does on Ctrl-C, termination requests and crashes.
+//
+// SIGINT and SIGTERM only set flags and make blocking calls return EINTR; SIGPIPE is ignored; a
+// fatal signal puts the terminal back in order, prints a short report and ends the process with
+// status 128 + signal.
+#pragma once
+
+struct termios;
+
+// Read and written by handlers and other threads: use dovrik_flag_get and dovrik_flag_set.
+extern int dovrik_interrupted;  // 0 no; 1 SIGINT or SIGTERM; 2 SIGINT while g_ctrl_c_window is set
+extern int g_ctrl_c_window;     // non-zero while one more Ctrl-C leaves the interactive shell
+extern int g_sigterm;           // 1 once SIGTERM has arrived
+
+// Installs the handlers and records the caller as the main thread. Calling again is harmless.
+void dovrik_signals_install();
+
+// Interrupts the main thread from another one: sets the caller's bound flag and sends SIGINT to the
+// main thread. 0 or a negative errno.
+int dovrik_signals_interrupt_main();
+
+// The active runtime session, for whoever has to find it from outside a call; NULL before the
+// session exists and after it is gone.
+void dovrik_signals_set_session(void* session);
+void* dovrik_signals_session();
+
+// Registers the terminal settings that a crash must put back, or NULL once they are in force again.
+// The record is copied. Whoever switches a terminal to raw mode calls it before switching.
+void dovrik_signals_set_crash_termios(int fd, const struct termios* saved);
+
+// Applies the registered settings, if any. Async-signal-safe, for other crash handlers.
+void dovrik_signals_restore_terminal();
+
+// Alternative to the handlers: SIGINT and SIGTERM are blocked in the caller and the threads it
+// creates afterwards, and a thread waits for them and sets the flags. Stop undoes it. Both return 0
+// or a negative errno, also when there is nothing to do.
+int dovrik_signals_start_thread();
+int dovrik_signals_stop_thread();
+
+// The handler of SIGINT, for whoever has to take the signal over for a while and pass it on.
+void dovrik_signals_on_sigint(int sig);
