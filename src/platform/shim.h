@@ -17,6 +17,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "platform/resolver.h"
+
 // Owns a descriptor for the rest of a scope.
 class dovrik_fd_t {
  public:
@@ -195,6 +197,15 @@ inline int dovrik_platform_getsockname(int fd, struct sockaddr* addr, socklen_t*
 }
 inline int dovrik_platform_getpeername(int fd, struct sockaddr* addr, socklen_t* len) {
   return getpeername(fd, addr, len);
+}
+
+// Names are resolved by platform/resolver.h, not by the C library.
+inline int dovrik_platform_getaddrinfo(const char* node, const char* service,
+                                       const struct addrinfo* hints, struct addrinfo** res) {
+  return dovrik_platform_resolve(node, service, hints, res);
+}
+inline void dovrik_platform_freeaddrinfo(struct addrinfo* list) {
+  dovrik_platform_resolve_free(list);
 }
 inline const char* dovrik_platform_gai_strerror(int code) {
   return gai_strerror(code);

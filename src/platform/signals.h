@@ -5,8 +5,6 @@
 // status 128 + signal.
 #pragma once
 
-struct termios;
-
 // Read and written by handlers and other threads: use dovrik_flag_get and dovrik_flag_set.
 extern int dovrik_interrupted;  // 0 no; 1 SIGINT or SIGTERM; 2 SIGINT while g_ctrl_c_window is set
 extern int g_ctrl_c_window;     // non-zero while one more Ctrl-C leaves the interactive shell
@@ -24,12 +22,9 @@ int dovrik_signals_interrupt_main();
 void dovrik_signals_set_session(void* session);
 void* dovrik_signals_session();
 
-// Registers the terminal settings that a crash must put back, or NULL once they are in force again.
-// The record is copied. Whoever switches a terminal to raw mode calls it before switching.
-void dovrik_signals_set_crash_termios(int fd, const struct termios* saved);
-
-// Applies the registered settings, if any. Async-signal-safe, for other crash handlers.
-void dovrik_signals_restore_terminal();
+// Registers what a crash calls first, to give the terminal back as it was found (NULL: nothing).
+// The hook runs in the signal handler and must be async-signal-safe.
+void dovrik_signals_set_crash_hook(void (*hook)());
 
 // Alternative to the handlers: SIGINT and SIGTERM are blocked in the caller and the threads it
 // creates afterwards, and a thread waits for them and sets the flags. Stop undoes it. Both return 0
