@@ -1,0 +1,29 @@
+// tools/approval.h - what the file-changing tools show and ask by themselves: pickers, a diff of
+// the change, and the user's editor.
+//
+// Questions appear on standard error. Whatever fails counts as "no". `ctx` may be NULL.
+#pragma once
+
+#include "tools/tool.h"
+
+// 'y' apply once, 'a' also for the rest of the session, 'e' edit, 'n' no. What the user types while
+// declining goes to the context's user note.
+int dovrik_tools_approval_pick(const char* prompt, dovrik_tool_ctx_t* ctx);
+// The same with 's' to skip this one; with both paths the diff can be shown again.
+int dovrik_tools_approval_pick_diff(const char* prompt, const char* old_path, const char* new_path,
+                                    dovrik_tool_ctx_t* ctx);
+
+// Lets the user rewrite the text in an editor. The length of the new text in `out`, which is
+// NUL-terminated; -1 when that failed or the text does not fit.
+long dovrik_tools_approval_edit_text(const char* text, size_t len, char* out, size_t cap,
+                                     dovrik_tool_ctx_t* ctx);
+// Writes the text to a new private file, which the caller removes: 0 with its path, or -1.
+int dovrik_tools_approval_temp_file(const char* text, size_t len, char* path, size_t cap);
+
+// Show the unified diff of two files; "/dev/null" stands for an empty side. 1, 0 when they are
+// equal, -1 when one can't be read.
+int dovrik_tools_approval_print_diff(const char* old_path, const char* new_path,
+                                     const dovrik_tool_ctx_t* ctx);
+// The same as coloured text in the arena; NULL when they are equal and on failure.
+char* dovrik_tools_approval_diff_text(const char* old_path, const char* new_path,
+                                      dovrik_arena_t* arena);

@@ -1,0 +1,40 @@
+// tools/tool_gate.h - asks the user about a call before it runs: once, for the session, for good,
+// with edited arguments, or not at all.
+//
+// One prompt at a time owns the terminal; other threads wait for their turn.
+#pragma once
+
+#include "tools/tool.h"
+
+#include <cstdio>
+
+enum {
+  DOVRIK_GATE_PROCEED = 0,
+  DOVRIK_GATE_DENIED = 1,       // the user said no
+  DOVRIK_GATE_EDIT_DENIED = 2,  // the arguments that the user typed are forbidden
+};
+
+// Can anybody answer a question now?
+bool dovrik_tools_gate_available(const dovrik_tool_ctx_t* ctx);
+
+// Returns a DOVRIK_GATE_… code. `decision` is ASK or MUST_ASK; it is taken again once the terminal
+// is free, as an answer given meanwhile may settle this call too, unless `insist` is set: then a
+// hook demands the question and no rule can answer it. *args is replaced when the user edits the
+// arguments; the new ones fit the schema and are permitted or approved.
+int dovrik_tools_approval_gate(const dovrik_tool_def_t* def, const dovrik_json_t** args,
+                               dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx, int decision,
+                               bool insist);
+
+// Runs a shell command that takes over the terminal (an editor) and puts the terminal right
+// afterwards. Its exit code, or -1 when it could not run.
+int dovrik_tools_run_in_terminal(const char* command, const dovrik_tool_ctx_t* ctx);
+
+// The two header lines of a question, control bytes shown as blanks, a cut marked.
+void dovrik_tools_approval_title(char title[768], char args_line[512], const char* tool,
+                                 const char* badges, const char* subject);
+// The question for terminals without the list picker.
+void dovrik_tools_approval_prompt_text(FILE* stream, const char* tool, const char* badges,
+                                       const char* subject, bool restricted);
+// Reads one typed line and returns its first byte; the default for an empty line, at the end of
+// input and when the time is up (0: no limit).
+int dovrik_tools_prompt_key(int timeout_ms, int default_key);

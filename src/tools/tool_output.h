@@ -1,0 +1,43 @@
+// tools/tool_output.h - what all tools share to look and behave alike: notices, neutral terminal
+// text, binary previews, the marker of cut output, the dry_run argument.
+//
+// Everything here may be called from any thread.
+#pragma once
+
+#include "tools/tool.h"
+
+// One line in the box of the running tool, when the context's verbosity is at least `level`.
+void dovrik_tools_notice(const dovrik_tool_ctx_t* ctx, int level, const char* icon,
+                         const char* text);
+
+// Rewrites text from outside in place so that it can colour a terminal but not drive it. It never
+// grows; buf[*len] must be writable.
+void dovrik_tools_sanitize_terminal(char* buf, size_t* len);
+
+// Looks at no more than the first 512 bytes.
+bool dovrik_tools_looks_binary(const unsigned char* data, size_t len);
+// Size and hex dump of the first 256 bytes, in the arena.
+const char* dovrik_tools_binary_preview(const unsigned char* data, size_t len,
+                                        dovrik_arena_t* arena);
+
+// The one form in which tools say that output was cut:
+// [dovrik-truncated: kind=results captured=3 total=9 hint="raise max_results"]
+// `total` 0 reads "unknown"; `kind` defaults to "output"; `hint` may be NULL. NULL without memory.
+const char* dovrik_tools_truncation_marker(dovrik_arena_t* arena, const char* kind, size_t captured,
+                                           size_t total, const char* hint);
+// The kind that the last marker of the text names, or NULL. Markers start a line.
+const char* dovrik_tools_marker_kind(const char* text);
+// The static string for a known kind, NULL for anything else.
+const char* dovrik_tools_truncation_kind(const char* name);
+// For handlers: makes dispatch mark the result as cut. The strings must outlive the call.
+void dovrik_tools_note_truncation(dovrik_tool_ctx_t* ctx, const char* kind, size_t captured,
+                                  size_t total, bool total_known, const char* hint);
+
+// The boolean argument "dry_run"; false when it is missing.
+bool dovrik_tools_arg_dry_run(const dovrik_json_t* args);
+
+// Would a shell find this program (or path)?
+bool dovrik_tools_command_on_path(const char* name);
+
+// One line that tells a call from others: its command, path, pattern …, else the arguments' text.
+void dovrik_tools_arg_summary(char* out, size_t cap, const char* args_json);

@@ -1,0 +1,57 @@
+// tools/tool_paths.h - turns the paths that the model writes into real ones and says which of them
+// may be read, written, watched or linked; and the scratch directory.
+//
+// A tool checks the path that it will open: normalise first, then check and open the result.
+// Checks return 0, or -1 with a static reason for the tool's error text.
+#pragma once
+
+#include "tools/tool.h"
+
+#include <string>
+#include <vector>
+
+inline constexpr size_t DOVRIK_PATH_CAP = 4096;
+
+// The absolute path that the system would reach: "~" expanded, links followed in the order of the
+// components, so that ".." leaves a link's target. What does not exist yet is kept as written below
+// its deepest existing ancestor. 0, or -1 for "", a missing home, a circle of links or a path that
+// is too long; `out` is then untouched.
+int dovrik_tools_path_normalize(const char* path, char out[DOVRIK_PATH_CAP]);
+
+// Memory and environment of processes hold keys: never to be read, under whatever name.
+int dovrik_tools_path_check_proc(const char* path, const char** reason);
+// A file or folder of credentials?
+bool dovrik_tools_path_is_secret(const char* path);
+// For every path that a tool will create, change, move or delete.
+int dovrik_tools_path_check_write(const char* path, const char** reason);
+int dovrik_tools_path_check_watch(const char* path, const char** reason);
+// For what a new link points at; a relative target starts from the link's folder.
+int dovrik_tools_path_check_symlink(const char* target, const char* link_path, const char** reason);
+
+// For check_permission callbacks, with a normalised path: DENY for a credential file, SCRATCH_SAFE,
+// SCOPE_ASK outside the project, else 0. Refusals and questions show a notice.
+int dovrik_tools_path_write_scope(const char* abs_path, const dovrik_tool_ctx_t* ctx);
+// Joins the answers for several paths of one call, starting from SCRATCH_SAFE: one DENY decides,
+// then one SCOPE_ASK; SCRATCH_SAFE stays only when all are.
+int dovrik_tools_path_scope_join(int so_far, int next);
+
+// Makes this thread note every path that write_scope and is_secret look at, so that the permission
+// decision can hold rules against what a callback examined. NULL ends it; returns the former list.
+std::vector<std::string>* dovrik_tools_path_trail(std::vector<std::string>* trail);
+
+// Comma-separated patterns that limit writes; NULL or "" lifts a limit. Not while tools run.
+void dovrik_tools_path_lists(const char* allow, const char* deny);
+
+// The git top level, else the working directory, as it was on first use. NULL when there is none.
+const char* dovrik_tools_project_root();
+bool dovrik_tools_path_in_project(const char* path);
+
+// The private folder of this process, made on first use: 0, or -1.
+int dovrik_tools_scratch_dir(char* buf, size_t cap);
+void dovrik_tools_scratch_cleanup_orphans();  // of processes that are gone
+void dovrik_tools_scratch_cleanup_self();
+void dovrik_tools_scratch_forget();  // leaves the folder where it is
+
+// The inside of a JSON string literal, in the arena; "" when memory runs out.
+const char* dovrik_tools_json_escape(dovrik_arena_t* arena, const char* s);
+const char* dovrik_tools_json_escape_n(dovrik_arena_t* arena, const char* s, size_t n);

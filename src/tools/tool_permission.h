@@ -1,0 +1,44 @@
+// tools/tool_permission.h - decides whether a call may run, must be refused, or needs the user.
+//
+// The decision draws on the tool's own check_permission, the mode, and rules: of the configuration
+// file, of the session, and built-in ones for credential files; then those that name a permission
+// group. It prompts nobody.
+#pragma once
+
+#include "tools/tool.h"
+
+// 0, DENY, ASK or MUST_ASK. Every pointer may be NULL.
+int dovrik_tools_check_permission(const dovrik_tool_def_t* def, const dovrik_json_t* args,
+                                  const dovrik_tool_ctx_t* ctx);
+
+// The argument that rules are matched with: command, path, url …; "*" when there is none.
+const char* dovrik_tools_perm_subject(const dovrik_json_t* args);
+
+// The pattern that remembers an approval of this call: its subject with the glob characters
+// escaped, so that `ls *` allows nothing else; "*" when the call has none. NULL when memory runs
+// out. (Tools that store a rule for a path of their own use dovrik_config_escape_pattern.)
+const char* dovrik_tools_perm_pattern(dovrik_arena_t* arena, const dovrik_json_t* args);
+
+// Decision of the first rule for this tool (or group) that matches the subject, or -1.
+int dovrik_tools_perm_match(const dovrik_perm_rule_t* rules, size_t n, const char* tool_name,
+                            const char* subject);
+int dovrik_tools_perm_group_match(const dovrik_perm_rule_t* rules, size_t n, const char* group,
+                                  const char* subject);
+
+// Adds a session rule: 0; -22 for a bad name, a pattern over 4095 bytes or a decision other than 0
+// allow, 1 deny, 2 ask; -1303 when the table is full. The pattern is a glob: escape
+// a text that shall match itself only.
+int dovrik_tools_perm_rule_add(dovrik_perm_table_t* t, const char* tool, const char* pattern,
+                               int decision);
+void dovrik_tools_perm_rules_clear(dovrik_perm_table_t* t);
+size_t dovrik_tools_perm_rules_count(const dovrik_perm_table_t* t);
+// Does a session rule allow this tool with this subject?
+bool dovrik_tools_perm_rules_allow(const dovrik_perm_table_t* t, const char* tool,
+                                   const char* subject);
+
+// check_permission for tools that read "file_path", "path", "path_a" or "path_b": no secrets.
+int dovrik_tool_read_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx);
+// For tools that change "file_path" or "path", "source" and "destination", the files of "patch".
+int dovrik_tool_write_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx);
+int dovrik_tool_move_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx);
+int dovrik_tool_context_patch_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx);

@@ -1,0 +1,16 @@
+// tools/tool_results.h - the store for results that are too long for a conversation: one private
+// file each under ~/.local/share/dovrik/tool_results, named by a hash of its content.
+#pragma once
+
+#include "tools/tool.h"
+
+// Moves content of more than 16000 bytes to the store and leaves its id, size, beginning and end in
+// the result. 0, also when nothing was to do; -1 when it could not be stored: the content then
+// stays.
+int dovrik_tools_spill_result(dovrik_tool_result_t* result, dovrik_arena_t* arena);
+
+// The file behind an id of 16 hexadecimal digits: 0, or -1 for anything else.
+int dovrik_tools_result_path(const char* id, char* buf, size_t cap);
+
+// Deletes results of at least that age in seconds, all with a negative one. Returns their number.
+long dovrik_tools_results_prune(int64_t max_age_s);
