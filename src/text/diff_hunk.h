@@ -1,0 +1,54 @@
+// text/diff_hunk.h - reads the unified diff of one file and applies hunks to a text.
+//
+// Lines end with LF here; a CR before it belongs to the line. Results are 0 or one of the
+// DOVRIK_ERR_DIFF_ codes; texts that come out are NUL-terminated in the arena and set only on
+// success.
+#pragma once
+
+#include "text/diff.h"
+
+// Parses the diff of exactly one file. Labels lose a leading "a/" or "b/" and anything behind a
+// tab.
+int dovrik_diff_parse_unified(const char* text, dovrik_arena_t* arena, dovrik_diff_result_t* out);
+
+// Applies all hunks, in order and without overlap, or none. When one does not fit, *failed_hunk
+// (may be NULL) is its index.
+int dovrik_diff_apply(const char* text, size_t len, const dovrik_diff_result_t* diff,
+                      dovrik_arena_t* arena, char** out_text, size_t* out_len,
+                      int32_t* failed_hunk = nullptr);
+
+// Applies one hunk at the fitting place nearest to its stated one. Context lines keep the bytes
+// they have in the text. `loose` leaves blanks at both ends of lines out of the comparison.
+int dovrik_diff_apply_hunk_ex(const char* text, size_t len, const dovrik_diff_hunk_t* hunk,
+                              int loose, dovrik_arena_t* arena, char** out_text, size_t* out_len);
+int dovrik_diff_apply_hunk(const char* text, size_t len, const dovrik_diff_hunk_t* hunk,
+                           dovrik_arena_t* arena, char** out_text, size_t* out_len);
+
+// Writes a conflict block at the hunk's stated place: the text's own lines, then the hunk's new
+// ones, between markers with the two labels (NULL: none).
+int dovrik_diff_merge_hunk(const char* text, size_t len, const dovrik_diff_hunk_t* hunk,
+                           const char* first_label, const char* second_label, dovrik_arena_t* arena,
+                           char** out_text, size_t* out_len);
+
+// ---- The two steps of the above, for callers with rules of their own: place every hunk, then
+// write the text once.
+
+struct dovrik_diff_place_t {
+  const dovrik_diff_hunk_t* hunk;
+  int32_t line;          // first line of the text that the hunk covers
+  int32_t count;         // how many it covers
+  bool other_line_ends;  // the text fits but for its CRs: new lines take the text's line ends
+  bool conflict;         // write a conflict block instead of the new lines
+};
+
+// Finds the fitting place nearest to the hunk's stated line plus `offset`, not before line
+// `from_line`. `lines` come from dovrik_diff_split_text. Pass the end of the place before as
+// `from_line` and the distance between its line and its hunk's old_start as `offset`.
+int dovrik_diff_place_hunk(const dovrik_diff_lines_t* lines, const dovrik_diff_hunk_t* hunk,
+                           int loose, int32_t from_line, int32_t offset, dovrik_diff_place_t* out);
+
+// Writes the text with all places changed. They must be in order and not overlap. The labels are
+// those of conflict blocks.
+int dovrik_diff_write_places(const dovrik_diff_lines_t* lines, const dovrik_diff_place_t* places,
+                             size_t count, const char* first_label, const char* second_label,
+                             dovrik_arena_t* arena, char** out_text, size_t* out_len);

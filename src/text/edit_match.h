@@ -1,0 +1,92 @@
+// text/edit_match.h - finds the place of an edit in a file's text and builds the edited text.
+//
+// Callers search first (dovrik_match_find) and refuse the edit when nothing is found, or when the
+// text is found more than once and neither replace_all nor nth_occurrence is set; then they replace
+// (dovrik_match_replace). Both walk the same matches: what was found is what is replaced.
+#pragma once
+
+#include <stddef.h>
+#include <stdint.h>
+
+struct dovrik_arena_t;
+struct dovrik_json_t;
+
+enum dovrik_match_mode_t {
+  DOVRIK_MATCH_EXACT = 0,
+  DOVRIK_MATCH_FUZZY = 1,        // allows typing errors
+  DOVRIK_MATCH_REGEX = 2,        // POSIX extended
+  DOVRIK_MATCH_LINE_ANCHOR = 3,  // exact, for edits that are placed by a location
+};
+
+struct dovrik_match_options_t {
+  bool case_sensitive;      // default true
+  bool ignore_whitespace;   // runs of blanks match runs of blanks
+  bool ignore_indent;       // blanks at line starts don't count
+  bool normalize_unicode;   // typographic quotes, dashes and blanks match plain ones
+  bool normalize_crlf;      // default true: LF in the needle matches CR LF in the text
+  bool normalize_escape;    // "\n", "\r", "\t" and "\\" in the needle mean one byte
+  int fuzzy_threshold;      // per cent, default 85; 0 and less mean the default
+  const char* regex_flags;  // "i" any case, "m" "^" and "$" match at line ends; default ""
+};
+
+// Narrows the search. Zero and NULL mean no limit.
+struct dovrik_match_location_t {
+  int line_start;  // 1-based
+  int line_end;    // inclusive
+  const char* after_marker;
+  const char* before_marker;
+  int nth_occurrence;  // 1-based, within the region
+};
+
+struct dovrik_match_result_t {
+  bool found;
+  size_t offset;  // of the chosen match in the text
+  size_t length;
+  int count;            // matches in the region; a regex without nth_occurrence stops at the first
+  const char* message;  // why the search failed or could not find anything, or NULL
+  int score;            // fuzzy mode: likeness of the best place, per cent
+};
+
+// The new text. Starts zeroed; the caller frees `data` with free().
+struct dovrik_match_out_t {
+  char* data;
+  size_t len;
+  size_t cap;
+};
+
+// Reads the name of a mode; NULL means exact. 0, or -1 for an unknown name.
+int dovrik_match_mode_parse(const char* name, dovrik_match_mode_t* out);
+
+// Read the members "match_options" and "location" of a tool call's arguments; strings are borrowed
+// from them. Missing members take their defaults. Return `out`, or NULL for a NULL argument.
+dovrik_match_options_t* dovrik_match_options_parse(const dovrik_json_t* args,
+                                                   dovrik_match_options_t* out);
+dovrik_match_location_t* dovrik_match_location_parse(const dovrik_json_t* args,
+                                                     dovrik_match_location_t* out);
+
+// Searches `text`. 0 when the search ran, found or not; else a negative code with a message, which
+// may live in the arena. `options` and `location` may be NULL. Without nth_occurrence the first
+// match is chosen, in fuzzy mode the best one.
+int dovrik_match_find(dovrik_arena_t* arena, const char* text, size_t text_len, const char* needle,
+                      size_t needle_len, dovrik_match_mode_t mode,
+                      const dovrik_match_options_t* options,
+                      const dovrik_match_location_t* location, dovrik_match_result_t* result);
+
+// Appends the text with the chosen match, or with replace_all every match of the region, replaced.
+// The replacement is inserted literally; in a text with CR LF line ends its line feeds become CR LF
+// too. A replacement_len of 0 means strlen(replacement). Returns the number of replacements or a
+// negative code, and then `out` holds nothing of use. 0 means that nothing matched: callers must
+// not report that as an edit.
+int dovrik_match_replace(dovrik_arena_t* arena, const char* text, size_t text_len,
+                         const char* needle, size_t needle_len, const char* replacement,
+                         size_t replacement_len, dovrik_match_mode_t mode,
+                         const dovrik_match_options_t* options,
+                         const dovrik_match_location_t* location, bool replace_all,
+                         dovrik_match_out_t* out);
+
+// Number of single-byte insertions, deletions and substitutions between two texts; -1 when memory
+// runs out, -4 when interrupted.
+int dovrik_match_edit_distance(const char* a, size_t a_len, const char* b, size_t b_len);
+
+// The plain character that stands for a typographic blank, dash or quote; others stay.
+uint32_t dovrik_match_unicode_fold(uint32_t cp);

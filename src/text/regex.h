@@ -1,0 +1,104 @@
+// text/regex.h - the one place where POSIX regular expressions are compiled and run.
+//
+// Texts are bytes with an explicit length; NUL bytes in them are ordinary. Offsets count from the
+// start of the text that was passed, never from the start offset. Results and messages live in the
+// caller's arena. Every output that is given is cleared first. A compiled expression is only read,
+// so threads may share it.
+#pragma once
+
+#include <stddef.h>
+
+struct dovrik_arena_t;
+struct dovrik_regex_t;
+
+// All false is the basic syntax. NULL in place of a record means extended alone.
+struct dovrik_regex_options_t {
+  bool extended;
+  bool icase;
+  bool newline;  // "^" and "$" also match at line ends; "." and negated sets don't match a newline
+  bool nosub;    // only tell whether the text matches: don't ask for spans
+};
+
+// Span 0 is the whole match, span n group n. A group that took no part is {0, 0, false}.
+struct dovrik_regex_span_t {
+  size_t start;
+  size_t end;
+  bool matched;
+};
+
+enum {
+  DOVRIK_ERR_REGEX_NO_MATCH = -1010,
+  DOVRIK_ERR_REGEX_INTERRUPTED = -4,
+  DOVRIK_ERR_REGEX_EXEC = -5,  // the engine gave up, usually for lack of memory
+  DOVRIK_ERR_REGEX_NO_MEMORY = -12,
+  DOVRIK_ERR_REGEX_INVALID = -22,  // bad argument or pattern
+  DOVRIK_ERR_REGEX_OVERFLOW = -75
+};
+
+// Compiles a pattern. The caller frees *out. On failure *out_msg tells why; arena and out_msg may
+// be NULL. Patterns that nest or repeat so much that the engine would exhaust the stack or the
+// memory are refused like other invalid ones.
+int dovrik_regex_compile(dovrik_regex_t** out, dovrik_arena_t* arena, const char* pattern,
+                         const dovrik_regex_options_t* options, const char** out_msg);
+void dovrik_regex_free(dovrik_regex_t* regex);  // NULL is fine
+
+// Finds the leftmost match in text[start, len). What stands before `start` is seen as context: "^"
+// and "\<" match there only when they would in the whole text. `spans` (may be NULL) gets
+// max_spans entries, *out_count (may be NULL) how many of them matched, or 1 without spans.
+// 0, or DOVRIK_ERR_REGEX_NO_MATCH, or another negative code.
+int dovrik_regex_exec(const dovrik_regex_t* regex, const char* text, size_t len, size_t start,
+                      dovrik_regex_span_t* spans, size_t max_spans, size_t* out_count,
+                      const char** out_msg, dovrik_arena_t* arena);
+
+// 1 when the expression matches anywhere in the text, else 0, also on errors.
+int dovrik_regex_match(const dovrik_regex_t* regex, const char* text, size_t len);
+
+// Lists up to max_matches successive matches. *out_spans gets spans_per_match entries for each, one
+// match after the other. No match at all is a success with a count of 0 and no spans.
+int dovrik_regex_find_all(const dovrik_regex_t* regex, const char* text, size_t len,
+                          size_t max_matches, size_t spans_per_match, dovrik_arena_t* arena,
+                          dovrik_regex_span_t** out_spans, size_t* out_count, const char** out_msg);
+
+// Copy of a text with a backslash before every byte that the extended syntax gives a meaning, and
+// before "-". NULL when memory runs out.
+char* dovrik_regex_escape_ere(dovrik_arena_t* arena, const char* text, size_t len);
+
+// Replaces the first match, or with replace_all every match up to max_replacements (0: no limit).
+// With `expand` the template knows "&" and "\0" for the match, "\1" to "\9" for groups, "\n", "\t",
+// "\U" and "\L" for upper and lower case up to "\E", "\u" and "\l" for the next byte alone, and a
+// backslash before any other byte for that byte; without it the template is inserted as it is.
+// *out_text is NUL-terminated, *out_count (may be NULL) the number of replacements.
+int dovrik_regex_replace(const dovrik_regex_t* regex, const char* text, size_t len,
+                         const char* template_text, size_t template_len, int expand,
+                         bool replace_all, size_t max_replacements, dovrik_arena_t* arena,
+                         char** out_text, size_t* out_len, size_t* out_count, const char** out_msg);
+
+// ---- In a child process, with limits on time and memory: for patterns from outside
+
+enum {
+  DOVRIK_REGEX_ISOLATED_OK = 0,
+  DOVRIK_REGEX_ISOLATED_NOMATCH = 1,
+  DOVRIK_REGEX_ISOLATED_ECOMPILE = 2,  // with a message
+  DOVRIK_REGEX_ISOLATED_EEXEC = 3,     // with a message
+  DOVRIK_REGEX_ISOLATED_TIMEOUT = 4,
+  DOVRIK_REGEX_ISOLATED_INTERRUPTED = 5,
+  DOVRIK_REGEX_ISOLATED_ERROR = 6,     // bad arguments, or the child did not start or crashed
+  DOVRIK_REGEX_ISOLATED_TRUNCATED = 7  // replace only: the text did not fit
+};
+
+// Writes a report of the matches into out_buf: for each a line "#1 offset=0 len=2", the match and
+// its groups. With find_all up to max_matches (0: 1), and a marker line when there are more or the
+// buffer is too small. *out_len (may be NULL) is the length of the report, which is NUL-terminated
+// when there is room. The message needs out_msg and arena. Returns a status of the list above.
+int dovrik_regex_isolated_find(const char* pattern, const dovrik_regex_options_t* options,
+                               const char* text, size_t len, bool find_all, size_t max_matches,
+                               int timeout_ms, char* out_buf, size_t out_cap, size_t* out_len,
+                               const char** out_msg, dovrik_arena_t* arena);
+
+// dovrik_regex_replace in a child: out_buf gets the new text, cut to fit.
+int dovrik_regex_isolated_replace(const char* pattern, const dovrik_regex_options_t* options,
+                                  const char* text, size_t len, const char* template_text,
+                                  size_t template_len, int expand, bool replace_all,
+                                  size_t max_replacements, int timeout_ms, char* out_buf,
+                                  size_t out_cap, size_t* out_len, size_t* out_count,
+                                  const char** out_msg, dovrik_arena_t* arena);
