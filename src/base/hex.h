@@ -1,0 +1,14 @@
+// base/hex.h - bytes as hexadecimal text.
+#pragma once
+
+#include <stddef.h>
+#include <stdint.h>
+
+// Writes two lower-case digits a byte and a NUL: 2 * len + 1 characters.
+inline void dovrik_hex_encode(const uint8_t* bytes, size_t len, char* out) {
+  for (size_t i = 0; i < len; i++) {
+    *out++ = "0123456789abcdef"[bytes[i] >> 4];
+    *out++ = "0123456789abcdef"[bytes[i] & 15];
+  }
+  *out = 0;
+}
