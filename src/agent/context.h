@@ -1,0 +1,109 @@
+// agent/context.h - the conversation with the model: its messages, and what they cost.
+//
+// The context owns copies of everything handed to it. It belongs to the thread that runs the turn.
+// Every operation accepts a null context and then does nothing or returns 0.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+struct dovrik_api_message_t;
+struct dovrik_arena_t;
+struct dovrik_context_t;
+struct dovrik_tool_result_t;
+
+enum {
+  DOVRIK_ERR_CONTEXT_NOTHING = -1400,  // nothing to compact
+  DOVRIK_ERR_CONTEXT_SUMMARY = -1401,  // the summary failed
+  DOVRIK_ERR_CONTEXT_BREAKER = -1402,  // too many summaries failed in a row
+  DOVRIK_ERR_CONTEXT_NOMEM = -1403,
+};
+
+dovrik_context_t* dovrik_context_new();
+void dovrik_context_free(dovrik_context_t* context);
+
+// Appends copies; 0 or -1403. A null system text clears the prompt.
+int dovrik_context_add(dovrik_context_t* context, const dovrik_api_message_t* message);
+int dovrik_context_add_user(dovrik_context_t* context, const char* text);
+int dovrik_context_set_system(dovrik_context_t* context, const char* text);
+const char* dovrik_context_system(const dovrik_context_t* context);  // null when none is set
+
+void dovrik_context_drop_last_user(dovrik_context_t* context);  // only when it is the last message
+void dovrik_context_undo(dovrik_context_t* context);  // the last user message and all after it
+void dovrik_context_truncate(dovrik_context_t* context, size_t index);  // from there on
+void dovrik_context_clear(dovrik_context_t* context);  // everything but the system prompt
+
+// The messages as a request sends them, system prompt first; null when there are none. Always a
+// sequence that servers take: results without their call are left out, calls without a result get
+// "[no result]".
+dovrik_api_message_t* dovrik_context_export_messages(const dovrik_context_t* context,
+                                                     dovrik_arena_t* arena, size_t* count);
+
+size_t dovrik_context_message_count(const dovrik_context_t* context);
+size_t dovrik_context_byte_size(const dovrik_context_t* context);    // of all content
+size_t dovrik_context_byte_budget(const dovrik_context_t* context);  // window in bytes
+
+// The model's window in tokens (0 stands for 131072), and how many bytes a token takes: 4 until it
+// was measured or set (setting 0 measures again).
+void dovrik_context_set_window(dovrik_context_t* context, size_t tokens);
+size_t dovrik_context_window(const dovrik_context_t* context);
+void dovrik_context_set_bytes_per_token(dovrik_context_t* context, int bytes);
+int dovrik_context_bytes_per_token(const dovrik_context_t* context);
+bool dovrik_context_calibrated(const dovrik_context_t* context);  // measured in this session
+size_t dovrik_context_token_estimate(const dovrik_context_t* context);
+
+// One finished model call. Counts that the server did not report are 0.
+struct dovrik_context_usage_t {
+  int64_t tokens_in, tokens_out, tokens_reasoning, tokens_cached;
+  bool reported;         // the server sent a usage record
+  size_t request_bytes;  // of the text sent, tool schemas included
+  bool streamed, failed;
+  int64_t first_token_ms;  // -1: no token came
+  int64_t total_ms;
+};
+void dovrik_context_add_usage(dovrik_context_t* context, const dovrik_context_usage_t* usage);
+
+int64_t dovrik_context_total_tokens_in(const dovrik_context_t* context);
+int64_t dovrik_context_total_tokens_out(const dovrik_context_t* context);
+int64_t dovrik_context_total_tokens_reasoning(const dovrik_context_t* context);
+int64_t dovrik_context_total_tokens_cached(const dovrik_context_t* context);
+int64_t dovrik_context_last_prompt_tokens(const dovrik_context_t* context);
+int dovrik_context_round_count(const dovrik_context_t* context);  // calls that reported usage
+
+// Tokens since the mark.
+void dovrik_context_mark_turn_start(dovrik_context_t* context);
+int dovrik_context_turn_delta_in(const dovrik_context_t* context);
+int dovrik_context_turn_delta_out(const dovrik_context_t* context);
+int dovrik_context_turn_delta_reasoning(const dovrik_context_t* context);
+int dovrik_context_turn_delta_cached(const dovrik_context_t* context);
+
+// The last 32 model calls: how long they took. Percentiles 50, 90, 95, 99.
+struct dovrik_context_call_stats_t {
+  int calls, errors, streamed;
+  double first_token_ms[4], total_ms[4], inter_token_ms[4], tokens_per_second[4];
+};
+int dovrik_context_compaction_stats(const dovrik_context_t* context,
+                                    dovrik_context_call_stats_t* out);  // 0 or -22
+unsigned dovrik_context_compaction_count(const dovrik_context_t* context);
+
+// Files that tools touched, at most 32; those touched least make room.
+struct dovrik_context_file_t {
+  char path[1024];
+  bool modified, read, listed;
+  int touches;
+  int64_t size, mtime_ns;  // as the model last saw it; -1: missing
+};
+enum dovrik_context_touch_t { DOVRIK_TOUCH_MODIFIED, DOVRIK_TOUCH_READ, DOVRIK_TOUCH_LISTED };
+void dovrik_context_note_file(dovrik_context_t* context, const char* path,
+                              dovrik_context_touch_t how);
+const dovrik_context_file_t* dovrik_context_files(const dovrik_context_t* context, size_t* count);
+void dovrik_context_clear_files(dovrik_context_t* context);
+
+// What must survive every shortening of the conversation; saved with the session.
+struct dovrik_task_state_t {
+  char objective[1024];
+  char next_action[512];
+  char key_decisions[2048];
+  char files_modified[2048];
+};
+dovrik_task_state_t* dovrik_context_task_state(dovrik_context_t* context);

@@ -1,0 +1,26 @@
+// state/run_args.h - what the command line says about a run. Overrides the configuration where set;
+// the strings belong to the argument vector.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+struct dovrik_run_args_t {
+  const char* api_base;
+  const char* api_key;
+  const char* model;
+  uint8_t no_tls;
+  uint8_t insecure;
+  uint8_t interactive;
+  uint8_t no_tools;
+  uint8_t no_network;
+  uint8_t no_system_prompt;
+  uint8_t minimal;  // a system prompt without instruction files, documents and memories
+  uint8_t tool_prompt_compat;
+  const char* tool_schema_mode;  // "full" or "compact"; nullptr: as configured
+  uint8_t review;
+  uint8_t one_shot;    // the inverse of interactive
+  int32_t max_rounds;  // 0: as configured
+  const char** files;  // attached with -f
+  size_t file_count;
+};

@@ -1,0 +1,112 @@
+// state/session.h - the runtime session: one record per run that owns what outlives a turn.
+//
+// Subagents get a session of their own whose `parent` points up. All of it belongs to the main
+// thread, except where a member has a lock of its own (file locks, shared memory, event queue).
+#pragma once
+
+#include "config/config.h"
+#include "state/run_config.h"
+#include "term/picker.h"
+#include "term/terminal.h"
+
+#include <cstddef>
+#include <cstdint>
+
+struct dovrik_agentq_t;
+struct dovrik_arena_t;
+struct dovrik_context_t;
+struct dovrik_file_lock_manager_t;
+struct dovrik_lr_t;
+struct dovrik_lsp_set_t;
+struct dovrik_repomap_cache_t;
+struct dovrik_shm_t;
+
+inline constexpr int DOVRIK_SESSION_TODO_MAX = 64;
+
+struct dovrik_todo_t {
+  char content[256];
+  char status[16];  // "pending", "in_progress", "completed"
+};
+
+struct dovrik_session_t {
+  dovrik_arena_t* arena;
+  bool owns_arena;
+  dovrik_config_t config;  // a copy
+
+  // The conversation that the next turn continues. Owned: freed with the session.
+  dovrik_context_t* context;
+  int depth;  // 0 for the user's own turns, 1 and more for subagents
+  dovrik_session_t* parent;
+  int interrupt;  // set by Ctrl-C and the interrupt keys; relaxed atomic access only
+
+  int64_t created;  // seconds
+  bool resumed;
+  char id[17];  // 16 hexadecimal digits, "" before the first save
+  size_t message_count;
+  char resume_id[17];
+
+  int status_visible;  // a suggestion is on the screen
+  int review_mode;     // only read-only tools run
+  int log_level;       // 0 off, 1 info, 2 debug
+  dovrik_term_backend_ops_t geometry;
+  int terminal_size[3];  // columns, rows, reserved rows behind `geometry`
+  int raw_active;        // the line editor reads
+  void* aux;             // from malloc, freed with the session
+  dovrik_picker_notify_fn picker_notify;
+  void* picker_notify_data;
+  int picker_stop;         // asks an open picker to end
+  int (*footer_height)();  // rows that the footer takes, may be null
+  dovrik_lr_t* live_region;
+
+  dovrik_run_config_t run;
+  dovrik_file_lock_manager_t* file_locks;
+  dovrik_shm_t* shared_memory;
+  dovrik_agentq_t* events;
+  dovrik_todo_t todo[DOVRIK_SESSION_TODO_MAX];
+  int todo_count;
+  dovrik_repomap_cache_t* repomap;
+  dovrik_lsp_set_t* lsp;
+};
+
+// A session with an empty conversation, store and event queue; null when memory runs out. Without
+// an arena it makes one of its own.
+dovrik_session_t* dovrik_session_alloc(dovrik_arena_t* arena);
+void dovrik_session_free(dovrik_session_t* session);  // null is fine
+
+// Starts the worker pool and both watchers where they are missing.
+void dovrik_session_run_config_init(dovrik_session_t* session, int min_workers, int max_workers,
+                                    int64_t idle_ms);
+
+// Null without a session.
+dovrik_fswatch_t* dovrik_session_fswatch(dovrik_session_t* session);
+dovrik_fswatch_t* dovrik_session_notify_watch(dovrik_session_t* session);
+uint64_t* dovrik_session_external_token(dovrik_session_t* session);
+uint64_t* dovrik_session_hook_token(dovrik_session_t* session);
+
+void dovrik_session_set_log_level(dovrik_session_t* session, int level);
+const char* dovrik_session_log_level_name(
+    const dovrik_session_t* session);  // "off", "info", "debug"
+void dovrik_session_set_review_mode(dovrik_session_t* session, int on);
+void dovrik_session_set_status_visible(dovrik_session_t* session, int visible);
+int dovrik_session_status_visible(const dovrik_session_t* session);
+void dovrik_session_set_live_region(dovrik_session_t* session, dovrik_lr_t* region);
+void* dovrik_session_aux(const dovrik_session_t* session);
+void dovrik_session_set_aux(dovrik_session_t* session, void* aux);
+void dovrik_session_set_raw_active(dovrik_session_t* session, int active);
+void dovrik_session_set_picker_hook(dovrik_session_t* session, dovrik_picker_notify_fn notify,
+                                    void* data);
+void dovrik_session_picker_hook(dovrik_session_t* session, dovrik_picker_notify_fn* notify,
+                                void** data);
+void dovrik_session_set_footer_height_hook(dovrik_session_t* session, int (*height)());
+
+// The todo list: at most 64 items, texts cut to fit. Setting an item raises the count to index + 1.
+void dovrik_session_todo_clear(dovrik_session_t* session);
+void dovrik_session_todo_set(dovrik_session_t* session, int index, const char* content,
+                             const char* status);
+int dovrik_session_todo_count(const dovrik_session_t* session);
+const char* dovrik_session_todo_status(const dovrik_session_t* session, int index);
+const char* dovrik_session_todo_content(const dovrik_session_t* session, int index);
+
+// Remembers the state of the git work tree, and later prints what changed since.
+void dovrik_session_change_baseline();
+void dovrik_session_change_summary();
