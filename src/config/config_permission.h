@@ -6,6 +6,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 enum dovrik_perm_decision : int32_t {
   DOVRIK_PERM_DECISION_ALLOW = 0,
@@ -35,7 +36,7 @@ int dovrik_config_append_permission(const char* path, const char* category, cons
 
 // Turns a command, path or URL into the pattern that matches exactly this text, for a rule that
 // remembers one approved call. Returns 0, or -36 when the result doesn't fit into `size` bytes
-// (twice the text and a NUL always do); `out` is written only on success.
+// (twice the text and 2 bytes always do); `out` is written only on success.
 int dovrik_config_escape_pattern(const char* text, char* out, size_t size);
 
 // The rules that hold without any configuration: changes to credential files always ask.
@@ -61,6 +62,9 @@ struct dovrik_config_gate_table_t {
   dovrik_config_gate_t rows[16];
   size_t row_count;
 };
+
+// Takes a timer from one line of the configuration file; other lines change nothing.
+void dovrik_config_gate_parse(std::string_view line, dovrik_config_gate_table_t* table);
 
 // Sets the values that are 0 or more in the row of `category`, which is added when there is room;
 // -1 leaves a value as it is.

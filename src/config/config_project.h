@@ -34,6 +34,9 @@ struct dovrik_config_project_t {
   char hook_file_change[512];
 };
 
+// Applies what needs no word of the user's, or has it: a step of dovrik_config_load.
+void dovrik_config_project_load(dovrik_config_t* config);
+
 // 1 when the project's settings hold members that would change `config` and aren't confirmed, with
 // the members in *held; else 0. `config` is a record that dovrik_config_load filled.
 int dovrik_config_project_pending(const dovrik_config_t* config, dovrik_config_project_t* held);

@@ -1,0 +1,367 @@
+#include "config/config.h"
+
+#include "base/strutils.h"
+
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <iterator>
+#include <string_view>
+#include <type_traits>
+
+namespace {
+
+template <class Field>
+constexpr size_t string_size = std::is_array_v<Field> ? sizeof(Field) : 0;
+
+#define ROW(name, field, type, scope, description)                                           \
+  {                                                                                          \
+    name, DOVRIK_CONFIG_##type, offsetof(dovrik_config_t, field),                            \
+        string_size<decltype(dovrik_config_t{}.field)>, std::string_view(name) == "api_key", \
+        DOVRIK_CONFIG_##scope, description                                                   \
+  }
+#define KEY(field, ...) ROW(#field, field, __VA_ARGS__)
+
+constexpr dovrik_config_key_t keys[] = {
+    KEY(api_base, STRING, REBUILD_API, "OpenAI-compatible endpoint URL"),
+    KEY(api_key, STRING, REBUILD_API, "API auth token (masked in list output)"),
+    KEY(model, STRING, REBUILD_API, "Model name"),
+    KEY(timeout_ms, INT, REBUILD_API, "HTTP request timeout (milliseconds)"),
+    KEY(max_rounds, INT, NEXT_START, "Max tool-call rounds per turn"),
+    KEY(map_tokens, INT, LIVE,
+        "Token budget for repository_map output (0 = built-in default 4000)"),
+    KEY(context_bytes_per_token, INT, REBUILD_API,
+        "Initial bytes-per-token calibration for context estimates (0 = default heuristic 4 "
+        "bytes/token)"),
+    KEY(context_limit, INT, REBUILD_API,
+        "Context window override in tokens (0 = use per-model heuristic / gateway probe).  Set "
+        "when the gateway's actual limit (e.g. vLLM --max-model-len) is smaller than dovrik's "
+        "heuristic."),
+    KEY(lsp_disable, STRING, NEXT_START,
+        "Disable builtin LSP servers (CSV of ids: clangd, tsserver, pyright, gopls, rust-analyzer, "
+        "lua-ls, bash-ls, yaml-ls, json-ls)"),
+    KEY(no_tls, BOOL, REBUILD_API, "Disable TLS (plain HTTP)"),
+    KEY(insecure, BOOL, REBUILD_API, "Skip TLS certificate verification (debugging only)"),
+    KEY(sandbox, SANDBOX, LIVE, "Bash subprocess sandbox policy (auto|on|off)"),
+    KEY(permission_mode, PERM_MODE, LIVE,
+        "Default action when no permission rule matches (ask|allow|deny|bypass|plan)"),
+    KEY(auto_approve, BOOL, NEXT_START,
+        "Auto-approve all tool executions and suppress ask_user_question prompts (stricter than "
+        "permission_mode=bypass)"),
+    KEY(parallel, BOOL, NEXT_START,
+        "Enable limited automatic parallel batch dispatch for safe subagent tool calls"),
+    KEY(tool_prompt_compat, BOOL, NEXT_START,
+        "Tool-call reinforcement system prompt for weak LLMs"),
+    KEY(tool_schema_mode, STRING, NEXT_START,
+        "API tool schema payload mode (full|compact; default full)"),
+    KEY(no_color, BOOL, NEXT_START, "Disable color/ANSI output"),
+    KEY(mouse, BOOL, NEXT_START, "Enable terminal mouse input"),
+    KEY(project_instructions, BOOL, NEXT_START,
+        "Load project-local .dovrik/instructions (default true)"),
+    KEY(instructions, STRING, NEXT_START, "Additional system prompt"),
+    KEY(verify_command, STRING, NEXT_START, "Command run automatically after each tool execution"),
+    KEY(review_prompt, STRING, NEXT_START,
+        "System prompt for the read-only review round after file writes"),
+    KEY(review_inherit_safety, BOOL, NEXT_START,
+        "Review round inherits baseline safety rules (default true)"),
+    KEY(hook_pre_tool_use, STRING, NEXT_START, "Shell command called before each tool execution"),
+    KEY(hook_post_tool_use, STRING, NEXT_START, "Shell command called after each tool execution"),
+    KEY(hook_file_change, STRING, NEXT_START,
+        "Shell command called between rounds whenever fswatch reports any filesystem change "
+        "(stdin: {\"events\":[...]} JSON)"),
+    KEY(hook_session_start, STRING, NEXT_START, "Shell command called on session start"),
+    KEY(hook_session_end, STRING, NEXT_SESSION_END, "Shell command called on session end"),
+    KEY(hook_user_prompt_submit, STRING, LIVE,
+        "Shell command called after user input, before LLM call"),
+    KEY(hook_stop, STRING, LIVE, "Shell command called on user ^C"),
+    ROW("gate_ro_timeout_ms", gates.gate_ro_timeout_ms, INT, LIVE,
+        "Gate picker auto-select timeout for read-only tools (ms; 0=disabled, default 8000)"),
+    ROW("gate_timeout_ms", gates.gate_timeout_ms, INT, LIVE,
+        "Gate picker auto-select timeout for general (non-destructive) tools (ms; 0=disabled)"),
+    ROW("gate_timeout_default", gates.gate_timeout_default, BOOL, LIVE,
+        "Auto-select direction when gate timer expires (true=yes, false=no; default true)"),
+    KEY(compact_auto_continue, BOOL, LIVE,
+        "Auto-generate Continue message after compaction (default true)"),
+    KEY(max_tokens_auto_continue, BOOL, LIVE,
+        "Auto-continue on max_tokens length truncation (default true)"),
+    KEY(stop_auto_continue, BOOL, LIVE,
+        "Auto-continue when clean stop leaves unfinished todo state (default true)"),
+    KEY(stop_auto_continue_max, INT, LIVE,
+        "Maximum suspicious-stop auto-continues per turn (0-10; default 2)"),
+    KEY(compact_threshold, INT, LIVE,
+        "Token-use percentage (1-99) to trigger proactive compaction (default 75)"),
+    KEY(compact_keep_tokens, INT, LIVE,
+        "Minimum tokens to preserve after compaction (0 = built-in ~40000)"),
+    KEY(compact_essence_verify, BOOL, LIVE,
+        "Verify structured summary after compaction (default true)"),
+    KEY(compact_enabled, BOOL, LIVE, "Master switch for proactive auto-compaction (default true)"),
+    KEY(compact_preemptive, BOOL, LIVE,
+        "Preemptive trigger after assistant/tool results (default true)"),
+    KEY(compact_double_buffer, BOOL, LIVE, "Double-buffer pre-computed summary (default true)"),
+    KEY(compact_checkpoint_at, INT, LIVE, "Checkpoint trigger percentage (default 55)"),
+    KEY(compact_swap_at, INT, LIVE, "Swap trigger percentage (default 80)"),
+    KEY(compact_tier1_pct, INT, LIVE, "Tier 1 prune threshold %, 0=75 (default)"),
+    KEY(compact_tier2_pct, INT, LIVE, "Tier 2 LLM summary threshold %, 0=85 (default)"),
+    KEY(compact_tier3_pct, INT, LIVE, "Tier 3 short tail threshold %, 0=90 (default)"),
+    KEY(compact_tier4_pct, INT, LIVE, "Tier 4 placeholder threshold %, 0=95 (default)"),
+    KEY(compact_summary_token_limit, INT, LIVE, "LLM summary token limit, 0=4096 (default)"),
+    KEY(compact_restore_file_count, INT, LIVE, "Post-compact restore file count, 0=5 (default)"),
+    KEY(compact_circuit_breaker, INT, LIVE,
+        "Circuit breaker consecutive-fail limit, 0=3 (default)"),
+    KEY(compact_tier4_essence, BOOL, LIVE, "Tier 4 essence-preserving variant (default true)"),
+    KEY(compact_recent_zone_turns, INT, LIVE,
+        "3-zone recent-zone message count, 0=legacy compaction"),
+    KEY(compact_middle_zone_turns, INT, LIVE,
+        "3-zone middle-zone boundary message count, 0=legacy compaction"),
+    KEY(compact_medium_compression, INT, LIVE,
+        "3-zone middle-zone compression percentage, 0=default"),
+    KEY(compact_high_compression, INT, LIVE, "3-zone old-zone compression percentage, 0=default"),
+    KEY(media_output_dir, STRING, LIVE, "Default save directory for generated media (empty = cwd)"),
+    KEY(media_image_model, STRING, REBUILD_API, "Image generation model (empty = use API model)"),
+    KEY(media_tts_model, STRING, REBUILD_API, "TTS model (empty = use API model)"),
+    KEY(media_tts_voice, STRING, LIVE, "TTS voice (empty = alloy)"),
+    KEY(provider, STRING, PROVIDER, "Active provider name (requires a [provider <name>] section)"),
+};
+
+#undef KEY
+#undef ROW
+
+struct range_t {
+  std::string_view key;
+  int min, max;
+};
+
+constexpr range_t ranges[] = {
+    {"compact_threshold", 1, 99},
+    {"compact_checkpoint_at", 1, 99},
+    {"compact_swap_at", 1, 99},
+    {"compact_tier1_pct", 0, 99},
+    {"compact_tier2_pct", 0, 99},
+    {"compact_tier3_pct", 0, 99},
+    {"compact_tier4_pct", 0, 99},
+    {"compact_medium_compression", 0, 99},
+    {"compact_high_compression", 0, 99},
+    {"compact_keep_tokens", 0, 1000000},
+    {"compact_summary_token_limit", 0, 1000000},
+    {"compact_recent_zone_turns", 0, 1000000},
+    {"compact_middle_zone_turns", 0, 1000000},
+    {"compact_restore_file_count", 0, 32},
+    {"compact_circuit_breaker", 0, 1000},
+    {"stop_auto_continue_max", 0, 10},
+};
+
+struct word_t {
+  const char* text;
+  int value;
+};
+
+// The first word of a value is the one it is written with.
+constexpr word_t mode_words[] = {{"ask", DOVRIK_PERMISSION_MODE_ASK},
+                                 {"allow", DOVRIK_PERMISSION_MODE_ALLOW},
+                                 {"deny", DOVRIK_PERMISSION_MODE_DENY},
+                                 {"bypass", DOVRIK_PERMISSION_MODE_BYPASS},
+                                 {"plan", DOVRIK_PERMISSION_MODE_PLAN}};
+constexpr word_t sandbox_words[] = {{"auto", DOVRIK_SANDBOX_AUTO}, {"off", DOVRIK_SANDBOX_OFF},
+                                    {"false", DOVRIK_SANDBOX_OFF}, {"0", DOVRIK_SANDBOX_OFF},
+                                    {"on", DOVRIK_SANDBOX_ON},     {"true", DOVRIK_SANDBOX_ON},
+                                    {"1", DOVRIK_SANDBOX_ON}};
+
+template <size_t N>
+int parse_word(const word_t (&words)[N], const char* text, int32_t* out) {
+  for (const word_t& word : words) {
+    if (strcasecmp(word.text, text) != 0) continue;
+    *out = word.value;
+    return 0;
+  }
+  return -EINVAL;
+}
+
+template <size_t N>
+const char* word_of(const word_t (&words)[N], int value) {
+  for (const word_t& word : words)
+    if (word.value == value) return word.text;
+  return words[0].text;
+}
+
+int parse_int(const dovrik_config_key_t* key, const char* text, int32_t* out) {
+  char* end;
+  errno = 0;
+  const long long value = strtoll(text, &end, 10);
+  if (end == text || *end) return -EINVAL;
+  range_t range = {key->name, 0, INT_MAX};
+  for (const range_t& r : ranges)
+    if (r.key == key->name) range = r;
+  if (errno == ERANGE || value < range.min || value > range.max) return -ERANGE;
+  *out = static_cast<int32_t>(value);
+  return 0;
+}
+
+int parse_string(const dovrik_config_key_t* key, const char* text, char* out) {
+  const size_t len = strlen(text);
+  if (len >= key->size) return -ENAMETOOLONG;
+  if (strpbrk(text, "\r\n")) return -EINVAL;
+  if (key->offset == offsetof(dovrik_config_t, tool_schema_mode) && strcmp(text, "full") != 0 &&
+      strcmp(text, "compact") != 0)
+    return -EINVAL;
+  memcpy(out, text, len + 1);
+  return 0;
+}
+
+int parse_bool(const char* text, bool* out) {
+  const int value = dovrik_parse_bool(text);
+  if (value < 0) return -EINVAL;
+  *out = value;
+  return 0;
+}
+
+int format_string(const char* value, bool masked, char* out, size_t size) {
+  const size_t len = strlen(value);
+  if (!masked) return static_cast<size_t>(snprintf(out, size, "%s", value)) < size ? 0 : -EOVERFLOW;
+  if (len == 0)
+    snprintf(out, size, "(empty)");
+  else if (len < 12)
+    snprintf(out, size, "***");
+  else
+    snprintf(out, size, "%.3s…%s", value, value + len - 4);
+  return 0;
+}
+
+// A value given for the plain key also holds for providers that name none of their own.
+void keep_plain(const dovrik_config_key_t* key, dovrik_config_t* config) {
+  if (key->offset == offsetof(dovrik_config_t, api_base))
+    memcpy(config->plain_api_base, config->api_base, sizeof(config->api_base));
+  if (key->offset == offsetof(dovrik_config_t, api_key))
+    memcpy(config->plain_api_key, config->api_key, sizeof(config->api_key));
+}
+
+}  // namespace
+
+void dovrik_config_defaults(dovrik_config_t* config) {
+  *config = {};
+  snprintf(config->api_base, sizeof(config->api_base), "%s", DOVRIK_DEFAULT_API_BASE);
+  memcpy(config->plain_api_base, config->api_base, sizeof(config->api_base));
+  strcpy(config->model, "big-pickle");
+  strcpy(config->tool_schema_mode, "full");
+  config->timeout_ms = 3600000;
+  config->max_rounds = 100;
+  config->sandbox = DOVRIK_SANDBOX_OFF;
+  config->project_instructions = true;
+  config->review_inherit_safety = true;
+  config->gates.gate_ro_timeout_ms = 8000;
+  config->gates.gate_timeout_default = true;
+  config->compact_auto_continue = true;
+  config->max_tokens_auto_continue = true;
+  config->stop_auto_continue = true;
+  config->stop_auto_continue_max = 2;
+  config->compact_threshold = 75;
+  config->compact_essence_verify = true;
+  config->compact_enabled = true;
+  config->compact_preemptive = true;
+  config->compact_double_buffer = true;
+  config->compact_checkpoint_at = 55;
+  config->compact_swap_at = 80;
+  config->compact_tier4_essence = true;
+}
+
+const dovrik_config_key_t* dovrik_config_keys(size_t* count) {
+  if (count) *count = std::size(keys);
+  return keys;
+}
+
+const dovrik_config_key_t* dovrik_config_key_find(const char* name) {
+  if (!name) return nullptr;
+  for (const dovrik_config_key_t& key : keys)
+    if (strcmp(key.name, name) == 0) return &key;
+  return nullptr;
+}
+
+int dovrik_config_set_value(const dovrik_config_key_t* key, dovrik_config_t* config,
+                            const char* text) {
+  if (!key || !config || !text) return -EINVAL;
+  char* field = reinterpret_cast<char*>(config) + key->offset;
+  int rc = -EINVAL;
+  switch (key->type) {
+    case DOVRIK_CONFIG_STRING:
+      rc = parse_string(key, text, field);
+      break;
+    case DOVRIK_CONFIG_INT:
+      rc = parse_int(key, text, reinterpret_cast<int32_t*>(field));
+      break;
+    case DOVRIK_CONFIG_BOOL:
+      rc = parse_bool(text, reinterpret_cast<bool*>(field));
+      break;
+    case DOVRIK_CONFIG_PERM_MODE:
+      rc = parse_word(mode_words, text, reinterpret_cast<int32_t*>(field));
+      break;
+    case DOVRIK_CONFIG_SANDBOX:
+      rc = parse_word(sandbox_words, text, reinterpret_cast<int32_t*>(field));
+      break;
+  }
+  if (rc == 0) keep_plain(key, config);
+  return rc;
+}
+
+int dovrik_config_format_value(const dovrik_config_key_t* key, const dovrik_config_t* config,
+                               int mask, char* out, size_t size) {
+  if (!key || !config || !out || size == 0) return -EINVAL;
+  const char* field = reinterpret_cast<const char*>(config) + key->offset;
+  const auto number = [&] { return *reinterpret_cast<const int32_t*>(field); };
+  const char* text = nullptr;
+  switch (key->type) {
+    case DOVRIK_CONFIG_STRING:
+      return format_string(field, mask && key->sensitive, out, size);
+    case DOVRIK_CONFIG_INT:
+      snprintf(out, size, "%d", number());
+      return 0;
+    case DOVRIK_CONFIG_BOOL:
+      text = *reinterpret_cast<const bool*>(field) ? "true" : "false";
+      break;
+    case DOVRIK_CONFIG_PERM_MODE:
+      text = word_of(mode_words, number());
+      break;
+    case DOVRIK_CONFIG_SANDBOX:
+      text = word_of(sandbox_words, number());
+      break;
+  }
+  if (!text) return -EINVAL;
+  snprintf(out, size, "%s", text);
+  return 0;
+}
+
+void dovrik_config_reset_value(const dovrik_config_key_t* key, dovrik_config_t* config) {
+  if (!key || !config) return;
+  dovrik_config_t defaults;
+  dovrik_config_defaults(&defaults);
+  dovrik_config_copy_value(key, config, &defaults);
+  keep_plain(key, config);
+}
+
+void dovrik_config_copy_value(const dovrik_config_key_t* key, dovrik_config_t* to,
+                              const dovrik_config_t* from) {
+  const size_t size = key->type == DOVRIK_CONFIG_STRING ? key->size
+                      : key->type == DOVRIK_CONFIG_BOOL ? sizeof(bool)
+                                                        : sizeof(int32_t);
+  memcpy(reinterpret_cast<char*>(to) + key->offset,
+         reinterpret_cast<const char*>(from) + key->offset, size);
+}
+
+const char* dovrik_config_strerror(int code) {
+  switch (code) {
+    case 0:
+      return "OK";
+    case DOVRIK_ERR_CONFIG_NOT_FOUND:
+      return "config file not found";
+    case DOVRIK_ERR_CONFIG_PARSE:
+      return "config file parse error";
+    case DOVRIK_ERR_CONFIG_WRITE:
+      return "config file write failure (disk full / permissions / EXDEV)";
+    case DOVRIK_ERR_CONFIG_NOMEM:
+      return "out of memory";
+    case DOVRIK_ERR_CONFIG_MKDIR:
+      return "cannot create config directory (check permissions on $HOME/.config/dovrik)";
+    default:
+      return "(unknown error)";
+  }
+}

@@ -1,0 +1,237 @@
+#include "config/config_permission.h"
+
+#include "config/config.h"
+#include "config/config_store.h"
+#include "config/config_text.h"
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+namespace {
+
+constexpr std::string_view prefix = "permission.";
+constexpr const char* decisions[] = {"allow", "deny", "ask", "must_ask"};
+constexpr std::string_view groups[] = {"read", "edit",   "bash", "web",   "git",
+                                       "svn",  "memory", "misc", "write", "media"};
+
+// Files that hold credentials. Tools that can't usefully change one have no rule for it.
+struct secret_t {
+  std::string_view pattern;
+  bool multi_edit;
+};
+
+constexpr secret_t secrets[] = {
+    {"*.env", true},
+    {"*.env.*", true},
+    {"*/.envrc", true},
+    {"*id_rsa", false},
+    {"*id_ed25519", false},
+    {"*id_ecdsa", false},
+    {"*/.ssh/*", true},
+    {"*.pem", true},
+    {"*.key", true},
+    {"*/.aws/credentials", true},
+    {"*/.aws/config", true},
+    {"*/.netrc", false},
+    {"*/.gnupg/*", false},
+    {"*/.kube/config", false},
+    {"*/.docker/config.json", false},
+    {"*/.azure/*", false},
+    {"*/.config/gcloud/*", false},
+    {"*/.config/gh/hosts.yml", false},
+};
+
+constexpr auto builtin_rules = [] {
+  std::array<dovrik_perm_rule_t, 80> rules{};
+  size_t count = 0;
+  for (const secret_t& secret : secrets) {
+    for (const std::string_view tool :
+         {"write_file", "edit_file", "multi_edit", "delete_file", "move_file"}) {
+      if (tool == "multi_edit" && !secret.multi_edit) continue;
+      dovrik_perm_rule_t& rule = rules[count++];
+      tool.copy(rule.tool, sizeof(rule.tool) - 1);
+      secret.pattern.copy(rule.pattern, sizeof(rule.pattern) - 1);
+      rule.decision = DOVRIK_PERM_DECISION_MUST_ASK;
+    }
+  }
+  return rules;
+}();
+
+// "permission.<category>.<rest> = <value>"; `rest` is empty when the category stands alone.
+struct entry_t {
+  std::string_view category, rest, value;
+};
+
+bool parse_entry(std::string_view line, entry_t* entry) {
+  std::string_view key;
+  if (!line.starts_with(prefix) || !dovrik_config_split(line, &key, &entry->value)) return false;
+  key.remove_prefix(std::min(prefix.size(), key.size()));
+  const size_t dot = key.find('.');
+  entry->category = key.substr(0, dot);
+  entry->rest = dot == key.npos ? std::string_view() : key.substr(dot + 1);
+  return dot == key.npos || !entry->rest.empty();
+}
+
+int32_t parse_decision(std::string_view word) {
+  for (size_t i = 0; i < std::size(decisions); i++)
+    if (word == decisions[i]) return static_cast<int32_t>(i);
+  fprintf(stderr,
+          "dovrik: config: permission rule has unknown action \"%.*s\" — using ask (fail-safe)\n",
+          static_cast<int>(word.size()), word.data());
+  return DOVRIK_PERM_DECISION_ASK;
+}
+
+bool parse_rule(std::string_view line, dovrik_perm_rule_t* rule) {
+  entry_t entry;
+  if (!parse_entry(line, &entry)) return false;
+  const bool is_group = dovrik_config_is_perm_group(entry.category.data(), entry.category.size());
+  if (is_group && entry.rest.size() > 5 && entry.rest.starts_with("gate_")) return false;
+  std::string pattern(entry.rest.empty() ? "*" : entry.rest);
+  if (pattern.starts_with("~/")) {
+    const char* home = getenv("HOME");
+    if (!home) return false;
+    pattern.replace(0, 1, home);
+  }
+  *rule = {};
+  if (entry.category.empty() || entry.category.size() >= sizeof(rule->tool) ||
+      pattern.size() >= sizeof(rule->pattern))
+    return false;
+  entry.category.copy(rule->tool, sizeof(rule->tool) - 1);
+  pattern.copy(rule->pattern, sizeof(rule->pattern) - 1);
+  rule->is_group = is_group || entry.rest.empty();
+  rule->decision = parse_decision(entry.value);
+  return true;
+}
+
+int parse_timer(std::string_view text) {
+  return static_cast<int>(std::clamp(strtol(std::string(text).c_str(), nullptr, 10),
+                                     static_cast<long>(INT_MIN), static_cast<long>(INT_MAX)));
+}
+
+}  // namespace
+
+int dovrik_config_load_permissions(const char* path, dovrik_perm_rule_t** rules, size_t* count) {
+  *rules = nullptr;
+  *count = 0;
+  std::string text;
+  const int rc = dovrik_config_read_text(path ? path : dovrik_config_path(), &text);
+  if (rc != 0) return rc;
+  size_t lines = 0;
+  for (std::string_view rest = text; !rest.empty();)
+    lines += dovrik_config_next_line(&rest).starts_with(prefix);
+  if (lines == 0) return 0;
+  auto* list = static_cast<dovrik_perm_rule_t*>(calloc(lines, sizeof(dovrik_perm_rule_t)));
+  if (!list) return DOVRIK_ERR_CONFIG_NOMEM;
+  size_t used = 0;
+  for (std::string_view rest = text; !rest.empty();)
+    used += parse_rule(dovrik_config_next_line(&rest), &list[used]);
+  if (used == 0) {
+    free(list);
+    return 0;
+  }
+  *rules = list;
+  *count = used;
+  return 0;
+}
+
+void dovrik_config_free_permissions(dovrik_perm_rule_t* rules) {
+  free(rules);
+}
+
+int dovrik_config_append_permission(const char* path, const char* category, const char* pattern,
+                                    int decision) {
+  const auto fits = [](const char* text, size_t max) {
+    return text && *text && strlen(text) <= max && !strpbrk(text, "=\r\n");
+  };
+  if (!fits(category, 63) || !fits(pattern, 899) || decision < 0 ||
+      decision >= static_cast<int>(std::size(decisions)))
+    return DOVRIK_ERR_CONFIG_WRITE;
+  dovrik_config_edit_t edit(path ? path : dovrik_config_path(), false);
+  std::string text;
+  if (const int rc = edit.read(&text); rc != 0) return rc;
+  if (!text.empty() && !text.ends_with('\n')) text += '\n';
+  text.append(prefix).append(category).append(".").append(pattern);
+  text.append(" = ").append(decisions[decision]).append("\n");
+  return edit.replace(text);
+}
+
+int dovrik_config_escape_pattern(const char* text, char* out, size_t size) {
+  std::string pattern;
+  if (*text == '~') pattern += '\\';  // or it would stand for HOME when the rule is read
+  for (; *text; text++) {
+    if (strchr("\\*?[", *text)) pattern += '\\';
+    pattern += *text;
+  }
+  if (pattern.size() >= size) return -ENAMETOOLONG;
+  memcpy(out, pattern.c_str(), pattern.size() + 1);
+  return 0;
+}
+
+const dovrik_perm_rule_t* dovrik_config_builtin_rules(size_t* count) {
+  if (count) *count = builtin_rules.size();
+  return builtin_rules.data();
+}
+
+int dovrik_config_is_perm_group(const char* name, size_t len) {
+  const std::string_view group(name, len);
+  if (std::find(std::begin(groups), std::end(groups), group) != std::end(groups)) return 1;
+  return group.starts_with("mcp:") && dovrik_config_is_name(group.substr(4));
+}
+
+void dovrik_config_gate_parse(std::string_view line, dovrik_config_gate_table_t* table) {
+  entry_t entry;
+  line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
+  if (!parse_entry(line, &entry) ||
+      !dovrik_config_is_perm_group(entry.category.data(), entry.category.size()))
+    return;
+  const std::string category(entry.category);
+  if (entry.rest == "gate_ro_timeout_ms")
+    dovrik_config_gate_set(table, category.c_str(), parse_timer(entry.value), -1, -1);
+  else if (entry.rest == "gate_timeout_ms")
+    dovrik_config_gate_set(table, category.c_str(), -1, parse_timer(entry.value), -1);
+  else if (entry.rest == "gate_timeout_default")
+    dovrik_config_gate_set(table, category.c_str(), -1, -1,
+                           !entry.value.empty() && strchr("1tTyY", entry.value[0]));
+}
+
+void dovrik_config_gate_set(dovrik_config_gate_table_t* table, const char* category,
+                            int ro_timeout_ms, int timeout_ms, int timeout_default) {
+  if (strlen(category) >= sizeof(table->rows[0].category)) return;
+  const auto end = table->rows + table->row_count;
+  auto row = std::find_if(table->rows, end,
+                          [&](const auto& r) { return strcmp(r.category, category) == 0; });
+  if (row == end) {
+    if (table->row_count == std::size(table->rows)) return;
+    table->row_count++;
+    *row = {{}, -1, -1, -1};
+    strcpy(row->category, category);
+  }
+  if (ro_timeout_ms >= 0) row->ro_timeout_ms = ro_timeout_ms;
+  if (timeout_ms >= 0) row->timeout_ms = timeout_ms;
+  if (timeout_default >= 0) row->timeout_default = timeout_default;
+}
+
+void dovrik_config_gate_timeouts(const dovrik_config_gate_table_t* table, const char* group,
+                                 int* ro_timeout_ms, int* timeout_ms, int* timeout_default) {
+  dovrik_config_gate_t timers = {};
+  if (table) {
+    timers = {{}, table->gate_ro_timeout_ms, table->gate_timeout_ms, table->gate_timeout_default};
+    for (size_t i = 0; group && *group && i < table->row_count; i++) {
+      const dovrik_config_gate_t& row = table->rows[i];
+      if (strcmp(row.category, group) != 0) continue;
+      if (row.ro_timeout_ms >= 0) timers.ro_timeout_ms = row.ro_timeout_ms;
+      if (row.timeout_ms >= 0) timers.timeout_ms = row.timeout_ms;
+      if (row.timeout_default >= 0) timers.timeout_default = row.timeout_default;
+      break;
+    }
+  }
+  if (ro_timeout_ms) *ro_timeout_ms = timers.ro_timeout_ms;
+  if (timeout_ms) *timeout_ms = timers.timeout_ms;
+  if (timeout_default) *timeout_default = timers.timeout_default;
+}

@@ -1,0 +1,263 @@
+#include "config/config_project.h"
+
+#include "base/json.h"
+#include "config/config.h"
+#include "config/config_store.h"
+#include "config/config_text.h"
+#include "crypto/sha2.h"
+
+#include <sys/stat.h>
+#include <algorithm>
+#include <climits>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+namespace {
+
+constexpr char settings_path[] = "./.dovrik/settings.json";
+
+// Members that apply as written.
+constexpr const char* free_strings[] = {
+    "model",           "instructions",   "media_output_dir", "media_image_model",
+    "media_tts_model", "media_tts_voice"};
+constexpr const char* free_switches[] = {"tool_prompt_compat", "project_instructions",
+                                         "review_inherit_safety"};
+
+struct hook_t {
+  const char* member;
+  const char* key;
+  char (dovrik_config_t::*current)[512];
+  char (dovrik_config_project_t::*held)[512];
+};
+
+constexpr hook_t hooks[] = {
+    {"pre_tool_use", "hook_pre_tool_use", &dovrik_config_t::hook_pre_tool_use,
+     &dovrik_config_project_t::hook_pre_tool_use},
+    {"post_tool_use", "hook_post_tool_use", &dovrik_config_t::hook_post_tool_use,
+     &dovrik_config_project_t::hook_post_tool_use},
+    {"file_change", "hook_file_change", &dovrik_config_t::hook_file_change,
+     &dovrik_config_project_t::hook_file_change},
+};
+
+// The project's settings as read once, so that what is confirmed is what acts.
+struct settings_t {
+  dovrik_arena_scope_t arena;
+  std::string text;
+  dovrik_json_t* root = nullptr;
+
+  bool read() {
+    struct stat st;
+    return arena && stat(settings_path, &st) == 0 && S_ISREG(st.st_mode) &&
+           dovrik_config_read_text(settings_path, &text) == 0 && !text.empty() &&
+           dovrik_json_parse(text.data(), text.size(), arena, &root) == 0 &&
+           root->type == DOVRIK_JSON_OBJECT;
+  }
+
+  const char* string(const char* member) const {
+    return dovrik_json_str(dovrik_json_object_get(root, member), "");
+  }
+};
+
+template <size_t N>
+void copy_cut(char (&out)[N], const char* value) {
+  snprintf(out, N, "%s", value);
+}
+
+// Endpoint and key hold for providers too that name none of their own.
+void set_endpoint(dovrik_config_t* config, const char* value) {
+  copy_cut(config->api_base, value);
+  copy_cut(config->plain_api_base, value);
+}
+
+void set_key(dovrik_config_t* config, const char* value) {
+  copy_cut(config->api_key, value);
+  copy_cut(config->plain_api_key, value);
+}
+
+void set_string(const char* name, const char* value, dovrik_config_t* config) {
+  const dovrik_config_key_t* key = dovrik_config_key_find(name);
+  if (*value) snprintf(reinterpret_cast<char*>(config) + key->offset, key->size, "%s", value);
+}
+
+// A mode that lets no call through which the present one would stop.
+bool is_stricter(int mode, int than) {
+  static constexpr int rank[] = {/*ask*/ 2, /*allow*/ 1, /*deny*/ 3, /*bypass*/ 0, /*plan*/ 3};
+  return rank[mode] > rank[than];
+}
+
+int permission_mode(const settings_t& settings) {
+  static constexpr const char* words[] = {"ask", "allow", "deny", "bypass", "plan"};
+  const char* mode = settings.string("permission_mode");
+  for (int i = 0; i < static_cast<int>(std::size(words)); i++)
+    if (strcmp(mode, words[i]) == 0) return i;
+  return -1;
+}
+
+void apply_free(const settings_t& settings, dovrik_config_t* config) {
+  for (const char* name : free_strings) set_string(name, settings.string(name), config);
+  for (const char* name : free_switches) {
+    const int value = dovrik_json_bool(dovrik_json_object_get(settings.root, name), -1);
+    if (value >= 0)
+      dovrik_config_set_value(dovrik_config_key_find(name), config, value ? "true" : "false");
+  }
+  dovrik_config_set_value(dovrik_config_key_find("tool_schema_mode"), config,
+                          settings.string("tool_schema_mode"));
+  const int mode = permission_mode(settings);
+  if (mode >= 0 && is_stricter(mode, config->permission_mode)) config->permission_mode = mode;
+}
+
+const char* hook_value(const settings_t& settings, const hook_t& hook) {
+  const dovrik_json_t* object = dovrik_json_object_get(settings.root, "hooks");
+  return dovrik_json_str(dovrik_json_object_get(object, hook.member), "");
+}
+
+// Collects the members that would change the record. Returns whether there are any.
+bool hold(const settings_t& settings, const dovrik_config_t* config,
+          dovrik_config_project_t* held) {
+  *held = {};
+  bool any = false;
+  const auto take = [&](auto& out, const char* value, const char* current) {
+    if (!*value || strncmp(value, current, sizeof(out) - 1) == 0) return;
+    copy_cut(out, value);
+    any = true;
+  };
+  take(held->api_base, settings.string("api_base"), config->api_base);
+  take(held->api_key, settings.string("api_key"), config->api_key);
+  for (const hook_t& hook : hooks)
+    if (const char* value = hook_value(settings, hook); strlen(value) < sizeof(held->*hook.held))
+      take(held->*hook.held, value, config->*hook.current);
+  const int mode = permission_mode(settings);
+  const bool looser =
+      mode >= 0 && mode != config->permission_mode && !is_stricter(mode, config->permission_mode);
+  held->permission_mode = looser ? mode : -1;
+  char* path = realpath(settings_path, nullptr);
+  if (path) copy_cut(held->path, path);
+  free(path);
+  dovrik_sha256_hex(settings.text.data(), settings.text.size(), held->sha256);
+  return any || looser;
+}
+
+std::string confirmed_path() {
+  const char* home = getenv("HOME");
+  return home && *home ? std::string(home) + "/.config/dovrik/confirmed-projects" : "";
+}
+
+std::string confirmed_line(const dovrik_config_project_t* held) {
+  return std::string(held->sha256) + " " + held->path + "\n";
+}
+
+bool is_confirmed(const dovrik_config_project_t* held) {
+  std::string text;
+  const std::string path = confirmed_path();
+  if (path.empty() || dovrik_config_read_text(path.c_str(), &text) != 0) return false;
+  const std::string wanted = confirmed_line(held);
+  for (std::string_view rest = text; !rest.empty();)
+    if (dovrik_config_next_line(&rest) == wanted) return true;
+  return false;
+}
+
+// A settings file may hold anything, also what would steer the terminal that shows it.
+void print_value(FILE* stream, const char* name, const char* value) {
+  if (!*value) return;
+  fprintf(stream, "  %s: ", name);
+  for (; *value; value++) {
+    const unsigned char c = *value, next = value[1];
+    const bool c1 = c == 0xc2 && next >= 0x80 && next < 0xa0;
+    if (c < 0x20 || c == 0x7f || c1)
+      fprintf(stream, "\\x%02x", c);
+    else
+      fputc(c, stream);
+  }
+  fputc('\n', stream);
+}
+
+}  // namespace
+
+void dovrik_config_project_load(dovrik_config_t* config) {
+  settings_t settings;
+  if (!settings.read()) return;
+  apply_free(settings, config);
+  for (const hook_t& hook : hooks)
+    if (strlen(hook_value(settings, hook)) >= sizeof(config->*hook.current))
+      fprintf(stderr, "dovrik: settings.json %s value too long (max %zu); using previous value.\n",
+              hook.key, sizeof(config->*hook.current) - 1);
+  dovrik_config_project_t held;
+  if (hold(settings, config, &held) && is_confirmed(&held))
+    dovrik_config_project_apply(&held, config);
+}
+
+int dovrik_config_project_pending(const dovrik_config_t* config, dovrik_config_project_t* held) {
+  settings_t settings;
+  return settings.read() && hold(settings, config, held) && !is_confirmed(held);
+}
+
+void dovrik_config_project_print(FILE* stream, const dovrik_config_project_t* held) {
+  print_value(stream, "api_base", held->api_base);
+  if (held->api_key[0]) fprintf(stream, "  api_key: (%zu bytes)\n", strlen(held->api_key));
+  if (held->permission_mode >= 0) {
+    char mode[16];
+    dovrik_config_t config = {};
+    config.permission_mode = held->permission_mode;
+    dovrik_config_format_value(dovrik_config_key_find("permission_mode"), &config, 0, mode,
+                               sizeof(mode));
+    fprintf(stream, "  permission_mode: %s\n", mode);
+  }
+  for (const hook_t& hook : hooks) print_value(stream, hook.key, held->*hook.held);
+}
+
+int dovrik_config_project_confirm(const dovrik_config_project_t* held) {
+  const std::string path = confirmed_path();
+  if (path.empty() || !held->path[0] || strchr(held->path, '\n')) return DOVRIK_ERR_CONFIG_WRITE;
+  dovrik_config_edit_t edit(path.c_str(), true);
+  std::string text, kept;
+  if (const int rc = edit.read(&text); rc != 0) return rc;
+  const std::string same_file = std::string(" ") + held->path + "\n";
+  for (std::string_view rest = text; !rest.empty();) {
+    const std::string_view line = dovrik_config_next_line(&rest);
+    if (line.find(' ') == line.npos || line.substr(line.find(' ')) != same_file) kept += line;
+  }
+  return edit.replace(kept + confirmed_line(held));
+}
+
+void dovrik_config_project_apply(const dovrik_config_project_t* held, dovrik_config_t* config) {
+  if (held->api_base[0]) set_endpoint(config, held->api_base);
+  if (held->api_key[0]) set_key(config, held->api_key);
+  if (held->permission_mode >= 0) config->permission_mode = held->permission_mode;
+  for (const hook_t& hook : hooks)
+    if ((held->*hook.held)[0]) copy_cut(config->*hook.current, held->*hook.held);
+}
+
+void dovrik_config_apply_env(dovrik_config_t* config) {
+  const auto value_of = [](const char* name) {
+    const char* value = getenv(name);
+    return value ? value : "";
+  };
+  if (const char* v = value_of("OPENAI_API_BASE"); *v) set_endpoint(config, v);
+  if (const char* v = value_of("OPENAI_API_KEY"); *v) set_key(config, v);
+  if (const char* v = value_of("OPENAI_MODEL"); *v) copy_cut(config->model, v);
+
+  static constexpr const char* words[][2] = {
+      {"DOVRIK_YES", "auto_approve"},
+      {"DOVRIK_PARALLEL", "parallel"},
+      {"DOVRIK_NO_TLS", "no_tls"},
+      {"DOVRIK_INSECURE", "insecure"},
+      {"DOVRIK_TOOL_PROMPT_COMPAT", "tool_prompt_compat"},
+      {"DOVRIK_PROJECT_INSTRUCTIONS", "project_instructions"},
+      {"DOVRIK_REVIEW_INHERIT_SAFETY", "review_inherit_safety"},
+      {"DOVRIK_SANDBOX", "sandbox"},
+      {"DOVRIK_GATE_TIMEOUT_DEFAULT", "gate_timeout_default"},
+  };
+  for (const auto& [name, key] : words)
+    if (const char* v = value_of(name); *v)
+      dovrik_config_set_value(dovrik_config_key_find(key), config, v);
+  if (getenv("NO_COLOR")) config->no_color = true;
+
+  const auto set_timer = [&](const char* name, int32_t* timer) {
+    const char* v = value_of(name);
+    const long ms = strtol(v, nullptr, 10);
+    if (*v && ms >= 0) *timer = static_cast<int32_t>(std::min(ms, static_cast<long>(INT_MAX)));
+  };
+  set_timer("DOVRIK_GATE_RO_TIMEOUT_MS", &config->gates.gate_ro_timeout_ms);
+  set_timer("DOVRIK_GATE_TIMEOUT_MS", &config->gates.gate_timeout_ms);
+}

@@ -1,0 +1,416 @@
+#include "config/config_provider.h"
+
+#include "config/config.h"
+#include "config/config_store.h"
+#include "config/config_text.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+namespace {
+
+constexpr std::string_view section_prefix = "[provider ";
+
+struct string_field_t {
+  const char* key;
+  char* (*at)(dovrik_provider_t*);
+  size_t size;
+};
+
+#define STRING(name)                                                                      \
+  {                                                                                       \
+#name, [](dovrik_provider_t * p) { return p->name; }, sizeof(dovrik_provider_t::name) \
+  }
+constexpr string_field_t strings[] = {STRING(api_base), STRING(api_key), STRING(api_key_env),
+                                      STRING(model)};
+#undef STRING
+
+struct cap_t {
+  const char* key;
+  int32_t dovrik_provider_caps_t::*field;
+};
+
+#define CAP(name) \
+  { #name, &dovrik_provider_caps_t::name }
+constexpr cap_t caps[] = {
+    CAP(supports_stream_usage), CAP(supports_tools),
+    CAP(supports_tool_choice),  CAP(supports_json_mode),
+    CAP(supports_json_schema),  CAP(supports_parallel_tool_calls),
+    CAP(supports_temperature),  CAP(supports_reasoning_effort),
+    CAP(uses_developer_role),   CAP(uses_max_completion_tokens),
+};
+#undef CAP
+
+struct number_t {
+  const char* key;
+  int32_t dovrik_provider_t::*field;
+  int32_t max;  // values run from 1; anything else counts as not set
+};
+
+constexpr number_t numbers[] = {
+    {"context_limit", &dovrik_provider_t::context_limit, 2147483646},
+    {"context_bytes_per_token", &dovrik_provider_t::context_bytes_per_token, 2147483646},
+    {"connection_pool_size", &dovrik_provider_t::connection_pool_size, 8},
+    {"connection_idle_timeout", &dovrik_provider_t::connection_idle_timeout, 3599},
+};
+
+bool is_set(const char* variable) {
+  const char* value = *variable ? getenv(variable) : nullptr;
+  return value && *value;
+}
+
+// The name in a section's first line, null for the first line of other sections.
+struct header_t {
+  bool is_header = false;
+  bool is_provider = false;
+  std::string_view name = {};
+};
+
+header_t parse_header(std::string_view line) {
+  line = dovrik_config_trim(line);
+  const size_t end = line.find(']');
+  if (!line.starts_with('[') || end == line.npos) return {};
+  if (!line.starts_with(section_prefix)) return {.is_header = true};
+  line = line.substr(0, end);
+  line.remove_prefix(std::min(section_prefix.size(), line.size()));
+  return {.is_header = true, .is_provider = true, .name = dovrik_config_trim(line)};
+}
+
+int32_t parse_cap(std::string_view value) {
+  for (const char* word : {"true", "1", "yes", "on"})
+    if (value == word) return 1;
+  for (const char* word : {"false", "0", "no", "off"})
+    if (value == word) return -1;
+  return 0;
+}
+
+void copy_string(const char* owner, const char* key, std::string_view value, char* out,
+                 size_t size) {
+  if (value.size() >= size)
+    fprintf(stderr, "dovrik: config: [provider %s] %s value truncated (%zu bytes, buffer %zu)\n",
+            owner, key, value.size(), size);
+  out[value.copy(out, size - 1)] = 0;
+}
+
+void set_field(dovrik_provider_t* provider, std::string_view key, std::string_view value) {
+  for (const string_field_t& s : strings)
+    if (key == s.key) return copy_string(provider->name, s.key, value, s.at(provider), s.size);
+  for (const cap_t& cap : caps)
+    if (key == cap.key) provider->caps.*cap.field = parse_cap(value);
+  for (const number_t& number : numbers) {
+    if (key != number.key) continue;
+    const long n = strtol(std::string(value).c_str(), nullptr, 10);
+    provider->*number.field = n >= 1 && n <= number.max ? static_cast<int32_t>(n) : 0;
+  }
+  const bool on = value == "true" || value == "1";
+  if (key == "no_tls") provider->no_tls = on;
+  if (key == "insecure") provider->insecure = on;
+  if (key == "api_mode") provider->api_mode = value == "responses" ? 1 : value == "chat" ? -1 : 0;
+}
+
+// Reads the sections, or only the one called `only`. Returns how many fitted.
+size_t parse_sections(std::string_view text, std::string_view only, dovrik_provider_t* out,
+                      size_t capacity) {
+  size_t count = 0;
+  dovrik_provider_t* current = nullptr;
+  while (!text.empty()) {
+    const std::string_view line = dovrik_config_next_line(&text);
+    if (dovrik_config_trim(line).starts_with('#')) continue;
+    const header_t header = parse_header(line);
+    if (header.is_header) {
+      const bool wanted = header.is_provider && (only.empty() || header.name == only);
+      current = wanted && count < capacity ? &out[count++] : nullptr;
+      if (!current) continue;
+      *current = {};
+      header.name.copy(current->name, sizeof(current->name) - 1);
+    } else if (std::string_view key, value; current && dovrik_config_split(line, &key, &value)) {
+      set_field(current, key, value);
+    }
+  }
+  return count;
+}
+
+bool find_section(std::string_view text, const char* name, dovrik_provider_t* out) {
+  return *name && parse_sections(text, name, out, 1) == 1;
+}
+
+// Permission rules and tool servers hold wherever they stand: a section that goes leaves them.
+bool outlives_section(std::string_view line) {
+  line = dovrik_config_trim(line);
+  return line.starts_with("permission.") || line.starts_with("mcp.server.");
+}
+
+std::string without_section(std::string_view text, std::string_view name, bool* found) {
+  std::string kept;
+  bool skipping = false;
+  while (!text.empty()) {
+    const std::string_view line = dovrik_config_next_line(&text);
+    const header_t header = parse_header(line);
+    if (header.is_header) skipping = header.is_provider && header.name == name;
+    *found |= skipping;
+    if (!skipping || outlives_section(line)) kept += line;
+  }
+  kept.resize(kept.find_last_not_of(" \t\r\n") + 1);
+  return kept;
+}
+
+std::string render_section(const dovrik_provider_t* provider) {
+  dovrik_provider_t copy = *provider;
+  std::string text;
+  const auto line = [&](const char* key, std::string_view value) {
+    text.append(key).append(" = ").append(value).append("\n");
+  };
+  text.append(section_prefix).append(provider->name).append("]\n");
+  for (const string_field_t& s : strings)
+    if (*s.at(&copy)) line(s.key, s.at(&copy));
+  if (provider->no_tls) line("no_tls", "true");
+  if (provider->insecure) line("insecure", "true");
+  for (const cap_t& cap : caps)
+    if (const int value = provider->caps.*cap.field) line(cap.key, value > 0 ? "true" : "false");
+  if (provider->api_mode) line("api_mode", provider->api_mode > 0 ? "responses" : "chat");
+  for (const number_t& number : numbers)
+    if (provider->*number.field > 0) line(number.key, std::to_string(provider->*number.field));
+  return text;
+}
+
+std::string with_section(std::string_view text, const dovrik_provider_t* provider) {
+  bool found = false;
+  std::string result = without_section(text, provider->name, &found);
+  if (!result.empty()) result += "\n\n";
+  return result + render_section(provider);
+}
+
+const char* or_default(const char* path) {
+  return path ? path : dovrik_config_path();
+}
+
+// Levenshtein distance of the first 64 bytes.
+size_t edit_distance(std::string_view a, std::string_view b) {
+  a = a.substr(0, 64);
+  b = b.substr(0, 64);
+  size_t row[65];
+  for (size_t j = 0; j <= b.size(); j++) row[j] = j;
+  for (size_t i = 1; i <= a.size(); i++) {
+    size_t diagonal = row[0];
+    row[0] = i;
+    for (size_t j = 1; j <= b.size(); j++) {
+      const size_t replace = diagonal + (a[i - 1] != b[j - 1]);
+      diagonal = row[j];
+      row[j] = std::min({replace, row[j] + 1, row[j - 1] + 1});
+    }
+  }
+  return row[b.size()];
+}
+
+// Sets one endpoint key of a section to the value that `config` has for it.
+void take_value(dovrik_provider_t* provider, std::string_view key, const dovrik_config_t* config) {
+  if (key == "api_base") strcpy(provider->api_base, config->api_base);
+  if (key == "model") strcpy(provider->model, config->model);
+  if (key == "no_tls") provider->no_tls = config->no_tls;
+  if (key == "insecure") provider->insecure = config->insecure;
+  if (key != "api_key") return;
+  strcpy(provider->api_key, config->api_key);
+  provider->api_key_env[0] = 0;
+}
+
+}  // namespace
+
+int dovrik_config_load_providers(const char* path, dovrik_provider_t* providers, size_t* count) {
+  if (!providers || !count) return DOVRIK_ERR_CONFIG_PARSE;
+  std::string text;
+  const int rc = dovrik_config_read_text(or_default(path), &text);
+  *count = rc == 0 ? parse_sections(text, {}, providers, *count) : 0;
+  return rc;
+}
+
+int dovrik_config_use_provider(dovrik_config_t* config, const dovrik_provider_t* providers,
+                               size_t count, const char* name) {
+  if (!config || !providers || !name || !*name) return -EINVAL;
+  const auto provider = std::find_if(providers, providers + count,
+                                     [&](const auto& p) { return strcmp(p.name, name) == 0; });
+  if (provider == providers + count) return -2;
+  strcpy(config->api_base, provider->api_base[0] ? provider->api_base : config->plain_api_base);
+  if (provider->model[0]) strcpy(config->model, provider->model);
+  if (provider->api_key[0]) {
+    strcpy(config->api_key, provider->api_key);
+  } else if (provider->api_key_env[0]) {
+    const char* key = is_set(provider->api_key_env) ? getenv(provider->api_key_env) : "";
+    if (strlen(key) >= sizeof(config->api_key))
+      fprintf(stderr, "dovrik: config: api_key from env %s truncated (%zu bytes, buffer %zu)\n",
+              provider->api_key_env, strlen(key), sizeof(config->api_key));
+    snprintf(config->api_key, sizeof(config->api_key), "%s", key);
+  } else {
+    strcpy(config->api_key, config->plain_api_key);
+  }
+  config->no_tls = provider->no_tls;
+  config->insecure = provider->insecure;
+  config->caps = provider->caps;
+  config->api_mode = provider->api_mode;
+  config->context_limit = provider->context_limit;
+  config->context_bytes_per_token = provider->context_bytes_per_token;
+  config->connection_pool_size = provider->connection_pool_size;
+  config->connection_idle_timeout = provider->connection_idle_timeout;
+  strcpy(config->provider, provider->name);
+  return 0;
+}
+
+int dovrik_config_save_provider(const char* path, const dovrik_provider_t* provider) {
+  if (!provider || !dovrik_config_provider_name_valid(provider->name)) return -EINVAL;
+  for (const char* value :
+       {provider->api_base, provider->api_key, provider->api_key_env, provider->model})
+    if (strpbrk(value, "\r\n")) return -EINVAL;
+  dovrik_config_edit_t edit(or_default(path), true);
+  std::string text;
+  const int rc = edit.read(&text);
+  return rc != 0 ? rc : edit.replace(with_section(text, provider));
+}
+
+int dovrik_config_provider_remove(const char* path, const char* name, bool dry_run,
+                                  char** message) {
+  if (message) *message = nullptr;
+  if (!dovrik_config_provider_name_valid(name)) return -EINVAL;
+  path = or_default(path);
+  std::string text;
+  int rc = dovrik_config_read_text(path, &text);
+  if (rc != 0) return rc == DOVRIK_ERR_CONFIG_NOT_FOUND ? rc : DOVRIK_ERR_CONFIG_WRITE;
+  bool found = false;
+  if (dry_run) {
+    without_section(text, name, &found);
+    const std::string section = std::string(section_prefix) + name + "] section";
+    const std::string said = found ? "[dry_run] Would remove " + section + " from " + path
+                                   : "[dry_run] No " + section + " found — no change needed";
+    if (message && !(*message = strdup(said.c_str()))) return DOVRIK_ERR_CONFIG_NOMEM;
+    return 0;
+  }
+  dovrik_config_edit_t edit(path, false);
+  if ((rc = edit.read(&text)) != 0) return rc;
+  std::string rest = without_section(text, name, &found);
+  if (!found) return 0;
+  if (!rest.empty()) rest += '\n';
+  return edit.replace(rest);
+}
+
+int dovrik_config_set_and_save(const char* path, dovrik_config_t* config, const char* key,
+                               const char* value) {
+  static constexpr std::string_view endpoint_keys[] = {"api_base", "api_key", "model", "no_tls",
+                                                       "insecure"};
+  const auto is_control = [](unsigned char c) { return c < 0x20 || c == 0x7f; };
+  if (!config || !key || !value ||
+      std::find(std::begin(endpoint_keys), std::end(endpoint_keys), key) ==
+          std::end(endpoint_keys) ||
+      std::any_of(value, value + strlen(value), is_control))
+    return -EINVAL;
+  const dovrik_config_key_t* row = dovrik_config_key_find(key);
+  dovrik_config_edit_t edit(or_default(path), true);
+  std::string text;
+  if (const int rc = edit.read(&text); rc != 0) return rc;
+
+  dovrik_config_t fresh;
+  dovrik_config_defaults(&fresh);
+  dovrik_config_parse(text, &fresh);
+  if (const int rc = dovrik_config_set_value(row, &fresh, value); rc != 0) return rc;
+
+  dovrik_provider_t section;
+  if (!find_section(text, config->provider, &section)) {
+    const int rc = edit.replace(dovrik_config_render(&fresh, text));
+    return rc != 0 ? rc : dovrik_config_set_value(row, config, value);
+  }
+  take_value(&section, key, &fresh);
+  const int rc = edit.replace(with_section(text, &section));
+  if (rc == 0) dovrik_config_copy_value(row, config, &fresh);
+  return rc;
+}
+
+int dovrik_config_seed_default_provider(const char* path, dovrik_config_t* config) {
+  if (!config) return -EINVAL;
+  path = or_default(path);
+  const auto needs_section = [](std::string_view text, dovrik_config_t* fresh) {
+    dovrik_provider_t first;
+    if (parse_sections(text, {}, &first, 1) > 0) return false;
+    dovrik_config_t defaults;
+    dovrik_config_defaults(&defaults);
+    *fresh = defaults;
+    dovrik_config_parse(text, fresh);
+    return fresh->api_key[0] || fresh->no_tls || fresh->insecure ||
+           strcmp(fresh->api_base, defaults.api_base) != 0 ||
+           strcmp(fresh->model, defaults.model) != 0;
+  };
+  std::string text;
+  dovrik_config_t fresh;
+  const int found = dovrik_config_read_text(path, &text);
+  if (found == DOVRIK_ERR_CONFIG_NOT_FOUND) return 0;
+  if (found != 0) return found;
+  if (!needs_section(text, &fresh)) return 0;
+
+  dovrik_config_edit_t edit(path, true);
+  if (const int rc = edit.read(&text); rc != 0) return rc;
+  if (!needs_section(text, &fresh)) return 0;  // another session was faster
+  dovrik_provider_t section = {};
+  strcpy(section.name, "default");
+  section.no_tls = fresh.no_tls;
+  section.insecure = fresh.insecure;
+  strcpy(section.api_base, fresh.api_base);
+  strcpy(section.api_key, fresh.api_key);
+  strcpy(section.model, fresh.model);
+  strcpy(fresh.provider, section.name);
+  const int rc = edit.replace(with_section(dovrik_config_render(&fresh, text), &section));
+  if (rc == 0) strcpy(config->provider, section.name);
+  return rc;
+}
+
+const dovrik_provider_t* dovrik_config_provider_suggest(const dovrik_provider_t* providers,
+                                                        size_t count, const char* name) {
+  if (!providers || count == 0 || !name || !*name) return nullptr;
+  const dovrik_provider_t* closest = nullptr;
+  size_t distance = SIZE_MAX;
+  for (size_t i = 0; i < count; i++) {
+    const size_t d = edit_distance(name, providers[i].name);
+    if (d >= distance) continue;
+    distance = d;
+    closest = &providers[i];
+  }
+  return distance > 3 && 2 * distance > strlen(name) ? nullptr : closest;
+}
+
+void dovrik_config_key_source(const dovrik_provider_t* provider, char* out, size_t size,
+                              int* available) {
+  if (!out || size == 0) return;
+  *out = 0;
+  if (!provider) return;
+  const bool literal = provider->api_key[0];
+  const bool in_env = is_set(provider->api_key_env);
+  if (literal)
+    snprintf(out, size, "literal");
+  else if (provider->api_key_env[0])
+    snprintf(out, size, "env=%s(%s)", provider->api_key_env, in_env ? "set" : "unset");
+  else
+    snprintf(out, size, "none");
+  if (available) *available = literal || in_env;
+}
+
+void dovrik_config_provider_show(FILE* stream, const dovrik_provider_t* provider) {
+  if (!stream || !provider) return;
+  const auto& p = *provider;
+  fprintf(stream, "[provider %s]\n", p.name);
+  if (p.api_base[0]) fprintf(stream, "api_base    = %s\n", p.api_base);
+  if (p.api_key[0]) fprintf(stream, "api_key     = (set, %zu bytes)\n", strlen(p.api_key));
+  if (p.api_key_env[0])
+    fprintf(stream, "api_key_env = %s%s\n", p.api_key_env,
+            is_set(p.api_key_env) ? " (currently set)" : " (not set)");
+  if (p.model[0]) fprintf(stream, "model       = %s\n", p.model);
+  if (p.no_tls) fprintf(stream, "no_tls      = true\n");
+  if (p.insecure) fprintf(stream, "insecure    = true\n");
+  for (const cap_t& cap : caps)
+    if (const int value = p.caps.*cap.field)
+      fprintf(stream, "%-28s = %s\n", cap.key, value > 0 ? "true" : "false");
+  if (p.api_mode) fprintf(stream, "api_mode    = %s\n", p.api_mode > 0 ? "responses" : "chat");
+  if (p.context_limit > 0) fprintf(stream, "context_limit = %d\n", p.context_limit);
+}
+
+int dovrik_config_provider_name_valid(const char* name) {
+  return name && strlen(name) <= 63 && dovrik_config_is_name(name);
+}

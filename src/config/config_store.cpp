@@ -1,0 +1,92 @@
+#include "config/config_store.h"
+
+#include "base/path.h"
+#include "config/config.h"
+#include "platform/fileio.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <cerrno>
+#include <cstdlib>
+
+namespace {
+
+constexpr size_t max_size = 64 << 20;  // a larger file is no configuration
+
+// Takes the lock file, which whoever lets go of it removes: a lock on a file that is no longer
+// there is worth nothing.
+dovrik_fd_t take_lock(const char* path) {
+  for (;;) {
+    dovrik_fd_t fd(open(path, O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
+    if (!fd) return fd;
+    while (flock(fd.get(), LOCK_EX) != 0)
+      if (errno != EINTR) return dovrik_fd_t();
+    struct stat held, there;
+    if (fstat(fd.get(), &held) == 0 && stat(path, &there) == 0 && held.st_ino == there.st_ino &&
+        held.st_dev == there.st_dev)
+      return fd;
+  }
+}
+
+std::string target_of(const char* path) {
+  struct stat st;
+  if (lstat(path, &st) != 0 || !S_ISLNK(st.st_mode)) return path;
+  char* real = realpath(path, nullptr);
+  if (!real) return path;
+  std::string target = real;
+  free(real);
+  return target;
+}
+
+}  // namespace
+
+int dovrik_config_read_text(const char* path, std::string* text) {
+  const dovrik_fd_t fd(open(path, O_RDONLY | O_CLOEXEC));
+  if (!fd)
+    return errno == ENOENT || errno == ENOTDIR ? DOVRIK_ERR_CONFIG_NOT_FOUND
+                                               : DOVRIK_ERR_CONFIG_PARSE;
+  std::string content;
+  char block[16384];
+  ssize_t n;
+  while ((n = read(fd.get(), block, sizeof(block))) != 0 && content.size() <= max_size) {
+    if (n > 0)
+      content.append(block, static_cast<size_t>(n));
+    else if (errno != EINTR)
+      break;
+  }
+  if (n != 0) return DOVRIK_ERR_CONFIG_PARSE;
+  *text = std::move(content);
+  return 0;
+}
+
+dovrik_config_edit_t::dovrik_config_edit_t(const char* path, bool make_folder)
+    : status_(DOVRIK_ERR_CONFIG_WRITE), path_(target_of(path)), lock_path_(path_ + ".lock") {
+  const size_t slash = path_.rfind('/');
+  if (make_folder && slash != path_.npos && slash > 0 &&
+      dovrik_path_mkdir_p(path_.substr(0, slash).c_str(), 0700) != 0) {
+    status_ = DOVRIK_ERR_CONFIG_MKDIR;
+    return;
+  }
+  lock_ = take_lock(lock_path_.c_str());
+  if (lock_) status_ = 0;
+}
+
+dovrik_config_edit_t::~dovrik_config_edit_t() {
+  if (lock_) unlink(lock_path_.c_str());
+}
+
+int dovrik_config_edit_t::read(std::string* text) const {
+  if (status_ != 0) return status_;
+  const int rc = dovrik_config_read_text(path_.c_str(), text);
+  if (rc == DOVRIK_ERR_CONFIG_NOT_FOUND) text->clear();
+  return rc == 0 || rc == DOVRIK_ERR_CONFIG_NOT_FOUND ? 0 : DOVRIK_ERR_CONFIG_WRITE;
+}
+
+int dovrik_config_edit_t::replace(std::string_view text) {
+  if (status_ != 0) return status_;
+  return dovrik_fileio_write_buf(path_.c_str(), text.data(), text.size(), true) == 0
+             ? 0
+             : DOVRIK_ERR_CONFIG_WRITE;
+}

@@ -1,0 +1,27 @@
+// config/config_text.h — the text of the configuration file, parsed and rendered. For the modules
+// of this folder.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+struct dovrik_config_t;
+
+// Takes the next line off `rest`, with its line end.
+std::string_view dovrik_config_next_line(std::string_view* rest);
+
+// Without the blanks, tabs and line ends around it.
+std::string_view dovrik_config_trim(std::string_view text);
+
+// Splits at the first "=" and trims both sides. False when there is none.
+bool dovrik_config_split(std::string_view line, std::string_view* key, std::string_view* value);
+
+// Whether the text is a name: letters, digits, "-", "." and "_", at least one.
+bool dovrik_config_is_name(std::string_view text);
+
+// Sets the plain keys and approval timers that the text holds. Values that a key refuses are
+// skipped.
+void dovrik_config_parse(std::string_view text, dovrik_config_t* config);
+
+// The file that holds the record's values in place of those in `old`, and every other line of it.
+std::string dovrik_config_render(const dovrik_config_t* config, std::string_view old);
