@@ -225,6 +225,7 @@ int run_plain(int fd, const dovrik_proc_capture_opts_t& opts, const limits_t& li
 // The child shares our memory as it was, but none of the signal handlers, and none of the pipes
 // that other threads are waiting on.
 [[noreturn]] void run_isolated_child(dovrik_isolated_fn fn, void* arg, int write_fd) {
+  setsid();  // a Ctrl-C is for the parent, which then reports an interrupt and not a crash
   struct sigaction plain = {};
   plain.sa_handler = SIG_DFL;
   for (int sig = 1; sig < NSIG; sig++) sigaction(sig, &plain, nullptr);
