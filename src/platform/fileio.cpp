@@ -28,6 +28,7 @@ bool lock(int fd) {
 // False when the file is in use or cannot be removed; true when creating it is worth another try.
 bool remove_leftover(const char* temp) {
   const dovrik_fd_t fd(open(temp, O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  if (!fd && errno == ENOENT) return true;
   if (fd) {
     if (!lock(fd.get())) return false;
     struct stat locked, named;
