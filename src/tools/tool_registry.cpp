@@ -1,0 +1,384 @@
+#include "tools/tool_registry.h"
+
+#include "base/arena.h"
+#include "base/fnmatch.h"
+#include "base/fnv1a.h"
+#include "base/json.h"
+#include "term/presenter.h"
+#include "tools/tool_diag.h"
+#include "tools/tool_output.h"
+
+#include <stdarg.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <algorithm>
+#include <span>
+#include <string>
+#include <string_view>
+
+// Packs are found by the linker alone: one that is not part of the build has a null address.
+#define WEAK __attribute__((weak))
+int dovrik_tools_register_tasks() WEAK;
+int dovrik_tools_register_media() WEAK;
+int dovrik_tools_register_todo() WEAK;
+int dovrik_tools_register_interaction() WEAK;
+int dovrik_tools_register_meta() WEAK;
+int dovrik_tools_register_env() WEAK;
+int dovrik_tools_register_memory() WEAK;
+int dovrik_tools_register_process() WEAK;
+int dovrik_tools_register_bash() WEAK;
+int dovrik_tools_register_file_tools() WEAK;
+int dovrik_tools_register_file_info() WEAK;
+int dovrik_tools_register_watch() WEAK;
+int dovrik_tools_register_archive() WEAK;
+int dovrik_tools_register_pdf() WEAK;
+int dovrik_tools_register_image_convert() WEAK;
+int dovrik_tools_register_run_tests() WEAK;
+int dovrik_tools_register_json() WEAK;
+int dovrik_tools_register_text() WEAK;
+int dovrik_tools_register_codec() WEAK;
+int dovrik_tools_register_calculate() WEAK;
+int dovrik_tools_register_build() WEAK;
+int dovrik_tools_register_yaml() WEAK;
+int dovrik_tools_register_web() WEAK;
+int dovrik_tools_register_attach_file() WEAK;
+int dovrik_tools_register_diff_dirs() WEAK;
+int dovrik_tools_register_diff_files() WEAK;
+int dovrik_tools_register_git() WEAK;
+int dovrik_tools_register_svn() WEAK;
+int dovrik_tools_register_agent_coord() WEAK;
+int dovrik_tools_register_parallel() WEAK;
+
+int dovrik_tools_git_count() WEAK;
+int dovrik_tools_svn_count() WEAK;
+int dovrik_lsp_tools_count() WEAK;
+void dovrik_tools_git_foreach(dovrik_tool_each_fn fn, void* user) WEAK;
+void dovrik_tools_svn_foreach(dovrik_tool_each_fn fn, void* user) WEAK;
+void dovrik_lsp_tools_foreach(dovrik_tool_each_fn fn, void* user) WEAK;
+#undef WEAK
+
+namespace {
+
+constexpr int max_tools = 256;
+const dovrik_tool_def_t* registry[max_tools];
+int registry_count;
+
+std::span<const dovrik_tool_def_t*> tools() {
+  return {registry, size_t(registry_count)};
+}
+
+// In catalogue order. `program` must be on PATH for the family to be of use.
+const struct {
+  int (*add)();
+  const char* program;
+} families[] = {
+    {dovrik_tools_register_tasks, nullptr},
+    {dovrik_tools_register_media, nullptr},
+    {dovrik_tools_register_todo, nullptr},
+    {dovrik_tools_register_interaction, nullptr},
+    {dovrik_tools_register_meta, nullptr},
+    {dovrik_tools_register_env, nullptr},
+    {dovrik_tools_register_memory, nullptr},
+    {dovrik_tools_register_process, nullptr},
+    {dovrik_tools_register_bash, nullptr},
+    {dovrik_tools_register_file_tools, nullptr},
+    {dovrik_tools_register_file_info, nullptr},
+    {dovrik_tools_register_watch, nullptr},
+    {dovrik_tools_register_archive, nullptr},
+    {dovrik_tools_register_pdf, nullptr},
+    {dovrik_tools_register_image_convert, nullptr},
+    {dovrik_tools_register_run_tests, nullptr},
+    {dovrik_tools_register_json, nullptr},
+    {dovrik_tools_register_text, nullptr},
+    {dovrik_tools_register_codec, nullptr},
+    {dovrik_tools_register_calculate, nullptr},
+    {dovrik_tools_register_build, nullptr},
+    {dovrik_tools_register_yaml, nullptr},
+    {dovrik_tools_register_web, nullptr},
+    {dovrik_tools_register_attach_file, nullptr},
+    {dovrik_tools_register_diff_dirs, nullptr},
+    {dovrik_tools_register_diff_files, nullptr},
+    {dovrik_tools_register_git, "git"},
+    {dovrik_tools_register_svn, "svn"},
+    {dovrik_tools_register_agent_coord, nullptr},
+    {dovrik_tools_register_parallel, nullptr},
+};
+
+// `probe` is a tool that is registered exactly when its family is.
+const struct optional_family_t {
+  const char *command, *label, *probe;
+  int (*count)();
+  void (*foreach)(dovrik_tool_each_fn fn, void* user);
+} optional_families[] = {
+    {"git", "git", "git_diff", dovrik_tools_git_count, dovrik_tools_git_foreach},
+    {"svn", "svn", "svn_diff", dovrik_tools_svn_count, dovrik_tools_svn_foreach},
+    {"clangd", "lsp", "lsp_diagnostics", dovrik_lsp_tools_count, dovrik_lsp_tools_foreach},
+};
+
+// Names that models bring along from other agents.
+constexpr struct {
+  std::string_view alias;
+  const char* name;
+} aliases[] = {
+    {"Bash", "bash"},
+    {"Read", "read_file"},
+    {"Write", "write_file"},
+    {"Edit", "edit_file"},
+    {"MultiEdit", "multi_edit"},
+    {"LS", "list_dir"},
+    {"Grep", "search_files"},
+    {"Glob", "glob"},
+    {"TodoWrite", "todo_write"},
+    {"AskUserQuestion", "ask_user_question"},
+    {"WebFetch", "web_fetch"},
+    {"WebSearch", "web_search"},
+};
+
+struct callback_t {
+  void (*fn)(void* data);
+  void* data;
+  void operator()() const {
+    if (fn) fn(data);
+  }
+};
+callback_t terminal_suspend, terminal_resume, command_done;
+
+const dovrik_tool_def_t* find_exact(std::string_view name) {
+  for (const auto* def : tools())
+    if (name == def->name) return def;
+  return nullptr;
+}
+
+int optional_report(bool registered, char* out, size_t len) {
+  int total = 0;
+  size_t used = 0;
+  if (out && len) *out = '\0';
+  for (const auto& family : optional_families) {
+    if (!family.count || (find_exact(family.probe) != nullptr) != registered) continue;
+    const int count = family.count();
+    total += count;
+    if (!out || used + 1 >= len) continue;
+    const int n =
+        snprintf(out + used, len - used, "%s%s (%d)", used ? ", " : "", family.label, count);
+    used = std::min(used + n, len - 1);
+  }
+  return total;
+}
+
+}  // namespace
+
+int dovrik_tools_register(const dovrik_tool_def_t* def) {
+  if (!def || !def->name || !def->handler || !def->parameters_schema) return DOVRIK_ERR_TOOL_SCHEMA;
+  if (!*def->parameters_schema || !dovrik_json_is_valid(def->parameters_schema, 0))
+    return DOVRIK_ERR_TOOL_SCHEMA;
+  if (def->is_mcp && !strchr(def->name, ':')) return DOVRIK_ERR_TOOL_SCHEMA;
+  if (registry_count == max_tools) return DOVRIK_ERR_TOOL_FULL;
+  if (find_exact(def->name)) return DOVRIK_ERR_TOOL_DUPLICATE;
+  registry[registry_count++] = def;
+  return 0;
+}
+
+int dovrik_tools_register_all(const dovrik_tool_def_t* defs, size_t count) {
+  for (const auto& def : std::span(defs, count))
+    if (const int rc = dovrik_tools_register(&def); rc < 0) return rc;
+  return int(count);
+}
+
+int dovrik_tools_unregister(const char* name) {
+  for (auto& def : tools()) {
+    if (!name || strcmp(def->name, name) != 0) continue;
+    def = registry[--registry_count];
+    return 0;
+  }
+  return DOVRIK_ERR_TOOL_NOT_FOUND;
+}
+
+int dovrik_tools_register_builtins() {
+  if (registry_count) return 0;
+  int total = 0;
+  for (const auto& family : families) {
+    if (!family.add || (family.program && !dovrik_tools_command_on_path(family.program))) continue;
+    const int count = family.add();
+    if (count < 0) return count;
+    total += count;
+  }
+  return total;
+}
+
+const char* dovrik_tools_canonical_name(const char* name) {
+  if (name)
+    for (const auto& row : aliases)
+      if (row.alias == name) return row.name;
+  return name;
+}
+
+const dovrik_tool_def_t* dovrik_tools_find(const char* name) {
+  if (!name) return nullptr;
+  if (const auto* def = find_exact(name)) return def;
+  if (const auto* def = find_exact(dovrik_tools_canonical_name(name))) return def;
+  const std::string_view sent = name;
+  if (const size_t colons = sent.find("::"); colons != sent.npos) {
+    const std::string_view server = sent.substr(0, colons), tool = sent.substr(colons + 2);
+    for (const auto* def : tools()) {
+      const std::string_view full = def->name;
+      if (full.size() == sent.size() - 1 && full[colons] == ':' && full.starts_with(server) &&
+          full.ends_with(tool))
+        return def;
+    }
+  }
+  char offered[DOVRIK_TOOL_API_NAME_CAP];
+  for (const auto* def : tools()) {
+    if (!def->is_mcp) continue;
+    dovrik_tools_api_name(def, offered);
+    if (sent == offered) return def;
+  }
+  return nullptr;
+}
+
+int dovrik_tools_count() {
+  return registry_count;
+}
+
+void dovrik_tools_foreach(dovrik_tool_each_fn fn, void* user) {
+  for (int i = 0; i < registry_count; i++) fn(registry[i], user);
+}
+
+void dovrik_tools_api_name(const dovrik_tool_def_t* def, char out[DOVRIK_TOOL_API_NAME_CAP]) {
+  constexpr size_t max = DOVRIK_TOOL_API_NAME_CAP - 1, hash_len = 9;
+  const std::string_view name = def->name;
+  size_t n = 0;
+  bool cut = false;
+  auto put = [&](char c) { n < max ? void(out[n++] = c) : void(cut = true); };
+  for (const char c : name) {
+    const bool plain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
+                       c == '_' || c == '-';
+    if (plain || !def->is_mcp) {
+      put(c);
+    } else if (c == ':') {
+      put('_');
+      put('_');
+    } else if (n == 0 || out[n - 1] != '_') {
+      put('_');
+    }
+  }
+  out[n] = '\0';
+  if (cut)
+    snprintf(out + max - hash_len, hash_len + 1, "_%08x",
+             dovrik_fnv1a32(DOVRIK_FNV1A32_BASIS, name.data(), name.size()));
+}
+
+char* dovrik_tools_schema_array(dovrik_arena_t* arena) {
+  dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
+  char name[DOVRIK_TOOL_API_NAME_CAP];
+  dovrik_json_buf_begin_array(w);
+  for (const auto* def : tools()) {
+    dovrik_tools_api_name(def, name);
+    dovrik_json_buf_begin_object(w);
+    dovrik_json_buf_key(w, "type");
+    dovrik_json_buf_string(w, "function");
+    dovrik_json_buf_key(w, "function");
+    dovrik_json_buf_begin_object(w);
+    dovrik_json_buf_key(w, "name");
+    dovrik_json_buf_string(w, name);
+    if (def->description) {
+      dovrik_json_buf_key(w, "description");
+      dovrik_json_buf_string(w, def->description);
+    }
+    dovrik_json_buf_key(w, "parameters");
+    dovrik_json_buf_raw(w, def->parameters_schema);
+    dovrik_json_buf_end_object(w);
+    dovrik_json_buf_end_object(w);
+  }
+  dovrik_json_buf_end_array(w);
+  return dovrik_json_buf_finish(w);
+}
+
+int dovrik_tools_optional_missing(char* out, size_t len) {
+  return optional_report(false, out, len);
+}
+
+int dovrik_tools_optional_present(char* out, size_t len) {
+  return optional_report(true, out, len);
+}
+
+void dovrik_tools_foreach_unavailable(dovrik_tool_each_fn fn, void* user) {
+  for (const auto& family : optional_families)
+    if (family.foreach && !dovrik_tools_command_on_path(family.command)) family.foreach (fn, user);
+}
+
+const dovrik_tool_def_t* dovrik_tools_optional_family_of(const char* name,
+                                                         const char** out_command) {
+  if (!name || !*name) return nullptr;
+  struct search_t {
+    const char* name;
+    const dovrik_tool_def_t* found;
+  } search = {name, nullptr};
+  for (const auto& family : optional_families) {
+    if (!family.foreach || dovrik_tools_command_on_path(family.command)) continue;
+    family.foreach (
+        [](const dovrik_tool_def_t* def, void* user) {
+          auto* s = static_cast<search_t*>(user);
+          if (!s->found && strcmp(def->name, s->name) == 0) s->found = def;
+        },
+        &search);
+    if (!search.found) continue;
+    if (out_command) *out_command = family.command;
+    return search.found;
+  }
+  return nullptr;
+}
+
+int dovrik_tools_name_distance(const char* a, const char* b) {
+  return edit_distance(a, b);
+}
+
+bool dovrik_tools_no_picker() {
+  const char* value = getenv("DOVRIK_NO_PICKER");
+  return value && *value && *value != '0';
+}
+
+void dovrik_tools_set_terminal_handover(void (*suspend)(void* data), void (*resume)(void* data),
+                                        void* data) {
+  terminal_suspend = {suspend, data};
+  terminal_resume = {resume, data};
+}
+
+void dovrik_tools_terminal_suspend() {
+  terminal_suspend();
+}
+
+void dovrik_tools_terminal_resume() {
+  terminal_resume();
+}
+
+void dovrik_tools_set_command_done_hook(void (*fn)(void* data), void* data) {
+  command_done = {fn, data};
+}
+
+void dovrik_tools_command_done() {
+  command_done();
+}
+
+void dovrik_tools_progress_printf(const dovrik_tool_ctx_t* ctx, const char* format, ...) {
+  if (!ctx || !ctx->presenter || !ctx->presenter->tool_line) return;
+  char line[512];
+  va_list args;
+  va_start(args, format);
+  const int n = vsnprintf(line, sizeof line, format, args);
+  va_end(args);
+  if (n >= 0)
+    ctx->presenter->tool_line(line, std::min(size_t(n), sizeof line - 1), 0, ctx->presenter->user);
+}
+
+bool dovrik_tools_glob_list_match(const char* list, const char* s) {
+  std::string_view rest = list ? list : "";
+  while (!rest.empty()) {
+    std::string_view entry = rest.substr(0, rest.find(','));
+    rest.remove_prefix(std::min(rest.size(), entry.size() + 1));
+    entry.remove_prefix(std::min(entry.size(), entry.find_first_not_of(" \t")));
+    entry = entry.substr(0, entry.find_last_not_of(" \t") + 1);
+    if (!entry.empty() && dovrik_fnmatch(std::string(entry).c_str(), s, 0) == 0) return true;
+  }
+  return false;
+}
