@@ -1,0 +1,165 @@
+#include "tools/tool_diag.h"
+
+#include "base/arena.h"
+#include "base/io_interrupt.h"
+#include "tools/tool_registry.h"
+
+#include <stdint.h>
+#include <stdio.h>
+#include <string.h>
+#include <algorithm>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace {
+
+constexpr size_t max_name = 32;
+
+const char* or_else(const char* s, const char* fallback) {
+  return s ? s : fallback;
+}
+
+// Leaves a finished sentence, or the plain one when there is no memory for it.
+void leave(const char** out_msg, const char* message, const char* plain) {
+  if (out_msg) *out_msg = or_else(message, plain);
+}
+
+struct match_t {
+  size_t length = 0;  // of the needle's beginning that occurs
+  size_t offset = 0;
+};
+
+// Finds the longest beginning of the needle in the haystack, the first one of that length.
+// `border[n]` is the length of the longest proper beginning of the needle that also ends its first
+// n bytes: what still matches when the next byte does not.
+match_t closest_match(std::string_view needle, std::string_view haystack) {
+  std::vector<uint32_t> border(needle.size() + 1);
+  for (size_t i = 1, n = 0; i < needle.size(); i++) {
+    while (n && needle[i] != needle[n]) n = border[n];
+    if (needle[i] == needle[n]) n++;
+    border[i + 1] = uint32_t(n);
+  }
+  match_t best;
+  for (size_t i = 0, n = 0; i < haystack.size() && best.length < needle.size(); i++) {
+    if (i % 65536 == 0 && dovrik_is_interrupted()) return {};
+    while (n && haystack[i] != needle[n]) n = border[n];
+    if (haystack[i] == needle[n]) n++;
+    if (n > best.length) best = {n, i + 1 - n};
+  }
+  return best;
+}
+
+}  // namespace
+
+int edit_distance(const char* a, const char* b) {
+  const std::string_view x = or_else(a, ""), y = or_else(b, "");
+  if (x.size() > max_name || y.size() > max_name)
+    return int(std::max(x.size(), y.size()) - std::min(x.size(), y.size()));
+  int row[max_name + 1];
+  for (size_t j = 0; j <= y.size(); j++) row[j] = int(j);
+  for (size_t i = 0; i < x.size(); i++) {
+    int diagonal = row[0];
+    row[0] = int(i) + 1;
+    for (size_t j = 0; j < y.size(); j++) {
+      const int change = diagonal + (x[i] != y[j]);
+      diagonal = row[j + 1];
+      row[j + 1] = std::min({change, row[j] + 1, diagonal + 1});
+    }
+  }
+  return row[y.size()];
+}
+
+size_t line_of_offset(const char* text, size_t len, size_t offset) {
+  return text ? 1 + std::count(text, text + std::min(offset, len), '\n') : 1;
+}
+
+void dovrik_tools_diag_preview(char out[64], const char* s, size_t len) {
+  constexpr size_t max = 60;
+  const size_t n = std::min(len, max);
+  std::transform(s, s + n, out, [](unsigned char c) { return c < ' ' ? ' ' : char(c); });
+  strcpy(out + n, len > max ? "…" : "");
+}
+
+void diag_not_found(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const char* label,
+                    const char* noun, const char* path, const char* needle, size_t needle_len,
+                    const char* haystack, size_t haystack_len, const char** out_msg) {
+  label = or_else(label, "match");
+  noun = or_else(noun, "needle");
+  path = or_else(path, "(unknown)");
+  if (!needle) needle_len = 0;
+  if (!haystack) haystack_len = 0;
+  match_t best;
+  if (needle_len && haystack_len)
+    best = closest_match({needle, needle_len}, {haystack, haystack_len});
+  const size_t percent = needle_len ? best.length * 100 / needle_len : 0;
+  const size_t line = line_of_offset(haystack, haystack_len, best.offset);
+
+  char preview[64];
+  dovrik_tools_diag_preview(preview, needle, needle_len);
+  dovrik_tools_progress_printf(ctx, "%s: not found in %s", label, path);
+  dovrik_tools_progress_printf(ctx, "  %s: %s", noun, preview);
+  dovrik_tools_progress_printf(ctx, "  closest match: %zu%% at line %zu", percent, line);
+  const char* message = nullptr;
+  if (arena)
+    message =
+        dovrik_arena_sprintf(arena, "%s: '%s' not found in %s (closest match: %zu%% at line %zu)",
+                             label, noun, path, percent, line);
+  leave(out_msg, message, "needle not found");
+}
+
+void diag_ambiguous(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const char* label,
+                    const char* noun, const char* path, const char* needle, size_t needle_len,
+                    const char* haystack, size_t haystack_len, const char** out_msg) {
+  if (!needle || !needle_len || !haystack || !haystack_len)
+    return leave(out_msg, nullptr, "needle/haystack empty");
+  label = or_else(label, "match");
+  noun = or_else(noun, "needle");
+  path = or_else(path, "(unknown)");
+
+  size_t count = 0;
+  std::string lines;
+  const char *at = haystack, *end = haystack + haystack_len;
+  while (count < 10000 &&
+         (at = static_cast<const char*>(memmem(at, end - at, needle, needle_len)))) {
+    if (count++ < 3)
+      lines += (lines.empty() ? "line " : ", line ") +
+               std::to_string(line_of_offset(haystack, haystack_len, at - haystack));
+    at += needle_len;
+  }
+
+  char preview[64];
+  dovrik_tools_diag_preview(preview, needle, needle_len);
+  dovrik_tools_progress_printf(ctx, "%s: matches %zu times in %s", label, count, path);
+  dovrik_tools_progress_printf(ctx, "  %s: %s", noun, preview);
+  dovrik_tools_progress_printf(ctx, "  locations: %s", lines.c_str());
+  const char* message = nullptr;
+  if (arena)
+    message = dovrik_arena_sprintf(
+        arena, "%s: '%s' matches %zu times in %s; widen the context to make it unique", label, noun,
+        count, path);
+  leave(out_msg, message, "needle is ambiguous");
+}
+
+void diag_unknown_key(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const char* label,
+                      const char* key, const char* const* valid, size_t n_valid,
+                      const char** out_msg) {
+  label = or_else(label, "(tool)");
+  key = or_else(key, "");
+  const char* nearest = nullptr;
+  int distance = int(std::max<size_t>(2, strlen(key) / 3)) + 1;  // more is no typing mistake
+  std::string names;
+  for (size_t i = 0; i < n_valid; i++) {
+    if (!valid[i]) continue;
+    names += (names.empty() ? "" : ", ") + std::string(valid[i]);
+    if (const int d = edit_distance(key, valid[i]); d < distance) {
+      distance = d;
+      nearest = valid[i];
+    }
+  }
+  std::string message = std::string(label) + ": unknown argument '" + key + "'";
+  if (nearest) message += "; did you mean '" + std::string(nearest) + "'?";
+  const std::string all = message + " (valid: " + names + ")";
+  dovrik_tools_progress_printf(ctx, "%s", nearest ? message.c_str() : all.c_str());
+  leave(out_msg, arena ? dovrik_arena_strdup(arena, all.c_str()) : nullptr, "unknown argument");
+}

@@ -1,0 +1,245 @@
+#include "tools/tool_schema.h"
+
+#include "base/arena.h"
+#include "base/json.h"
+#include "text/regex.h"
+
+#include <stdio.h>
+#include <string.h>
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace {
+
+std::string_view text_of(const dovrik_json_t& node) {
+  return {node.string.bytes, node.string.length};
+}
+
+std::span<const dovrik_json_t> items_of(const dovrik_json_t* array) {
+  return {array->array.items, array->array.count};
+}
+
+bool is(const dovrik_json_t* node, dovrik_json_type_t type) {
+  return node && node->type == type;
+}
+
+bool is_number(const dovrik_json_t* node) {
+  return is(node, DOVRIK_JSON_INT) || is(node, DOVRIK_JSON_DOUBLE);
+}
+
+const char* kind_of(const dovrik_json_t* value) {
+  if (!value) return "null";
+  switch (value->type) {
+    case DOVRIK_JSON_NULL:
+      return "null";
+    case DOVRIK_JSON_BOOL:
+      return "boolean";
+    case DOVRIK_JSON_INT:
+    case DOVRIK_JSON_DOUBLE:
+      return "number";
+    case DOVRIK_JSON_STRING:
+      return "string";
+    case DOVRIK_JSON_ARRAY:
+      return "array";
+    case DOVRIK_JSON_OBJECT:
+      return "object";
+  }
+  return "unknown";
+}
+
+bool equal(const dovrik_json_t& a, const dovrik_json_t& b) {
+  if (a.type != b.type) return false;
+  switch (a.type) {
+    case DOVRIK_JSON_NULL:
+      return true;
+    case DOVRIK_JSON_BOOL:
+      return a.boolean == b.boolean;
+    case DOVRIK_JSON_INT:
+      return a.integer == b.integer;
+    case DOVRIK_JSON_DOUBLE:
+      return a.real == b.real;
+    case DOVRIK_JSON_STRING:
+      return text_of(a) == text_of(b);
+    default:
+      return false;
+  }
+}
+
+// Where the checked value sits in the arguments, from the inside out; spelled out only for
+// messages.
+struct place_t {
+  const place_t* outer;
+  const char* name;  // a member, the whole label at the outermost place, NULL for an element
+  size_t index;
+
+  std::string label() const {
+    if (!outer) return name;
+    return outer->label() + (name ? "." + std::string(name) : "[" + std::to_string(index) + "]");
+  }
+};
+
+// Runs one check. Messages go to the arena, or nowhere during the trials of oneOf.
+struct checker_t {
+  dovrik_arena_t* arena;
+  const char** out_msg;
+
+  template <class... Args>
+  int fail(const place_t& at, const char* format, Args... args) const {
+    if (!out_msg) return DOVRIK_ERR_TOOL_SCHEMA;
+    char text[512];
+    snprintf(text, sizeof text, format, args...);
+    *out_msg = dovrik_arena_sprintf(arena, "%.255s%s", at.label().c_str(), text);
+    return DOVRIK_ERR_TOOL_SCHEMA;
+  }
+
+  int check(const dovrik_json_t* schema, const dovrik_json_t* value, const place_t& at) const;
+  int check_type(const dovrik_json_t* type, const dovrik_json_t* value, const place_t& at) const;
+  int check_one_of(const dovrik_json_t* list, const dovrik_json_t* value, const place_t& at) const;
+  int check_string(const dovrik_json_t* schema, const dovrik_json_t* value,
+                   const place_t& at) const;
+  int check_object(const dovrik_json_t* schema, const dovrik_json_t* value,
+                   const place_t& at) const;
+  int check_array(const dovrik_json_t* schema, const dovrik_json_t* value, const place_t& at) const;
+};
+
+int checker_t::check_type(const dovrik_json_t* type, const dovrik_json_t* value,
+                          const place_t& at) const {
+  std::string expected;
+  if (is(type, DOVRIK_JSON_STRING)) {
+    if (dovrik_tools_schema_type_is(value, type->string.bytes)) return 0;
+    expected = type->string.bytes;
+  } else if (is(type, DOVRIK_JSON_ARRAY)) {
+    for (const auto& name : items_of(type)) {
+      if (name.type != DOVRIK_JSON_STRING) continue;
+      if (dovrik_tools_schema_type_is(value, name.string.bytes)) return 0;
+      expected += (expected.empty() ? "" : " or ") + std::string(name.string.bytes);
+    }
+  } else {
+    return 0;
+  }
+  return fail(at, ": expected %s, got %s", expected.empty() ? "value" : expected.c_str(),
+              kind_of(value));
+}
+
+int checker_t::check_one_of(const dovrik_json_t* list, const dovrik_json_t* value,
+                            const place_t& at) const {
+  int matches = 0;
+  for (const auto& schema : items_of(list))
+    if (schema.type == DOVRIK_JSON_OBJECT &&
+        checker_t{arena, nullptr}.check(&schema, value, at) == 0)
+      matches++;
+  if (matches == 1) return 0;
+  return fail(at, ": value matches %s allowed schemas", matches ? "multiple" : "no");
+}
+
+int checker_t::check_string(const dovrik_json_t* schema, const dovrik_json_t* value,
+                            const place_t& at) const {
+  const auto length = int64_t(value->string.length);
+  if (length < dovrik_json_int(dovrik_json_object_get(schema, "minLength"), length))
+    return fail(at, ": string shorter than minLength");
+  if (length > dovrik_json_int(dovrik_json_object_get(schema, "maxLength"), length))
+    return fail(at, ": string longer than maxLength");
+  const char* pattern = dovrik_json_str(dovrik_json_object_get(schema, "pattern"), nullptr);
+  if (!pattern) return 0;
+  const dovrik_regex_options_t options = {
+      .extended = true, .icase = false, .newline = false, .nosub = true};
+  dovrik_regex_t* regex = nullptr;
+  const char* error = nullptr;
+  if (dovrik_regex_compile(&regex, arena, pattern, &options, &error) != 0) return 0;
+  const bool matches = dovrik_regex_match(regex, value->string.bytes, value->string.length);
+  dovrik_regex_free(regex);
+  return matches ? 0 : fail(at, ": string does not match required pattern");
+}
+
+int checker_t::check_array(const dovrik_json_t* schema, const dovrik_json_t* value,
+                           const place_t& at) const {
+  const auto count = int64_t(value->array.count);
+  if (count < dovrik_json_int(dovrik_json_object_get(schema, "minItems"), count))
+    return fail(at, ": array shorter than minItems");
+  if (count > dovrik_json_int(dovrik_json_object_get(schema, "maxItems"), count))
+    return fail(at, ": array longer than maxItems");
+  const dovrik_json_t* items = dovrik_json_object_get(schema, "items");
+  if (!is(items, DOVRIK_JSON_OBJECT)) return 0;
+  for (size_t i = 0; i < value->array.count; i++)
+    if (const int rc = check(items, &value->array.items[i], {&at, nullptr, i})) return rc;
+  return 0;
+}
+
+int checker_t::check_object(const dovrik_json_t* schema, const dovrik_json_t* value,
+                            const place_t& at) const {
+  if (const auto* required = dovrik_json_object_get(schema, "required");
+      is(required, DOVRIK_JSON_ARRAY))
+    for (const auto& name : items_of(required))
+      if (name.type == DOVRIK_JSON_STRING && !dovrik_json_object_get(value, name.string.bytes))
+        return fail(at, ": missing '%.200s'", name.string.bytes);
+
+  const dovrik_json_t* properties = dovrik_json_object_get(schema, "properties");
+  const std::span<char* const> names(value->object.keys, value->object.count);
+  if (!dovrik_json_bool(dovrik_json_object_get(schema, "additionalProperties"), 1))
+    for (const char* name : names)
+      if (!dovrik_json_object_get(properties, name))
+        return fail(at, ": unexpected property '%.200s'", name);
+  for (size_t i = 0; i < names.size(); i++) {
+    const dovrik_json_t* member = dovrik_json_object_get(properties, names[i]);
+    if (!is(member, DOVRIK_JSON_OBJECT)) continue;
+    if (const int rc = check(member, &value->object.values[i], {&at, names[i], 0})) return rc;
+  }
+  return 0;
+}
+
+int checker_t::check(const dovrik_json_t* schema, const dovrik_json_t* value,
+                     const place_t& at) const {
+  auto keyword = [&](const char* name) { return dovrik_json_object_get(schema, name); };
+  if (const int rc = check_type(keyword("type"), value, at)) return rc;
+  if (const auto* list = keyword("oneOf"); is(list, DOVRIK_JSON_ARRAY))
+    if (const int rc = check_one_of(list, value, at)) return rc;
+  if (!value) return 0;
+  if (const auto* list = keyword("enum"); is(list, DOVRIK_JSON_ARRAY)) {
+    bool found = false;
+    for (const auto& item : items_of(list)) found |= equal(item, *value);
+    if (!found) return fail(at, ": value is not in enum");
+  }
+  if (is_number(value)) {
+    if (const auto* low = keyword("minimum"); is_number(low) && dovrik_json_compare(value, low) < 0)
+      return fail(at, ": number below minimum");
+    if (const auto* high = keyword("maximum");
+        is_number(high) && dovrik_json_compare(value, high) > 0)
+      return fail(at, ": number above maximum");
+  }
+  if (value->type == DOVRIK_JSON_STRING) return check_string(schema, value, at);
+  if (value->type == DOVRIK_JSON_ARRAY) return check_array(schema, value, at);
+  if (value->type == DOVRIK_JSON_OBJECT) return check_object(schema, value, at);
+  return 0;
+}
+
+}  // namespace
+
+bool dovrik_tools_schema_type_is(const dovrik_json_t* value, const char* type_name) {
+  if (!value || !type_name) return false;
+  const std::string_view name = type_name;
+  if (name == "object") return value->type == DOVRIK_JSON_OBJECT;
+  if (name == "array") return value->type == DOVRIK_JSON_ARRAY;
+  if (name == "string") return value->type == DOVRIK_JSON_STRING;
+  if (name == "number") return is_number(value);
+  if (name == "integer") return value->type == DOVRIK_JSON_INT;
+  if (name == "boolean") return value->type == DOVRIK_JSON_BOOL;
+  return true;
+}
+
+int dovrik_tools_schema_check(const dovrik_json_t* schema, const dovrik_json_t* value,
+                              const char* label, dovrik_arena_t* arena, const char** out_msg) {
+  return checker_t{arena, out_msg}.check(schema, value, {nullptr, label, 0});
+}
+
+int dovrik_tools_validate_args(const dovrik_tool_def_t* def, const dovrik_json_t* args,
+                               dovrik_arena_t* arena, const char** out_msg) {
+  if (!def || !def->parameters_schema || !*def->parameters_schema) return 0;
+  dovrik_json_t* schema = nullptr;
+  if (dovrik_json_parse(def->parameters_schema, 0, arena, &schema) != 0) {
+    *out_msg = dovrik_arena_sprintf(arena, "%s: internal tool schema is invalid", def->name);
+    return DOVRIK_ERR_TOOL_SCHEMA;
+  }
+  if (schema->type != DOVRIK_JSON_OBJECT) return 0;
+  return dovrik_tools_schema_check(schema, args, "$", arena, out_msg);
+}
