@@ -1,0 +1,132 @@
+#include "tools/read_paths.h"
+
+#include "platform/thread.h"
+#include "tools/tool_paths.h"
+
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <algorithm>
+#include <span>
+
+namespace {
+
+// The normalised path, or the path as written when it has none.
+struct path_key_t {
+  char buf[DOVRIK_PATH_CAP];
+  const char* path;
+  explicit path_key_t(const char* written)
+      : path(dovrik_tools_path_normalize(written, buf) == 0 ? buf : written) {}
+};
+
+dovrik_read_path_t* find(const dovrik_read_paths_t* r, const char* path) {
+  for (auto& entry : std::span(r->entries, r->count))
+    if (strcmp(entry.path, path) == 0) return &entry;
+  return nullptr;
+}
+
+bool grow(dovrik_read_paths_t* r) {
+  const size_t capacity = std::max<size_t>(16, r->capacity * 2);
+  void* entries = realloc(r->entries, capacity * sizeof *r->entries);
+  if (!entries) return false;
+  r->entries = static_cast<dovrik_read_path_t*>(entries);
+  r->capacity = capacity;
+  return true;
+}
+
+size_t common_suffix(const char* a, const char* b) {
+  const size_t x = strlen(a), y = strlen(b);
+  size_t n = 0;
+  while (n < std::min(x, y) && a[x - 1 - n] == b[y - 1 - n]) n++;
+  return n;
+}
+
+}  // namespace
+
+dovrik_read_paths_t* dovrik_read_paths_alloc() {
+  auto* r = static_cast<dovrik_read_paths_t*>(calloc(1, sizeof(dovrik_read_paths_t)));
+  if (r && !(r->lock = dovrik_mutex_new(0))) {
+    free(r);
+    return nullptr;
+  }
+  return r;
+}
+
+void dovrik_read_paths_free(dovrik_read_paths_t* r) {
+  if (!r) return;
+  dovrik_read_paths_clear(r);
+  free(r->entries);
+  dovrik_mutex_free(r->lock);
+  free(r);
+}
+
+void dovrik_read_paths_clear(dovrik_read_paths_t* r) {
+  if (!r) return;
+  dovrik_mutex_scope_t hold(r->lock);
+  for (auto& entry : std::span(r->entries, r->count)) free(entry.path);
+  r->count = 0;
+}
+
+void dovrik_read_paths_record(dovrik_read_paths_t* r, const char* path, int64_t mtime) {
+  if (!r || !path || !*path) return;
+  const path_key_t key(path);
+  dovrik_mutex_scope_t hold(r->lock);
+  if (auto* entry = find(r, key.path)) {
+    entry->mtime = mtime;
+    return;
+  }
+  if (r->count == r->capacity && !grow(r)) return;
+  if (char* copy = strdup(key.path)) r->entries[r->count++] = {copy, mtime};
+}
+
+int dovrik_read_paths_check(dovrik_read_paths_t* r, const char* path, int64_t mtime,
+                            const char** reason) {
+  if (!r || !path || !*path) return 0;
+  const path_key_t key(path);
+  dovrik_mutex_scope_t hold(r->lock);
+  const auto* entry = find(r, key.path);
+  if (entry && entry->mtime == mtime) return 0;
+  if (reason)
+    *reason = entry ? "file changed since last read; re-read it first"
+                    : "never read in this session; read the file first";
+  return entry ? -2 : -1;
+}
+
+size_t dovrik_read_paths_count(const dovrik_read_paths_t* r) {
+  if (!r) return 0;
+  dovrik_mutex_scope_t hold(r->lock);
+  return r->count;
+}
+
+int dovrik_read_paths_entry(const dovrik_read_paths_t* r, size_t i, const char** path,
+                            int64_t* mtime) {
+  if (!r) return -1;
+  dovrik_mutex_scope_t hold(r->lock);
+  if (i >= r->count) return -1;
+  if (path) *path = r->entries[i].path;
+  if (mtime) *mtime = r->entries[i].mtime;
+  return 0;
+}
+
+int dovrik_read_paths_hint(const dovrik_read_paths_t* r, const char* path, char* out, size_t cap) {
+  if (!out || !cap) return 0;
+  if (dovrik_read_paths_count(r) == 0) {
+    snprintf(out, cap, "read_paths registry is empty");
+    return 1;
+  }
+  const path_key_t key(path ? path : "");
+  dovrik_mutex_scope_t hold(r->lock);
+  const dovrik_read_path_t* closest = nullptr;
+  size_t longest = 0;
+  for (const auto& entry : std::span(r->entries, r->count)) {
+    const size_t n = common_suffix(entry.path, key.path);
+    if (closest && n <= longest) continue;
+    closest = &entry;
+    longest = n;
+  }
+  if (closest)
+    snprintf(out, cap, "read_paths entries=%zu; closest=\"%s\"", r->count, closest->path);
+  else
+    snprintf(out, cap, "read_paths entries=%zu", r->count);
+  return 1;
+}

@@ -1,0 +1,305 @@
+#include "tools/tool_paths.h"
+
+#include "base/fnmatch.h"
+#include "base/json.h"
+#include "config/config.h"
+#include "platform/process.h"
+#include "platform/sysinfo.h"
+#include "tools/tool_output.h"
+#include "tools/tool_registry.h"
+
+#include <errno.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <unistd.h>
+#include <string_view>
+#include <utility>
+
+namespace {
+
+// "*" also matches "/" in all of these.
+constexpr const char* proc_files[] = {"/proc/*/environ", "/proc/*/mem", "/proc/kcore"};
+
+constexpr const char* system_paths[] = {
+    "/etc",  "/etc/*",  "/private/etc", "/private/etc/*", "/usr",  "/usr/*",
+    "/boot", "/boot/*", "/sys",         "/sys/*",         "/proc", "/proc/*",
+    "/dev",  "/dev/*",  "/private/dev", "/private/dev/*", "/root", "/root/*",
+};
+
+constexpr const char* credentials[] = {
+    "*/.aws/credentials",
+    "*/.aws/config",
+    "*/.ssh/id_*",
+    "*/.ssh/*_key",
+    "*/.netrc",
+    "*/.gnupg/*",
+    "*/.config/gh/hosts.yml",
+    "*/.kube/config",
+    "*/.docker/config.json",
+    "*/.azure/*",
+    "*/.config/gcloud/*",
+    "*.pem",
+    "*/.envrc",
+    "*/.config/dovrik/config",
+};
+
+// Often part of a project: may be read, but not written.
+constexpr const char* write_only_credentials[] = {"*.key", "*.env", "*.env.*"};
+
+constexpr const char* secret_folders[] = {
+    "*/.aws",    "*/.aws/*",    "*/.ssh",           "*/.ssh/*",
+    "*/.gnupg",  "*/.gnupg/*",  "*/.kube",          "*/.kube/*",
+    "*/.azure",  "*/.azure/*",  "*/.config/gcloud", "*/.config/gcloud/*",
+    "*/.docker", "*/.docker/*", "*/.config/dovrik", "*/.config/dovrik/*",
+};
+
+template <size_t N>
+bool matches(const char* const (&patterns)[N], const char* path) {
+  for (const char* pattern : patterns)
+    if (dovrik_fnmatch(pattern, path, 0) == 0) return true;
+  return false;
+}
+
+bool is_write_credential(const char* path) {
+  return matches(credentials, path) || matches(write_only_credentials, path);
+}
+
+bool is_secret(const char* path) {
+  return matches(credentials, path) || matches(secret_folders, path);
+}
+
+bool switched_on(const char* variable) {
+  const char* value = getenv(variable);
+  return value && *value && strchr("1tT", *value);
+}
+
+int refuse(const char** reason, const char* text) {
+  if (reason) *reason = text;
+  return -1;
+}
+
+bool in_folder(std::string_view path, std::string_view folder) {
+  if (folder.empty() || !path.starts_with(folder)) return false;
+  return path.size() == folder.size() || folder.back() == '/' || path[folder.size()] == '/';
+}
+
+char allow_list[DOVRIK_PATH_CAP], deny_list[DOVRIK_PATH_CAP];
+
+void install_list(char (&list)[DOVRIK_PATH_CAP], const char* text, const char* name) {
+  if (!text) text = "";
+  if (snprintf(list, sizeof list, "%s", text) >= int(sizeof list))
+    fprintf(stderr, "[tools] path %s truncated to %zu bytes.\n", name, sizeof list - 1);
+}
+
+thread_local std::vector<std::string>* trail;
+
+// The first line of git's answer, else the working directory.
+std::string find_project_root() {
+  char word0[] = "git", word1[] = "rev-parse", word2[] = "--show-toplevel";
+  char* const argv[] = {word0, word1, word2, nullptr};
+  char buf[DOVRIK_PATH_CAP];
+  dovrik_proc_t* proc = nullptr;
+  if (dovrik_tools_command_on_path("git") &&
+      dovrik_platform_proc_spawn_opts("git", argv, true, nullptr, &proc) == 0) {
+    const dovrik_proc_capture_opts_t opts = {sizeof buf - 1, 5000, false, nullptr, nullptr};
+    size_t len = 0;
+    if (dovrik_platform_proc_capture(proc, &opts, buf, &len, nullptr) == DOVRIK_PROC_OK) {
+      const std::string_view output(buf, len);
+      const std::string_view line = output.substr(0, output.find_first_of("\r\n"));
+      if (!line.empty()) return std::string(line);
+    }
+  }
+  return getcwd(buf, sizeof buf) ? buf : "";
+}
+
+}  // namespace
+
+int dovrik_tools_path_normalize(const char* path, char out[DOVRIK_PATH_CAP]) {
+  if (!path || !*path || strnlen(path, DOVRIK_PATH_CAP) == DOVRIK_PATH_CAP) return -1;
+  std::string rest;  // what is still to be walked
+  if (*path == '~' && (path[1] == '/' || !path[1])) {
+    const char* home = getenv("HOME");
+    if (!home || !*home) return -1;
+    rest = home;
+    path++;
+  }
+  rest += path;
+  if (rest[0] != '/') {
+    char cwd[DOVRIK_PATH_CAP];
+    if (!getcwd(cwd, sizeof cwd)) return -1;
+    rest = std::string(cwd) + "/" + rest;
+  }
+  if (rest.size() >= DOVRIK_PATH_CAP) return -1;
+
+  std::string walked;  // free of links and dots; "" is the root
+  int links = 0;
+  for (size_t at = 0; at < rest.size();) {
+    const size_t end = std::min(rest.find('/', at), rest.size());
+    const std::string name = rest.substr(at, end - at);
+    at = end + 1;
+    if (name.empty() || name == ".") continue;
+    if (name == "..") {
+      walked.resize(walked.empty() ? 0 : walked.rfind('/'));
+      continue;
+    }
+    const size_t parent = walked.size();
+    walked += "/" + name;
+    if (walked.size() >= DOVRIK_PATH_CAP) return -1;
+    char target[DOVRIK_PATH_CAP];
+    const ssize_t n = readlink(walked.c_str(), target, sizeof target);
+    if (n < 0) continue;  // no link, or nothing there
+    if (++links > 40) return -1;
+    walked.resize(target[0] == '/' ? 0 : parent);
+    rest = std::string(target, size_t(n)) + "/" + rest.substr(std::min(at, rest.size()));
+    at = 0;
+  }
+  if (walked.empty()) walked = "/";
+  memcpy(out, walked.c_str(), walked.size() + 1);
+  return 0;
+}
+
+int dovrik_tools_path_check_proc(const char* path, const char** reason) {
+  if (!path || !*path) return refuse(reason, "empty path");
+  char real[DOVRIK_PATH_CAP];
+  if (matches(proc_files, path) ||
+      (dovrik_tools_path_normalize(path, real) == 0 && matches(proc_files, real)))
+    return refuse(reason, "proc introspection path blocked (API key exposure risk)");
+  return 0;
+}
+
+bool dovrik_tools_path_is_secret(const char* path) {
+  char real[DOVRIK_PATH_CAP];
+  if (dovrik_tools_path_normalize(path, real) != 0) return false;
+  if (trail) trail->emplace_back(real);
+  return is_secret(real);
+}
+
+int dovrik_tools_path_check_write(const char* path, const char** reason) {
+  if (!path || !*path) return refuse(reason, "empty path");
+  char buf[DOVRIK_PATH_CAP], config[DOVRIK_PATH_CAP];
+  const char* real = dovrik_tools_path_normalize(path, buf) == 0 ? buf : path;
+  if (dovrik_tools_glob_list_match(deny_list, real)) return refuse(reason, "denied by path policy");
+  if (*allow_list && !dovrik_tools_glob_list_match(allow_list, real))
+    return refuse(reason, "not in path allowlist");
+  if (!switched_on("DOVRIK_ALLOW_WRITE_CONFIG") &&
+      dovrik_tools_path_normalize(dovrik_config_path(), config) == 0 && strcmp(real, config) == 0)
+    return refuse(reason, "dovrik config file write blocked (ISS-003)");
+  if (switched_on("DOVRIK_PATH_DENY_SYSTEM") && matches(system_paths, real))
+    return refuse(reason, "system path (DOVRIK_PATH_DENY_SYSTEM is active)");
+  return 0;
+}
+
+int dovrik_tools_path_check_watch(const char* path, const char** reason) {
+  if (!path || !*path) return refuse(reason, "empty path");
+  char real[DOVRIK_PATH_CAP];
+  if (dovrik_tools_path_normalize(path, real) != 0) return refuse(reason, "path does not resolve");
+  if (matches(proc_files, real)) return refuse(reason, "proc introspection path blocked");
+  if (matches(system_paths, real))
+    return refuse(reason, "system path blocked (metadata leak via watcher)");
+  if (!switched_on("DOVRIK_READ_ALLOW_SECRETS") && is_secret(real))
+    return refuse(reason, "secret-file path blocked (use DOVRIK_READ_ALLOW_SECRETS=1 to override)");
+  if (!switched_on("DOVRIK_WRITE_ALLOW_OUTSIDE") && !dovrik_tools_path_in_project(real))
+    return refuse(reason, "path outside project (use DOVRIK_WRITE_ALLOW_OUTSIDE=1 to override)");
+  return 0;
+}
+
+int dovrik_tools_path_check_symlink(const char* target, const char* link_path,
+                                    const char** reason) {
+  if (!target || !*target) return refuse(reason, "empty target");
+  if (!link_path || !*link_path) return refuse(reason, "empty link_path");
+  // The folder is what counts: a link that is already there must not be followed.
+  std::string folder = link_path;
+  while (folder.size() > 1 && folder.back() == '/') folder.pop_back();
+  const size_t slash = folder.rfind('/');
+  folder = slash == folder.npos ? "." : folder.substr(0, slash + 1);
+  char real[DOVRIK_PATH_CAP];
+  if (dovrik_tools_path_normalize(folder.c_str(), real) != 0)
+    return refuse(reason, "link_path cannot be resolved");
+  const std::string whole = *target == '/' ? target : std::string(real) + "/" + target;
+  if (whole.size() >= DOVRIK_PATH_CAP)
+    return refuse(reason, "target path too long after relative resolution");
+  if (dovrik_tools_path_normalize(whole.c_str(), real) != 0)
+    return refuse(reason, "target cannot be resolved");
+  if (matches(proc_files, real))
+    return refuse(reason, "proc introspection target blocked (API key exposure risk)");
+  if (matches(credentials, real))
+    return refuse(reason,
+                  "credential target blocked (symlink would expose secrets to later reads)");
+  if (is_write_credential(real))
+    return refuse(reason, "credential target blocked (symlink would let later writes clobber)");
+  if (matches(system_paths, real))
+    return refuse(reason, "system path target blocked (symlink follow would escalate)");
+  return dovrik_tools_path_check_write(real, reason);
+}
+
+int dovrik_tools_path_write_scope(const char* abs_path, const dovrik_tool_ctx_t* ctx) {
+  char buf[DOVRIK_PATH_CAP], scratch[DOVRIK_PATH_CAP];
+  const char* path = dovrik_tools_path_normalize(abs_path, buf) == 0 ? buf : abs_path;
+  if (!path) return SCOPE_ASK;
+  if (trail) trail->emplace_back(path);
+  auto notice = [&](const char* text) {
+    dovrik_tools_notice(ctx, 0, "⚠", (text + std::string(path)).c_str());
+  };
+  if (is_write_credential(path)) {
+    notice("Security: credential file detected — ");
+    return DENY;
+  }
+  if (dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0) {
+    char real[DOVRIK_PATH_CAP];
+    if (dovrik_tools_path_normalize(scratch, real) == 0 && in_folder(path, real))
+      return SCRATCH_SAFE;
+  }
+  if (switched_on("DOVRIK_WRITE_ALLOW_OUTSIDE") || dovrik_tools_path_in_project(path)) return 0;
+  notice("Writing outside project scope: ");
+  return SCOPE_ASK;
+}
+
+int dovrik_tools_path_scope_join(int so_far, int next) {
+  for (const int decisive : {int(DENY), int(SCOPE_ASK)})
+    if (so_far == decisive || next == decisive) return decisive;
+  return so_far == SCRATCH_SAFE ? next : so_far;
+}
+
+std::vector<std::string>* dovrik_tools_path_trail(std::vector<std::string>* next) {
+  return std::exchange(trail, next);
+}
+
+void dovrik_tools_path_lists(const char* allow, const char* deny) {
+  install_list(allow_list, allow, "allowlist");
+  install_list(deny_list, deny, "denylist");
+}
+
+const char* dovrik_tools_project_root() {
+  static const std::string root = find_project_root();
+  return root.empty() ? nullptr : root.c_str();
+}
+
+bool dovrik_tools_path_in_project(const char* path) {
+  const char* root = dovrik_tools_project_root();
+  return root && path && in_folder(path, root);
+}
+
+int dovrik_tools_scratch_dir(char* buf, size_t cap) {
+  return dovrik_platform_session_tmpdir(buf, cap);
+}
+
+void dovrik_tools_scratch_cleanup_orphans() {
+  dovrik_platform_tmpdir_prune();
+}
+
+void dovrik_tools_scratch_cleanup_self() {
+  dovrik_platform_session_tmpdir_cleanup();
+}
+
+void dovrik_tools_scratch_forget() {
+  dovrik_platform_session_tmpdir_forget();
+}
+
+const char* dovrik_tools_json_escape(dovrik_arena_t* arena, const char* s) {
+  return dovrik_json_arena_escape(arena, s);
+}
+
+const char* dovrik_tools_json_escape_n(dovrik_arena_t* arena, const char* s, size_t n) {
+  return dovrik_json_arena_escape_n(arena, s, n);
+}

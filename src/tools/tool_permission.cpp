@@ -1,0 +1,359 @@
+#include "tools/tool_permission.h"
+
+#include "base/arena.h"
+#include "base/fnmatch.h"
+#include "base/json.h"
+#include "tools/tool_paths.h"
+
+#include <errno.h>
+#include <stdlib.h>
+#include <string.h>
+#include <unistd.h>
+#include <algorithm>
+#include <mutex>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace {
+
+constexpr int no_opinion = -1;
+
+// One lock for all session tables: there is one a run.
+std::mutex session_rules_lock;
+
+// What rules are held against: the argument as written, and the file that it names.
+struct target_t {
+  const char* text;
+  std::string real;
+  // The file does not exist yet. Only rules that restrict look at where it will be.
+  bool is_new = false;
+
+  explicit target_t(const char* written) : text(written) {
+    char buf[DOVRIK_PATH_CAP];
+    if (*text && strcmp(text, "*") != 0 && realpath(text, buf)) real = buf;
+  }
+};
+
+bool restricts(int decision) {
+  return decision == DOVRIK_PERM_DECISION_DENY || decision == DOVRIK_PERM_DECISION_MUST_ASK;
+}
+
+bool glob_matches(const dovrik_perm_rule_t& rule, const target_t& target) {
+  const char* pattern = *rule.pattern ? rule.pattern : "*";
+  if (dovrik_fnmatch(pattern, target.text, 0) == 0) return true;
+  if (target.real.empty() || (target.is_new && !restricts(rule.decision))) return false;
+  return dovrik_fnmatch(pattern, target.real.c_str(), 0) == 0;
+}
+
+// The host of a URL, in lower case; "" when there is none. What precedes an "@" is no host.
+std::string host_of(std::string_view url) {
+  const size_t scheme = url.find("://");
+  if (scheme == url.npos) return "";
+  std::string_view host = url.substr(scheme + 3);
+  host = host.substr(0, host.find_first_of("/?#"));
+  if (const size_t at = host.find('@'); at != host.npos) host.remove_prefix(at + 1);
+  if (host.starts_with('[')) {
+    const size_t end = host.find(']');
+    host = end == host.npos ? "" : host.substr(1, end - 1);
+  } else {
+    host = host.substr(0, host.find(':'));
+  }
+  if (host.size() > 255) return "";
+  std::string lower(host);
+  for (char& c : lower)
+    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+  return lower;
+}
+
+bool host_matches(const char* pattern, const target_t& target) {
+  const std::string host = host_of(target.text);
+  return !host.empty() && dovrik_fnmatch(pattern, host.c_str(), 0) == 0;
+}
+
+using rules_t = std::span<const dovrik_perm_rule_t>;
+
+int match_tool(rules_t rules, const char* tool, const target_t& target) {
+  for (const auto& rule : rules) {
+    if (rule.is_group || (*rule.tool && (!tool || strcmp(rule.tool, tool) != 0))) continue;
+    const bool by_host = strncmp(rule.pattern, "web:", 4) == 0;
+    if (by_host ? host_matches(rule.pattern + 4, target) : glob_matches(rule, target))
+      return rule.decision;
+  }
+  return no_opinion;
+}
+
+int match_group(rules_t rules, const char* group, const target_t& target) {
+  for (const auto& rule : rules)
+    if (rule.is_group && (!*rule.tool || strcmp(rule.tool, group) == 0) &&
+        glob_matches(rule, target))
+      return rule.decision;
+  return no_opinion;
+}
+
+// All rule tables in order of rank. The first rule that matches decides.
+struct rule_book_t {
+  rules_t configured, builtin;
+  const dovrik_perm_table_t* session;
+  const char* tool;
+  const char* group;
+
+  rule_book_t(const dovrik_tool_def_t* def, const dovrik_perm_ctx_t& perm)
+      : session(perm.session_rules),
+        tool(def ? def->name : nullptr),
+        group(def ? def->permission_group : nullptr) {
+    if (perm.rules) configured = {perm.rules, perm.rule_count};
+    size_t count = 0;
+    const auto* rules = dovrik_config_builtin_rules(&count);
+    builtin = {rules, count};
+  }
+
+  template <class F>
+  int in_session(F match) const {
+    if (!session) return no_opinion;
+    const std::lock_guard hold(session_rules_lock);
+    return match(rules_t(session->rules, session->count));
+  }
+
+  int decide(const target_t& target) const {
+    auto by_tool = [&](rules_t rules) { return match_tool(rules, tool, target); };
+    auto by_group = [&](rules_t rules) { return match_group(rules, group, target); };
+    int decision = by_tool(configured);
+    if (decision == no_opinion) decision = in_session(by_tool);
+    if (decision == no_opinion) decision = by_tool(builtin);
+    if (!group || !*group) return decision;
+    if (decision == no_opinion) decision = by_group(configured);
+    if (decision == no_opinion) decision = in_session(by_group);
+    return decision;
+  }
+
+  // Does a rule allow exactly this pattern? A broader one does not count.
+  bool allows_exactly(const char* pattern) const {
+    auto find = [&](rules_t rules) {
+      return std::any_of(rules.begin(), rules.end(), [&](const dovrik_perm_rule_t& rule) {
+        return !rule.is_group && rule.decision == DOVRIK_PERM_DECISION_ALLOW && tool &&
+               strcmp(rule.tool, tool) == 0 && strcmp(rule.pattern, pattern) == 0;
+      });
+    };
+    return find(configured) || in_session([&](rules_t rules) { return int(find(rules)); }) > 0;
+  }
+};
+
+// The primary argument, or NULL.
+const char* subject_of(const dovrik_json_t* args) {
+  for (const char* key :
+       {"command", "path", "file_path", "pattern", "source", "destination", "url"}) {
+    const char* value = dovrik_json_str(dovrik_json_object_get(args, key), nullptr);
+    if (value && *value) return value;
+  }
+  return nullptr;
+}
+
+std::string pattern_of(const char* subject) {
+  if (!subject) return "*";
+  std::string pattern(2 * strlen(subject) + 1, '\0');
+  dovrik_config_escape_pattern(subject, pattern.data(), pattern.size());
+  pattern.resize(strlen(pattern.c_str()));
+  return pattern;
+}
+
+// One call held against the rules.
+struct verdict_t {
+  int decision;  // dovrik_perm_decision or no_opinion
+  bool exact;    // somebody allowed this very call
+};
+
+verdict_t ask_rules(const dovrik_tool_def_t* def, const dovrik_json_t* args,
+                    const dovrik_perm_ctx_t& perm, const std::vector<std::string>& examined) {
+  const rule_book_t book(def, perm);
+  const char* subject = subject_of(args);
+  target_t target(subject ? subject : "*");
+  char own[DOVRIK_PATH_CAP] = "";
+  if (!examined.empty() && subject) dovrik_tools_path_normalize(subject, own);
+  bool others = false;  // does the call touch files that its subject does not name?
+  for (const auto& path : examined) others |= path != own;
+  if (target.real.empty() && std::find(examined.begin(), examined.end(), own) != examined.end()) {
+    target.real = own;
+    target.is_new = access(own, F_OK) != 0;
+  }
+
+  int decision = book.decide(target);
+  for (const auto& path : examined) {
+    if (path == own || decision == DOVRIK_PERM_DECISION_DENY) continue;
+    if (const int other = book.decide(target_t(path.c_str())); restricts(other)) decision = other;
+  }
+  const bool exact = decision == DOVRIK_PERM_DECISION_ALLOW && !others &&
+                     book.allows_exactly(pattern_of(subject).c_str());
+  return {decision, exact};
+}
+
+int by_decision(int decision) {
+  switch (decision) {
+    case DOVRIK_PERM_DECISION_ALLOW:
+      return 0;
+    case DOVRIK_PERM_DECISION_DENY:
+      return DENY;
+    case DOVRIK_PERM_DECISION_MUST_ASK:
+      return MUST_ASK;
+    default:
+      return ASK;
+  }
+}
+
+// Joins the write scopes of several paths of one call.
+class scopes_t {
+ public:
+  explicit scopes_t(const dovrik_tool_ctx_t* ctx) : ctx_(ctx) {}
+  void add(const char* path) {
+    char real[DOVRIK_PATH_CAP];
+    if (!path || dovrik_tools_path_normalize(path, real) != 0) return;
+    joined_ = dovrik_tools_path_scope_join(joined_, dovrik_tools_path_write_scope(real, ctx_));
+    any_ = true;
+  }
+  int result() const { return any_ ? joined_ : 0; }
+
+ private:
+  const dovrik_tool_ctx_t* ctx_;
+  int joined_ = SCRATCH_SAFE;
+  bool any_ = false;
+};
+
+const char* string_arg(const dovrik_json_t* args, const char* key) {
+  return dovrik_json_str(dovrik_json_object_get(args, key), nullptr);
+}
+
+}  // namespace
+
+int dovrik_tools_check_permission(const dovrik_tool_def_t* def, const dovrik_json_t* args,
+                                  const dovrik_tool_ctx_t* ctx) {
+  const dovrik_perm_ctx_t perm = ctx ? ctx->perm : dovrik_perm_ctx_t{};
+  const bool reads = def && def->is_read_only;
+  std::vector<std::string> examined;
+  int opinion = 0;
+  if (def && def->check_permission) {
+    auto* outer = dovrik_tools_path_trail(&examined);
+    opinion = def->check_permission(args, ctx);
+    dovrik_tools_path_trail(outer);
+  }
+  if (opinion == DENY) return DENY;
+  if (opinion == SCOPE_ASK)  // what destroys outside the project is never waved through
+    opinion = def->risk_level >= DOVRIK_RISK_DESTRUCTIVE ? SCOPE_ASK : ASK;
+  const bool must_ask = opinion == MUST_ASK || opinion == SCOPE_ASK;
+
+  if (perm.mode == DOVRIK_PERMISSION_MODE_PLAN) {
+    if (!reads) return DENY;
+    if (!must_ask || (opinion == MUST_ASK && perm.auto_approve)) return 0;
+    return MUST_ASK;
+  }
+  if (opinion == SCRATCH_SAFE) return 0;
+  if (perm.mode == DOVRIK_PERMISSION_MODE_BYPASS) return must_ask ? MUST_ASK : 0;
+  if (perm.auto_approve) return opinion == SCOPE_ASK ? MUST_ASK : 0;
+
+  const verdict_t rules = ask_rules(def, args, perm, examined);
+  if (must_ask) return rules.decision == DOVRIK_PERM_DECISION_DENY ? DENY : MUST_ASK;
+  if (opinion == ASK && perm.mode == DOVRIK_PERMISSION_MODE_ASK) {
+    if (restricts(rules.decision)) return by_decision(rules.decision);
+    return rules.exact ? 0 : ASK;
+  }
+  if (rules.decision != no_opinion) return by_decision(rules.decision);
+  if (perm.mode == DOVRIK_PERMISSION_MODE_ALLOW) return 0;
+  if (perm.mode == DOVRIK_PERMISSION_MODE_DENY) return DENY;
+  return reads ? 0 : ASK;
+}
+
+const char* dovrik_tools_perm_subject(const dovrik_json_t* args) {
+  const char* subject = subject_of(args);
+  return subject ? subject : "*";
+}
+
+const char* dovrik_tools_perm_pattern(dovrik_arena_t* arena, const dovrik_json_t* args) {
+  return dovrik_arena_strdup(arena, pattern_of(subject_of(args)).c_str());
+}
+
+int dovrik_tools_perm_match(const dovrik_perm_rule_t* rules, size_t n, const char* tool_name,
+                            const char* subject) {
+  if (!rules || !subject) return no_opinion;
+  return match_tool({rules, n}, tool_name, target_t(subject));
+}
+
+int dovrik_tools_perm_group_match(const dovrik_perm_rule_t* rules, size_t n, const char* group,
+                                  const char* subject) {
+  if (!rules || !group || !*group) return no_opinion;
+  return match_group({rules, n}, group, target_t(subject ? subject : ""));
+}
+
+int dovrik_tools_perm_rule_add(dovrik_perm_table_t* t, const char* tool, const char* pattern,
+                               int decision) {
+  if (!pattern || !*pattern) pattern = "*";
+  if (!t || !tool || !*tool || strlen(tool) >= sizeof t->rules[0].tool ||
+      strlen(pattern) >= sizeof t->rules[0].pattern)
+    return -EINVAL;
+  if (decision < DOVRIK_PERM_DECISION_ALLOW || decision > DOVRIK_PERM_DECISION_ASK) return -EINVAL;
+  const std::lock_guard hold(session_rules_lock);
+  if (t->count >= DOVRIK_PERM_TABLE_MAX) return DOVRIK_ERR_TOOL_FULL;
+  dovrik_perm_rule_t& rule = t->rules[t->count++];
+  rule = {};
+  strcpy(rule.tool, tool);
+  strcpy(rule.pattern, pattern);
+  rule.decision = decision;
+  return 0;
+}
+
+void dovrik_tools_perm_rules_clear(dovrik_perm_table_t* t) {
+  const std::lock_guard hold(session_rules_lock);
+  if (t) t->count = 0;
+}
+
+size_t dovrik_tools_perm_rules_count(const dovrik_perm_table_t* t) {
+  const std::lock_guard hold(session_rules_lock);
+  return t ? t->count : 0;
+}
+
+bool dovrik_tools_perm_rules_allow(const dovrik_perm_table_t* t, const char* tool,
+                                   const char* subject) {
+  if (!t || !subject) return false;
+  const target_t target(subject);
+  const std::lock_guard hold(session_rules_lock);
+  return match_tool({t->rules, t->count}, tool, target) == DOVRIK_PERM_DECISION_ALLOW;
+}
+
+int dovrik_tool_read_check(const dovrik_json_t* args, const dovrik_tool_ctx_t*) {
+  const char* allowed = getenv("DOVRIK_READ_ALLOW_SECRETS");
+  if (allowed && *allowed && strchr("1tT", *allowed)) return 0;
+  for (const char* key : {"file_path", "path", "path_a", "path_b"})
+    if (dovrik_tools_path_is_secret(string_arg(args, key))) return DENY;
+  return 0;
+}
+
+int dovrik_tool_write_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx) {
+  scopes_t scopes(ctx);
+  const char* path = string_arg(args, "file_path");
+  scopes.add(path && *path ? path : string_arg(args, "path"));
+  return scopes.result();
+}
+
+int dovrik_tool_move_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx) {
+  scopes_t scopes(ctx);
+  scopes.add(string_arg(args, "source"));
+  scopes.add(string_arg(args, "destination"));
+  return scopes.result();
+}
+
+int dovrik_tool_context_patch_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx) {
+  constexpr std::string_view headers[] = {
+      "*** Add File: ", "*** Delete File: ", "*** Update File: ", "*** Move to: "};
+  scopes_t scopes(ctx);
+  const char* patch = string_arg(args, "patch");
+  for (std::string_view rest = patch ? patch : ""; !rest.empty();) {
+    const std::string_view line = rest.substr(0, rest.find('\n'));
+    rest.remove_prefix(std::min(rest.size(), line.size() + 1));
+    for (const auto header : headers) {
+      if (!line.starts_with(header)) continue;
+      std::string_view path = line.substr(header.size());
+      path = path.substr(0, path.find_last_not_of(" \r") + 1);
+      scopes.add(std::string(path).c_str());
+    }
+  }
+  return scopes.result();
+}
