@@ -1,0 +1,521 @@
+#include "tools/tool_dispatch.h"
+
+#include "base/arena.h"
+#include "base/io_interrupt.h"
+#include "base/json.h"
+#include "base/utf8.h"
+#include "platform/shim.h"
+#include "tools/tool_gate.h"
+#include "tools/tool_output.h"
+#include "tools/tool_permission.h"
+#include "tools/tool_registry.h"
+#include "tools/tool_results.h"
+#include "tools/tool_schema.h"
+#include "tools/tools_hooks.h"
+
+#include <errno.h>
+#include <stdio.h>
+#include <string.h>
+#include <algorithm>
+#include <chrono>
+#include <climits>
+#include <initializer_list>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <utility>
+
+// The gate may be absent from a build; nobody is asked then.
+bool dovrik_tools_gate_available(const dovrik_tool_ctx_t* ctx) __attribute__((weak));
+int dovrik_tools_approval_gate(const dovrik_tool_def_t* def, const dovrik_json_t** args,
+                               dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx, int decision,
+                               bool insist) __attribute__((weak));
+
+namespace {
+
+bool can_ask(const dovrik_tool_ctx_t* ctx) {
+  return dovrik_tools_gate_available && dovrik_tools_gate_available(ctx);
+}
+
+// The clients of tool and language servers serve one thread at a time.
+std::timed_mutex client_lock;
+
+bool needs_client_lock(const dovrik_tool_def_t* def) {
+  return def->is_mcp || strncmp(def->name, "lsp_", 4) == 0;
+}
+
+// At most `max` bytes, cut between characters.
+std::string clip(std::string_view text, size_t max) {
+  return std::string(text.substr(0, dovrik_utf8_safe_len_n(text.data(), text.size(), max)));
+}
+
+using members_t = std::initializer_list<std::pair<const char*, const char*>>;
+
+char* json_object(dovrik_arena_t* arena, members_t members) {
+  dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
+  dovrik_json_buf_begin_object(w);
+  for (const auto& [key, value] : members) {
+    dovrik_json_buf_key(w, key);
+    dovrik_json_buf_string(w, value);
+  }
+  dovrik_json_buf_end_object(w);
+  return dovrik_json_buf_finish(w);
+}
+
+// What to do when a call of this group is refused or needs an approval that nobody can give.
+constexpr struct group_hints_t {
+  const char *group, *ask, *deny;
+} group_hints[] = {
+    {"bash",
+     "Bash approval required.  Re-run with an interactive TTY or pre-approve with the "
+     "configuration line permission.bash.<glob> = allow.",
+     "Bash blocked by policy.  Try a structured tool (search_files / read_file / git_*) instead, "
+     "or have the user add the configuration line permission.bash.<glob> = allow."},
+    {"edit",
+     "Edit approval required.  Pre-approve with the configuration line permission.edit.<path-glob> "
+     "= allow or use dry_run=true to preview.",
+     "Edit blocked.  Use dry_run=true to preview first, pick a read tool to verify the target, or "
+     "ask the user to add the configuration line permission.edit.<path-glob> = allow."},
+    {"web",
+     "Network call requires approval.  Pre-approve the host with the configuration line "
+     "permission.<tool>.web:<host> = allow.",
+     "Network access blocked.  Check --no-network and DOVRIK_WEB_ALLOWED_HOSTS, then retry."},
+    {"git", "VCS write requires approval — preview via the matching read variant first.",
+     "VCS write blocked.  Use the matching read variant (git_status / git_diff / git_log) to "
+     "inspect first."},
+    {"svn", "VCS write requires approval — preview via the matching read variant first.",
+     "VCS write blocked.  Use the matching read variant (git_status / git_diff / git_log) to "
+     "inspect first."},
+    {nullptr,
+     "Approval required in this mode.  Re-run with an interactive TTY or have the user add the "
+     "configuration line permission.<tool>.<pattern> = allow.",
+     "Tool blocked by policy.  Use ask_user_question to request approval, or pick a read-only "
+     "alternative."},
+};
+
+const group_hints_t& hints_for(const dovrik_tool_def_t* def) {
+  const group_hints_t* row = group_hints;
+  while (row->group && (!def->permission_group || strcmp(row->group, def->permission_group) != 0))
+    row++;
+  return *row;
+}
+
+// Members that come twice are a way to show one value and use another: only the first one stays.
+void drop_repeated_members(dovrik_json_t* object) {
+  auto& o = object->object;
+  size_t kept = 0;
+  for (size_t i = 0; i < o.count; i++) {
+    if (dovrik_json_object_get(object, o.keys[i]) != &o.values[i]) continue;
+    o.keys[kept] = o.keys[i];
+    o.values[kept++] = o.values[i];
+  }
+  o.count = kept;
+}
+
+// Sets a boolean member, adding it when it is missing. False when memory runs out.
+bool set_member(dovrik_json_t* object, const char* key, bool value, dovrik_arena_t* arena) {
+  dovrik_json_t node = {};
+  node.type = DOVRIK_JSON_BOOL;
+  node.boolean = value;
+  if (auto* member = dovrik_json_object_get(object, key)) {
+    *member = node;
+    return true;
+  }
+  auto& o = object->object;
+  auto** keys = dovrik_arena_array<char*>(arena, o.count + 1);
+  auto* values = dovrik_arena_array<dovrik_json_t>(arena, o.count + 1);
+  char* name = dovrik_arena_strdup(arena, key);
+  if (!keys || !values || !name) return false;
+  std::copy_n(o.keys, o.count, keys);
+  std::copy_n(o.values, o.count, values);
+  keys[o.count] = name;
+  values[o.count] = node;
+  o = {keys, values, o.count + 1};
+  return true;
+}
+
+// The code in a last line like "[exit code: 3]", else -1.
+int32_t exit_code_of(std::string_view text) {
+  constexpr std::string_view lead = "[exit code: ";
+  text = text.substr(0, text.find_last_not_of('\n') + 1);
+  text.remove_prefix(text.rfind('\n') + 1);  // none: npos + 1 is 0
+  if (!text.starts_with(lead)) return -1;
+  text.remove_prefix(lead.size());
+  const bool negative = text.starts_with('-');
+  if (negative) text.remove_prefix(1);
+  const size_t digits = std::min(text.find_first_not_of("0123456789"), text.size());
+  if (digits == 0 || digits > 10 || digits == text.size()) return -1;
+  if (text[digits] != ']' && text[digits] != ' ') return -1;
+  int64_t value = 0;
+  for (const char c : text.substr(0, digits)) value = value * 10 + (c - '0');
+  const auto code = int32_t(std::min<int64_t>(value, INT32_MAX));
+  return negative ? -code : code;
+}
+
+// Tools whose names are a typing mistake away, or advice where to look.
+std::string suggest_names(const char* name) {
+  struct search_t {
+    const char* name;
+    int best;
+    int found;
+    std::string hint;
+  } search = {name, std::max(2, int(strlen(name)) / 3), 0, ""};
+  if (*name) {
+    dovrik_tools_foreach(
+        [](const dovrik_tool_def_t* def, void* user) {
+          auto& s = *static_cast<search_t*>(user);
+          const int distance = dovrik_tools_name_distance(s.name, def->name);
+          if (distance > s.best) return;
+          if (distance < s.best || !s.found) {
+            s.best = distance;
+            s.found = 0;
+            s.hint = "did you mean: ";
+          }
+          if (s.found++ < 3) s.hint += (s.found > 1 ? ", " : "") + std::string(def->name);
+        },
+        &search);
+  }
+  return search.found ? search.hint : "Call list_tools to discover available tools.";
+}
+
+// One call on its way. Each step returns 0 to go on, or the code that ends the call, with the
+// result filled.
+struct road_t {
+  const dovrik_tool_call_t* call;
+  dovrik_arena_t* arena;
+  dovrik_tool_ctx_t* ctx;
+  dovrik_tool_result_t* result;
+  const dovrik_tool_def_t* def = nullptr;
+  dovrik_json_t* args = nullptr;
+
+  int stop(int code, const char* error_code, const char* hint, const char* next_tool,
+           char* content) {
+    result->is_error = true;
+    result->error_code = error_code;
+    result->hint = hint;
+    result->suggested_next_tool = next_tool;
+    if (content) result->content = content;
+    return code;
+  }
+
+  int refuse(int code, const char* error_code, const char* hint, const char* detail) {
+    dovrik_tools_result_set_error(result, arena, error_code, hint, detail);
+    return code;
+  }
+
+  int find_tool();
+  int parse_arguments();
+  int force_dry_run();
+  int validate();
+  int permit();
+  int ask_user(int decision, bool insist);
+  int run_pre_hook();
+  int obey_pre_hook(int status, const char* out, const char* err);
+  int replace_arguments(dovrik_json_t* reply);
+  int run_handler();
+  void finish_content(const dovrik_tool_truncation_t& cut);
+  void run_post_hook();
+  char* hook_payload(bool finished);
+};
+
+int road_t::find_tool() {
+  const char* name = dovrik_tools_canonical_name(call->name);
+  const std::string shown = clip(call->name ? call->name : "", 120);
+  def = dovrik_tools_find(name);
+  if (!def) {
+    char* hint = dovrik_arena_strdup(arena, suggest_names(shown.c_str()).c_str());
+    return stop(DOVRIK_ERR_TOOL_NOT_FOUND, "TOOL_NOT_FOUND", hint, "list_tools",
+                json_object(arena, {{"error", "tool_not_found"},
+                                    {"error_code", "TOOL_NOT_FOUND"},
+                                    {"tool", shown.c_str()},
+                                    {"hint", hint},
+                                    {"suggested_next_tool", "list_tools"}}));
+  }
+  if (!ctx || !ctx->whitelist || ctx->whitelist_count <= 0) return 0;
+  for (int i = 0; i < ctx->whitelist_count; i++) {
+    const char* allowed = ctx->whitelist[i];
+    if (allowed && (strcmp(allowed, name) == 0 || strcmp(allowed, def->name) == 0)) return 0;
+  }
+  constexpr const char* hint = "This tool is not in the allowed whitelist.";
+  return stop(DENY, "TOOL_WHITELIST_DENY", hint, "list_tools",
+              json_object(arena, {{"error", "tool_not_in_whitelist"},
+                                  {"error_code", "TOOL_WHITELIST_DENY"},
+                                  {"tool", shown.c_str()},
+                                  {"hint", hint},
+                                  {"suggested_next_tool", "list_tools"}}));
+}
+
+int road_t::parse_arguments() {
+  const char* text = call->arguments && *call->arguments ? call->arguments : "{}";
+  if (dovrik_json_parse(text, 0, arena, &args) != 0)
+    return stop(DOVRIK_ERR_TOOL_SCHEMA, "ARGS_INVALID",
+                "The arguments field could not be parsed as JSON.", "tool_info",
+                json_object(arena, {{"error", "invalid_arguments_json"},
+                                    {"error_code", "ARGS_INVALID"},
+                                    {"hint", "The arguments field could not be parsed as JSON"},
+                                    {"suggested_next_tool", "tool_info"}}));
+  if (args->type != DOVRIK_JSON_OBJECT) return 0;
+  drop_repeated_members(args);
+  // Models that know the shell tool by its alias also know its time limit by another name.
+  if (strcmp(def->name, "bash") == 0 && strcmp(call->name, "bash") != 0 &&
+      !dovrik_json_object_get(args, "timeout_ms"))
+    for (size_t i = 0; i < args->object.count; i++)
+      if (strcmp(args->object.keys[i], "timeout") == 0)
+        args->object.keys[i] = dovrik_arena_strdup(arena, "timeout_ms");
+  return 0;
+}
+
+// In a dry run every changing tool previews, whatever the model says. One that can't must not run.
+int road_t::force_dry_run() {
+  if (!ctx || !ctx->dry_run || def->is_read_only || args->type != DOVRIK_JSON_OBJECT) return 0;
+  dovrik_json_t* schema = nullptr;
+  dovrik_json_parse(def->parameters_schema, 0, arena, &schema);
+  if (!dovrik_json_object_get(dovrik_json_object_get(schema, "properties"), "dry_run"))
+    return refuse(DENY, "PERMISSION_DENIED",
+                  "This is a dry run and the tool has no preview.  Pick a tool with a dry_run "
+                  "argument, or describe the change instead.",
+                  "permission denied: dry run");
+  if (set_member(args, "dry_run", true, arena)) return 0;
+  return refuse(-ENOMEM, "OOM", "Retry with a smaller argument payload.", "out of memory");
+}
+
+int road_t::validate() {
+  const char* message = nullptr;
+  int rc = dovrik_tools_validate_args(def, args, arena, &message);
+  if (rc == 0 && args->type != DOVRIK_JSON_OBJECT) {
+    rc = DOVRIK_ERR_TOOL_SCHEMA;
+    message = "$: expected object";
+  }
+  if (rc == 0) return 0;
+  constexpr const char* hint =
+      "Correct the argument and retry — call tool_info to see the exact schema.";
+  const std::string detail = clip(message ? message : "invalid tool arguments", 500);
+  return stop(rc, "ARGS_INVALID", hint, "tool_info",
+              json_object(arena, {{"error", "schema_validation_failed"},
+                                  {"error_code", "ARGS_INVALID"},
+                                  {"detail", detail.c_str()},
+                                  {"hint", hint},
+                                  {"suggested_next_tool", "tool_info"}}));
+}
+
+int road_t::permit() {
+  const int decision = dovrik_tools_check_permission(def, args, ctx);
+  if (decision == 0) return 0;
+  if (decision == DENY)
+    return refuse(DENY, "PERMISSION_DENIED", hints_for(def).deny, "permission denied");
+  if (can_ask(ctx)) return ask_user(decision, false);
+  return refuse(decision, "PERMISSION_ASK", hints_for(def).ask,
+                "permission required — awaiting user approval");
+}
+
+int road_t::ask_user(int decision, bool insist) {
+  const dovrik_json_t* approved = args;
+  switch (dovrik_tools_approval_gate(def, &approved, arena, ctx, decision, insist)) {
+    case DOVRIK_GATE_PROCEED:
+      args = const_cast<dovrik_json_t*>(approved);  // ours, or parsed by the gate into our arena
+      return force_dry_run();
+    case DOVRIK_GATE_EDIT_DENIED:
+      return refuse(DENY, "PERMISSION_DENIED",
+                    "edit_args denied after hook_pre rewrite — the edited path fell under a deny "
+                    "rule that the original path did not",
+                    "permission denied");
+    default:
+      return refuse(DENY, "PERMISSION_DENIED",
+                    "Picker returned 'n'.  Ask the user differently or try a less invasive tool.",
+                    "user denied permission");
+  }
+}
+
+// Hooks see the tool's own name, so that one that guards "bash" also sees what the model calls
+// "Bash".
+char* road_t::hook_payload(bool finished) {
+  dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
+  dovrik_json_buf_begin_object(w);
+  dovrik_json_buf_key(w, "tool");
+  dovrik_json_buf_string(w, def->name);
+  dovrik_json_buf_key(w, "args");
+  dovrik_json_buf_value(w, args);
+  if (finished) {
+    dovrik_json_buf_key(w, "is_error");
+    dovrik_json_buf_bool(w, result->is_error);
+  }
+  dovrik_json_buf_end_object(w);
+  return dovrik_json_buf_finish(w);
+}
+
+int road_t::run_pre_hook() {
+  if (!ctx->hook_pre || !*ctx->hook_pre) return 0;
+  const char* payload = hook_payload(false);
+  if (!payload)
+    return refuse(-ENOMEM, "OOM", "Retry with a smaller argument payload.",
+                  "hook_pre payload allocation failed");
+  char out[4096], err[4096];
+  int status = -1;
+  if (dovrik_tools_run_hook(ctx->hook_pre, payload, out, sizeof out, err, sizeof err, &status,
+                            ctx) != 0)
+    snprintf(err, sizeof err, "the hook could not be started");
+  return obey_pre_hook(status, out, err);
+}
+
+int road_t::obey_pre_hook(int status, const char* out, const char* err) {
+  dovrik_json_t* reply = nullptr;
+  if (*out) dovrik_json_parse(out, 0, arena, &reply);
+  if (reply && reply->type != DOVRIK_JSON_OBJECT) reply = nullptr;
+  const std::string_view decision = dovrik_json_str(dovrik_json_object_get(reply, "decision"), "");
+  if (status == 1 || status < 0 || decision == "deny") {
+    const char* reason = dovrik_json_str(dovrik_json_object_get(reply, "reason"), "");
+    if (!*reason) reason = *err ? err : "hook timed out or was killed";
+    return refuse(DENY, "HOOK_DENIED",
+                  "Operator-configured PreToolUse hook blocked this call.  Try a different tool or "
+                  "argument shape.",
+                  ("hook_pre denied: " + clip(reason, 992)).c_str());
+  }
+  if (decision == "ask") {
+    if (can_ask(ctx)) return ask_user(MUST_ASK, true);
+    return refuse(ASK, "PERMISSION_ASK", "PreToolUse hook requested confirmation.",
+                  "hook_pre requested ASK — awaiting user approval");
+  }
+  if (status != 2) return 0;
+  if (!reply)
+    return refuse(DOVRIK_ERR_TOOL_SCHEMA, "ARGS_INVALID",
+                  "hook_pre stdout JSON must be an object when exit code is 2.",
+                  "hook_pre replacement args are invalid JSON");
+  return replace_arguments(reply);
+}
+
+int road_t::replace_arguments(dovrik_json_t* reply) {
+  dovrik_json_t* replacement = dovrik_json_object_get(reply, "args");
+  if (!replacement || replacement->type != DOVRIK_JSON_OBJECT) {
+    if (dovrik_json_object_get(reply, "decision"))
+      return refuse(DOVRIK_ERR_TOOL_SCHEMA, "ARGS_INVALID",
+                    "Include an 'args' object in hook_pre stdout JSON to replace tool arguments.",
+                    "hook_pre replacement args are missing");
+    replacement = reply;
+  }
+  args = replacement;
+  drop_repeated_members(args);
+  if (const int rc = force_dry_run()) return rc;
+  const char* message = nullptr;
+  if (const int rc = dovrik_tools_validate_args(def, args, arena, &message))
+    return refuse(rc, "ARGS_INVALID", "hook_pre replacement args failed schema validation.",
+                  message ? message : "invalid tool arguments");
+  const int decision = dovrik_tools_check_permission(def, args, ctx);
+  if (decision == 0) return 0;
+  if (decision == DENY)
+    return refuse(DENY, "PERMISSION_DENIED", "hook_pre replacement args still blocked by policy.",
+                  "hook_pre replacement args denied permission");
+  if (can_ask(ctx)) return ask_user(decision, false);
+  return refuse(decision, "PERMISSION_ASK", "hook_pre replacement args require approval.",
+                "hook_pre replacement args require user approval");
+}
+
+int road_t::run_handler() {
+  char* text = nullptr;
+  dovrik_tool_truncation_t cut = {};
+  dovrik_tool_ctx_t own;
+  if (ctx) {
+    own = *ctx;
+    own.gate_approved = true;
+    own.risk_level = def->risk_level;
+    own.diff_out = &result->display_preview;
+    own.truncation = &cut;
+  }
+  std::unique_lock hold(client_lock, std::defer_lock);
+  if (needs_client_lock(def))
+    while (!hold.try_lock_for(std::chrono::milliseconds(100))) {
+      dovrik_platform_run_eintr_hook();
+      if (dovrik_is_interrupted())
+        return refuse(-EINTR, "TOOL_ERROR", "The tool returned an error.",
+                      "interrupted while waiting for another call of a tool server");
+    }
+  const int rc = def->handler(args, arena, ctx ? &own : nullptr, &text, def->user);
+  if (hold) hold.unlock();
+
+  if (text) result->content = text;
+  if (rc != 0)
+    dovrik_tools_result_set_error(result, arena, "TOOL_ERROR", "The tool returned an error.",
+                                  result->content);
+  if (!def->is_mcp) finish_content(cut);
+  return rc;
+}
+
+void road_t::finish_content(const dovrik_tool_truncation_t& cut) {
+  const char* marked = dovrik_tools_marker_kind(result->content);
+  if (cut.set) {
+    result->truncated = true;
+    result->truncation_kind = cut.kind;
+    result->captured = cut.captured;
+    result->total = cut.total;
+    result->total_known = cut.total_known;
+    result->truncation_hint = cut.hint;
+    if (!marked) {
+      const size_t len = strlen(result->content);
+      char* content = dovrik_arena_sprintf(
+          arena, "%s%s%s", result->content, len && result->content[len - 1] != '\n' ? "\n" : "",
+          dovrik_tools_truncation_marker(arena, cut.kind, cut.captured,
+                                         cut.total_known ? cut.total : 0, cut.hint));
+      if (content) result->content = content;
+    }
+  } else if (marked) {
+    result->truncated = true;
+    result->truncation_kind = marked;
+  }
+  result->exit_code = exit_code_of(result->content);
+}
+
+void road_t::run_post_hook() {
+  if (!ctx || !ctx->hook_post || !*ctx->hook_post) return;
+  const char* payload = hook_payload(true);
+  if (!payload)
+    return dovrik_tools_progress_printf(ctx,
+                                        "dovrik: hook_post payload allocation failed — skipping.");
+  char out[256], err[256];
+  int status = 0;
+  if (dovrik_tools_run_hook(ctx->hook_post, payload, out, sizeof out, err, sizeof err, &status,
+                            ctx) != 0)
+    dovrik_tools_progress_printf(ctx, "dovrik: hook_post spawn failed — skipping.");
+}
+
+}  // namespace
+
+char* dovrik_tools_error_json(dovrik_arena_t* arena, const char* error_code, const char* hint,
+                              const char* detail) {
+  constexpr size_t max = 8000;
+  std::string text = clip(detail ? detail : "", max);
+  if (detail && detail[text.size()])
+    text += "\n[… " + std::to_string(strlen(detail) - text.size()) + " bytes left out …]";
+  return json_object(arena, {{"error_code", error_code},
+                             {"hint", hint},
+                             {"detail", text.c_str()},
+                             {"suggested_next_tool", "ask_user_question"}});
+}
+
+void dovrik_tools_result_set_error(dovrik_tool_result_t* result, dovrik_arena_t* arena,
+                                   const char* error_code, const char* hint, const char* detail) {
+  result->is_error = true;
+  result->error_code = error_code;
+  result->hint = hint;
+  result->suggested_next_tool = "ask_user_question";
+  char* content = dovrik_tools_error_json(arena, error_code, hint, detail);
+  if (!content) content = dovrik_arena_strdup(arena, detail);
+  if (content) result->content = content;
+}
+
+int dovrik_tools_dispatch(const dovrik_tool_call_t* call, dovrik_arena_t* arena,
+                          dovrik_tool_ctx_t* ctx, dovrik_tool_result_t* result) {
+  static char nothing[] = "";
+  *result = {};
+  result->exit_code = -1;
+  result->call_id = call->id;
+  result->content = nothing;
+  road_t road = {call, arena, ctx, result};
+  for (const auto step : {&road_t::find_tool, &road_t::parse_arguments, &road_t::force_dry_run,
+                          &road_t::validate, &road_t::permit})
+    if (const int rc = (road.*step)()) return rc;
+  if (ctx)
+    if (const int rc = road.run_pre_hook()) return rc;
+  const int rc = road.run_handler();
+  road.run_post_hook();
+  dovrik_tools_spill_result(result, arena);
+  return rc;
+}

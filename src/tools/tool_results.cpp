@@ -1,0 +1,106 @@
+#include "tools/tool_results.h"
+
+#include "base/arena.h"
+#include "base/fnv1a.h"
+#include "base/path.h"
+#include "base/utf8.h"
+#include "platform/fileio.h"
+#include "platform/shim.h"
+#include "platform/sysinfo.h"
+
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <time.h>
+#include <algorithm>
+#include <string>
+#include <string_view>
+
+namespace {
+
+constexpr size_t spill_above = 16000;  // bytes
+constexpr size_t excerpt = 1000;       // bytes shown of each end
+
+std::string store_folder() {
+  const char* home = getenv("HOME");
+  return std::string(home && *home ? home : "/tmp") + "/.local/share/dovrik/tool_results";
+}
+
+// A reader sees the whole file or none: two threads may store the same content at once.
+bool store(const std::string& path, std::string_view content) {
+  char temp[4200];
+  FILE* file = dovrik_fopen_tmp(path.c_str(), "wb", temp, sizeof temp);
+  if (!file) return false;
+  const bool written = fwrite(content.data(), 1, content.size(), file) == content.size();
+  if (fclose(file) == 0 && written && rename(temp, path.c_str()) == 0) return true;
+  unlink(temp);
+  return false;
+}
+
+// The beginning, up to a line's end when there is one.
+std::string_view head_of(std::string_view content) {
+  const size_t line_end = content.rfind('\n', excerpt - 1);
+  if (line_end != content.npos) return content.substr(0, line_end + 1);
+  return content.substr(0, dovrik_utf8_safe_len_n(content.data(), content.size(), excerpt));
+}
+
+// The end, from a line's start when there is one.
+std::string_view tail_of(std::string_view content) {
+  size_t start = content.size() - excerpt;
+  const size_t line_end = content.find('\n', start);
+  if (line_end < content.size() - 1) return content.substr(line_end + 1);
+  while (start < content.size() && (content[start] & 0xC0) == 0x80) start++;
+  return content.substr(start);
+}
+
+}  // namespace
+
+int dovrik_tools_spill_result(dovrik_tool_result_t* result, dovrik_arena_t* arena) {
+  if (!result || !result->content) return 0;
+  const std::string_view content = result->content;
+  if (content.size() <= spill_above) return 0;
+
+  const std::string folder = store_folder();
+  const std::string parent = folder.substr(0, folder.rfind('/'));
+  if (dovrik_path_mkdir_p(parent.c_str(), 0700) != 0 ||
+      dovrik_platform_private_dir_ensure(folder.c_str()) != 0)
+    return -1;
+  const unsigned long id = dovrik_fnv1a64(DOVRIK_FNV1A64_BASIS, content.data(), content.size());
+  char name[20];
+  snprintf(name, sizeof name, "/%016lx", id);
+  if (!store(folder + name, content)) return -1;
+
+  const std::string_view head = head_of(content), tail = tail_of(content);
+  char* shown = dovrik_arena_sprintf(
+      arena, "[dovrik-tool-result: id=%016lx bytes=%zu]\n%.*s[… %zu bytes elided …]\n%.*s", id,
+      content.size(), int(head.size()), head.data(), content.size() - head.size() - tail.size(),
+      int(tail.size()), tail.data());
+  if (!shown) return -1;
+  result->content = shown;
+  return 0;
+}
+
+int dovrik_tools_result_path(const char* id, char* buf, size_t cap) {
+  if (!id || strlen(id) != 16 || strspn(id, "0123456789abcdef") != 16) return -1;
+  const int n = snprintf(buf, cap, "%s/%s", store_folder().c_str(), id);
+  return n >= 0 && size_t(n) < cap ? 0 : -1;
+}
+
+long dovrik_tools_results_prune(int64_t max_age_s) {
+  const std::string folder = store_folder();
+  dovrik_platform_dir_t* dir = dovrik_platform_dir_open(folder.c_str());
+  if (!dir) return 0;
+  long removed = 0;
+  const int64_t now = time(nullptr);
+  while (const auto* entry = dovrik_platform_dir_next(dir)) {
+    if (entry->name[0] == '.') continue;
+    const std::string path = folder + "/" + entry->name;
+    dovrik_platform_stat_t info;
+    if (max_age_s >= 0 &&
+        (dovrik_platform_lstat(path.c_str(), &info) != 0 || now - info.mtime < max_age_s))
+      continue;
+    removed += unlink(path.c_str()) == 0;
+  }
+  dovrik_platform_dir_close(dir);
+  return removed;
+}
