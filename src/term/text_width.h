@@ -4,15 +4,15 @@
 #include <cstddef>
 #include <cstdint>
 
-// Columns an East Asian ambiguous character takes: 1, or 2 when DOVRIK_AMBIGUOUS_WIDTH says so.
-int dovrik_term_ambiguous_width();
-
 // Display columns of a printable code point: wide characters and emoji 2, combining and zero-width
-// ones 0, else 1. Independent of the locale.
+// ones 0, ambiguous ones as the user says, else 1. Independent of the locale.
 int dovrik_term_wcwidth(uint32_t codepoint);
 
 // The same for any code point: control characters count 0.
 int dovrik_term_codepoint_width(uint32_t codepoint);
+
+// Length of the escape sequence that `text` starts with; `length` when its end is missing.
+size_t dovrik_term_escape_length(const char* text, size_t length);
 
 // Measures `length` bytes printed from `start_column` on a terminal `width` columns wide (below 1:
 // 80). Gives the rows added and the final column; a full row leaves the column equal to the width,
