@@ -9,6 +9,8 @@
 #include <cstdarg>
 #include <cstddef>
 #include <cstdio>
+#include <string>
+#include <string_view>
 
 // The flag of standard output or standard error, NULL for other streams.
 int* dovrik_out_midline_flag(FILE* stream);
@@ -17,6 +19,9 @@ int* dovrik_out_midline_flag(FILE* stream);
 void dovrik_out_puts(FILE* stream, const char* text);
 void dovrik_out_write_text(FILE* stream, const char* text);
 
+// The text as the writers above would send it, for those who measure before they write.
+std::string dovrik_out_glyphs(FILE* stream, std::string_view text);
+
 // Write bytes as they are.
 void dovrik_out_putc(FILE* stream, int ch);
 void dovrik_out_write(FILE* stream, const void* bytes, size_t n);
@@ -24,10 +29,6 @@ void dovrik_out_write(FILE* stream, const void* bytes, size_t n);
 // Formats like printf and writes like dovrik_out_puts. Returns the length formatted, -1 on failure.
 int dovrik_out_printf(FILE* stream, const char* format, ...) __attribute__((format(printf, 2, 3)));
 int dovrik_out_vprintf(FILE* stream, const char* format, va_list args)
-    __attribute__((format(printf, 2, 0)));
-
-// Sets the flag after a direct formatted write of `count` characters.
-void dovrik_out_printf_flag_update(FILE* stream, const char* format, int count, va_list args)
     __attribute__((format(printf, 2, 0)));
 
 // Returns 0, or EOF when the bytes could not be written.

@@ -28,7 +28,7 @@ struct dovrik_picker_spec_t {
   int countdown_index;  // chosen when it runs out; -1: the picker is cancelled
   char* edit_buf;       // receives the chosen label or what was typed in its place
   size_t edit_cap;
-  void (*redraw)(void* user);  // called after the picker has gone
+  void (*redraw)(void* user);  // called after each drawing and the final erasing; keeps the cursor
   void* redraw_user;
   int extra_fd;               // a second input; 0 or less: none
   dovrik_session_t* session;  // owner; may be NULL

@@ -49,8 +49,8 @@ void dovrik_spinner_free(dovrik_spinner_t* spinner);
 // Draws `line` (`width` columns) over what the spinner drew last.
 void dovrik_spinner_redraw(dovrik_spinner_t* spinner, const char* line, int width);
 
-// Makes `spinner` the one that the ticker draws (NULL: none) and returns once no tick draws the old
-// one any more. Returns the old one, to be put back.
+// Makes `spinner` the one that the ticker draws (NULL: none). The old one is taken off the screen
+// and returned, to be put back later.
 dovrik_spinner_t* dovrik_term_set_active_spinner(dovrik_spinner_t* spinner);
 
 // Frame 0 to 9 in its UTF-8 or ASCII form; other numbers give frame 0.

@@ -27,8 +27,16 @@ int dovrik_term_detect_color_depth();
 // Whether glyphs are written in UTF-8 or in their ASCII forms.
 int dovrik_term_utf8_enabled();
 
+// Columns an East Asian ambiguous character takes: 1, or 2 when DOVRIK_AMBIGUOUS_WIDTH says so.
+int dovrik_term_ambiguous_width();
+
 // 1 for TERM "dumb", which gets no escape sequence at all.
 int dovrik_term_is_dumb();
+
+// Whether known glyphs in text for this stream are to be replaced by their ASCII forms: where UTF-8
+// isn't wanted and a user reads it. Text that a pipe takes on stays as it is, unless DOVRIK_ASCII
+// asks for more.
+int dovrik_term_wants_ascii(FILE* stream);
 
 // Capabilities, judged by the environment alone: an answer of the terminal would mix with the keys.
 struct dovrik_term_caps_t {
@@ -48,6 +56,11 @@ void dovrik_term_forget_decisions();
 void dovrik_term_set_right_margin(int margin);
 extern int dovrik_term_right_margin_explicit;
 
+// While sizes are watched (term/screen.h) they change only when dovrik_term_drain_resize says so,
+// which keeps everything drawn in between consistent. Otherwise the terminal is asked every time.
+void dovrik_term_watch_size(int on);
+void dovrik_term_refresh_size();
+
 // Rows of standard output, 24 when unknown.
 int dovrik_term_height();
 
@@ -60,6 +73,9 @@ int dovrik_term_columns();
 // Rows kept at the bottom (the footer's). Usable rows are the others, at least 1.
 int dovrik_term_reserved_rows();
 void dovrik_term_set_reserved_rows(int rows);
+
+// For whoever sets the scroll region without the writers below: notes which one is in force, so
+// that it is undone when the process stops or ends.
 void dovrik_term_set_scroll_bounds(int top, int bottom);
 
 // Where a session keeps its own view of the terminal's size.

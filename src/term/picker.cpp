@@ -1,0 +1,432 @@
+#include "term/picker.h"
+
+#include <poll.h>
+#include <termios.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cctype>
+#include <cerrno>
+#include <cstring>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/io_interrupt.h"
+#include "base/utf8.h"
+#include "platform/shim.h"
+#include "term/output.h"
+#include "term/screen.h"
+#include "term/terminal.h"
+
+namespace {
+
+constexpr int kMinRows = 7;
+constexpr int kWaiting = -100;  // no result yet
+
+dovrik_picker_notify_lookup_fn g_notify_lookup;
+int (*g_stop_lookup)(dovrik_session_t*);
+
+int columns_of(std::string_view text) {
+  int columns = 0;
+  dovrik_term_text_metrics(text.data(), text.size(), 1 << 30, 0, nullptr, &columns);
+  return columns;
+}
+
+// The text as it may be shown: colours stay, other escape sequences and control characters don't.
+std::string clean(std::string_view text, bool keep_colors = true) {
+  std::string out;
+  for (size_t i = 0; i < text.size();) {
+    if (text[i] == '\x1b') {
+      const std::string_view sequence =
+          text.substr(i, dovrik_term_escape_length(text.data() + i, text.size() - i));
+      if (keep_colors && sequence.starts_with("\x1b[") && sequence.ends_with('m')) out += sequence;
+      i += sequence.size();
+      continue;
+    }
+    uint32_t cp = 0;
+    const size_t n = dovrik_utf8_decode(text.data() + i, text.size() - i, &cp);
+    if (cp < 32 || (cp >= 127 && cp < 160))
+      out += ' ';
+    else
+      out.append(text, i, n);
+    i += n;
+  }
+  return dovrik_out_glyphs(stdout, out);
+}
+
+// One row of at most `width` columns. Colours are lost when it has to be cut.
+std::string fit(std::string_view text, int width) {
+  std::string row = clean(text);
+  if (columns_of(row) > width) {
+    row = clean(text, false);
+    std::string cut(row.size() + 8, '\0');
+    cut.resize(dovrik_term_str_summarize(cut.data(), cut.size(), row.c_str(), width));
+    return dovrik_out_glyphs(stdout, cut);
+  }
+  if (row.find('\x1b') != std::string::npos) row += dovrik_style_reset();
+  return row;
+}
+
+// Appends a text of several lines, each wrapped at blanks where it is wider than the screen.
+void wrap(std::string_view text, int width, const char* style, std::vector<std::string>* rows) {
+  const auto add = [&](std::string_view row) {
+    rows->push_back(style + std::string(row) + dovrik_style_reset());
+  };
+  for (size_t start = 0; start <= text.size();) {
+    const size_t end = std::min(text.find('\n', start), text.size());
+    std::string line = clean(text.substr(start, end - start));
+    start = end + 1;
+    if (columns_of(line) <= width) {
+      add(line);
+      continue;
+    }
+    line = clean(line, false);
+    std::string_view rest = line;
+    while (!rest.empty()) {
+      size_t fits = 0, blank = 0;
+      for (int columns = 0; fits < rest.size();) {
+        uint32_t cp = 0;
+        const size_t n = dovrik_utf8_decode(rest.data() + fits, rest.size() - fits, &cp);
+        columns += dovrik_term_codepoint_width(cp);
+        if (columns > width && fits > 0) break;
+        if (cp == ' ') blank = fits;
+        fits += n;
+      }
+      if (fits < rest.size() && rest[fits] != ' ' && blank > 0) fits = blank;
+      add(rest.substr(0, fits));
+      rest.remove_prefix(fits);
+      rest.remove_prefix(std::min(rest.find_first_not_of(' '), rest.size()));
+    }
+  }
+}
+
+class picker_t {
+ public:
+  explicit picker_t(const dovrik_picker_spec_t& spec)
+      : spec_(spec), selected_(std::clamp(spec.initial, 0, spec.item_count - 1)) {
+    if (spec.countdown_ms > 0) deadline_ = dovrik_platform_monotonic_ms() + spec.countdown_ms;
+  }
+
+  int run() {
+    open();
+    int result;
+    while ((result = step()) == kWaiting) {
+    }
+    close();
+    if (result >= 0) deliver(result);
+    return result;
+  }
+
+ private:
+  // --- Screen ---
+
+  void open() {
+    if (g_notify_lookup) g_notify_lookup(spec_.session, &notify_, &notify_data_);
+    if (notify_) notify_(1, notify_data_);
+    fflush(stderr);
+    spinner_ = dovrik_term_set_active_spinner(nullptr);
+    int* flags[] = {dovrik_out_midline_flag(stdout), dovrik_out_midline_flag(stderr)};
+    if (dovrik_flag_get(flags[0]) || (isatty(STDERR_FILENO) && dovrik_flag_get(flags[1])))
+      dovrik_out_putc(stdout, '\n');
+    for (int* flag : flags) dovrik_flag_set(flag, 0);
+    dovrik_term_cursor_hide(stdout);
+    dovrik_screen_register(&kWidget, this);
+    draw();
+  }
+
+  void close() {
+    dovrik_screen_unregister(&kWidget, this);
+    std::string bytes = to_top();
+    for (int i = 0; i < drawn_; i++) bytes += i + 1 < drawn_ ? "\x1b[2K\n" : "\x1b[2K";
+    bytes += to_top();
+    fwrite(bytes.data(), 1, bytes.size(), stdout);
+    dovrik_term_cursor_show(stdout);
+    fflush(stdout);
+    dovrik_term_set_active_spinner(spinner_);
+    if (notify_) notify_(0, notify_data_);
+    redraw_others();
+  }
+
+  void redraw_others() {
+    if (spec_.redraw) spec_.redraw(spec_.redraw_user);
+    fflush(stdout);
+  }
+
+  // From the last drawn row to the start of the first.
+  std::string to_top() const {
+    return drawn_ > 1 ? "\r\x1b[" + std::to_string(drawn_ - 1) + "A" : "\r";
+  }
+
+  std::vector<std::string> layout() {
+    const int width = std::max(1, dovrik_term_content_width());
+    const int room = dovrik_term_session_usable_rows(spec_.session);
+    std::vector<std::string> rows;
+    if (spec_.title) wrap(spec_.title, width, dovrik_style_bold(), &rows);
+    for (int i = 0; i < spec_.header_count; i++)
+      if (spec_.header[i]) wrap(spec_.header[i], width, "", &rows);
+
+    // The hint, and up to three items with a line for the others, are always there.
+    const int least = std::min(spec_.item_count, 3) + 2;
+    if (static_cast<int>(rows.size()) > room - least) {
+      rows.resize(static_cast<size_t>(std::max(1, room - least)));
+      rows.back() = dovrik_term_glyph(10);
+    }
+    const int left = std::max(1, room - 1 - static_cast<int>(rows.size()));
+    window_ = spec_.item_count <= left ? spec_.item_count : std::max(1, left - 1);
+    top_ = std::clamp(top_, std::max(0, selected_ - window_ + 1), selected_);
+    top_ = std::min(top_, spec_.item_count - window_);
+    for (int i = top_; i < top_ + window_; i++) rows.push_back(item_row(i, width));
+    if (window_ < spec_.item_count)
+      rows.push_back(fit("  " + std::string(dovrik_term_glyph(10)) + " " +
+                             std::to_string(spec_.item_count - window_) + " more",
+                         width));
+
+    std::string hint = spec_.hint ? spec_.hint : "";
+    if (deadline_) {
+      seconds_shown_ = seconds_left();
+      hint += (hint.empty() ? "[" : " [") + std::to_string(seconds_shown_) + "s]";
+    }
+    rows.push_back(dovrik_style_dim() + fit(hint, width) + dovrik_style_reset());
+    return rows;
+  }
+
+  std::string item_row(int index, int width) const {
+    const dovrik_picker_item_t& item = spec_.items[index];
+    const bool selected = index == selected_;
+    std::string row = selected ? std::string(dovrik_term_glyph(0)) + " " : "  ";
+    if (selected && editing_) {
+      // The end of the text is where the typing happens.
+      std::string_view text = edit_;
+      while (columns_of(text) > std::max(1, width - 4)) {
+        const size_t n = dovrik_utf8_decode(text.data(), text.size(), nullptr);
+        text.remove_prefix(n);
+      }
+      return fit(row + std::string(text) + "_", width);
+    }
+    row += item.label ? item.label : "";
+    if (item.description && *item.description)
+      row += std::string("  ") + dovrik_style_dim() + item.description;
+    return selected ? dovrik_style_bold() + fit(row, width) + dovrik_style_reset()
+                    : fit(row, width);
+  }
+
+  // Row by row, so that nothing below the list is touched.
+  void draw() {
+    const std::vector<std::string> rows = layout();
+    const int count = static_cast<int>(rows.size());
+    std::string bytes = to_top();
+    for (int i = 0; i < std::max(count, drawn_); i++) {
+      if (i > 0) bytes += '\n';
+      bytes += "\x1b[2K";
+      if (i < count) bytes += rows[static_cast<size_t>(i)];
+      bytes += '\r';
+    }
+    if (drawn_ > count) bytes += "\x1b[" + std::to_string(drawn_ - count) + "A";
+    dovrik_term_sync_begin(stdout);
+    fwrite(bytes.data(), 1, bytes.size(), stdout);
+    dovrik_term_sync_end(stdout);
+    fflush(stdout);
+    drawn_ = count;
+    columns_ = dovrik_term_columns();
+    redraw_others();
+  }
+
+  // The same size again: the process was stopped, and the cursor stands below the shell's lines.
+  static void on_resize(void* user) {
+    auto* self = static_cast<picker_t*>(user);
+    if (dovrik_term_columns() == self->columns_) self->drawn_ = 0;
+    self->stale_ = true;
+  }
+  static constexpr dovrik_screen_widget_ops_t kWidget = {on_resize};
+
+  // --- Input ---
+
+  int seconds_left() const {
+    return static_cast<int>(
+        (std::max<int64_t>(0, deadline_ - dovrik_platform_monotonic_ms()) + 999) / 1000);
+  }
+
+  int step() {
+    if (dovrik_is_interrupted()) return DOVRIK_PICKER_CANCELLED;
+    if (g_stop_lookup && spec_.session && g_stop_lookup(spec_.session))
+      return DOVRIK_PICKER_UNAVAILABLE;
+    if (deadline_ && dovrik_platform_monotonic_ms() >= deadline_)
+      return spec_.countdown_index >= 0 && spec_.countdown_index < spec_.item_count
+                 ? spec_.countdown_index
+                 : DOVRIK_PICKER_CANCELLED;
+
+    pollfd inputs[2] = {{STDIN_FILENO, POLLIN, 0}, {extra_fd_, POLLIN, 0}};
+    const int ready = poll(inputs, extra_fd_ > 0 ? 2 : 1, wait_ms());
+    if (ready < 0 && errno != EINTR) return DOVRIK_PICKER_CANCELLED;
+    if (ready <= 0) {
+      dovrik_term_poll_stub();
+      dovrik_term_drain_resize();
+      dovrik_term_run_poll_hook();
+    } else {
+      if (inputs[0].revents && dovrik_term_keybuf_read(&keys_[0], STDIN_FILENO) <= 0)
+        return DOVRIK_PICKER_CANCELLED;
+      if (extra_fd_ > 0 && inputs[1].revents && dovrik_term_keybuf_read(&keys_[1], extra_fd_) <= 0)
+        extra_fd_ = -1;
+    }
+    for (dovrik_term_keybuf_t& buf : keys_)
+      for (dovrik_term_key_t key; dovrik_term_keybuf_next(&buf, DOVRIK_KEY_WAIT_MS, &key);) {
+        const int result = handle(key);
+        if (result != kWaiting) return result;
+        stale_ = true;
+      }
+    if (stale_ || (deadline_ && seconds_left() != seconds_shown_)) {
+      stale_ = false;
+      draw();
+    }
+    return kWaiting;
+  }
+
+  int wait_ms() const {
+    if (!deadline_) return 100;
+    const int64_t left = deadline_ - dovrik_platform_monotonic_ms();
+    return static_cast<int>(std::clamp<int64_t>(left, 0, 100));
+  }
+
+  int handle(const dovrik_term_key_t& key) {
+    deadline_ = 0;
+    if (key.code == DOVRIK_KEY_PASTE_BEGIN || key.code == DOVRIK_KEY_PASTE_END) {
+      pasting_ = key.code == DOVRIK_KEY_PASTE_BEGIN;
+      return kWaiting;
+    }
+    if (key.code == 3) {
+      dovrik_set_interrupted(1);  // as when the terminal turns the key into a signal
+      return DOVRIK_PICKER_CANCELLED;
+    }
+    if (editing_) return handle_edit(key);
+    return pasting_ ? kWaiting : handle_list(key);  // pasted text never chooses
+  }
+
+  int handle_list(const dovrik_term_key_t& key) {
+    const int count = spec_.item_count;
+    const int code = static_cast<int>(key.code);
+    if (const int index = dovrik_picker_find_shortcut(spec_.items, count, code); index >= 0)
+      return index;
+    if (code >= '1' && code <= '9') return code - '1' < count ? code - '1' : kWaiting;
+    switch (code) {
+      case DOVRIK_KEY_UP:
+      case 'k':
+      case 16:
+        selected_ = (selected_ + count - 1) % count;
+        break;
+      case DOVRIK_KEY_DOWN:
+      case 'j':
+      case 14:
+        selected_ = (selected_ + 1) % count;
+        break;
+      case DOVRIK_KEY_HOME:
+        selected_ = 0;
+        break;
+      case DOVRIK_KEY_END:
+        selected_ = count - 1;
+        break;
+      case DOVRIK_KEY_PAGE_UP:
+        selected_ = std::max(0, selected_ - window_);
+        break;
+      case DOVRIK_KEY_PAGE_DOWN:
+        selected_ = std::min(count - 1, selected_ + window_);
+        break;
+      case '\r':
+      case '\n':
+        return selected_;
+      case '\t':
+        if (!spec_.edit_buf || !(spec_.items[selected_].flags & DOVRIK_PICKER_EDITABLE)) break;
+        editing_ = true;
+        edit_ = label_of(selected_);
+        break;
+      case 27:
+      case 'q':
+        return DOVRIK_PICKER_CANCELLED;
+    }
+    return kWaiting;
+  }
+
+  int handle_edit(const dovrik_term_key_t& key) {
+    const auto drop_while = [&](auto condition) {
+      while (!edit_.empty() && condition(edit_.back())) edit_.pop_back();
+    };
+    const bool enter = key.code == '\r' || key.code == '\n';
+    if (enter && !pasting_) return selected_;
+    if (key.code == 27) {
+      editing_ = false;
+    } else if (key.code == 127 || key.code == 8) {
+      drop_while([](char c) { return (c & 0xC0) == 0x80; });
+      if (!edit_.empty()) edit_.pop_back();
+    } else if (key.code == 21) {  // Ctrl-U
+      edit_.clear();
+    } else if (key.code == 23) {  // Ctrl-W
+      drop_while([](char c) { return c == ' '; });
+      drop_while([](char c) { return c != ' '; });
+    } else if (enter || (key.code >= 32 && key.code <= 0x10FFFF && key.mods == 0)) {
+      char bytes[4];
+      const size_t n = dovrik_utf8_encode(enter ? ' ' : key.code, bytes);
+      if (edit_.size() + n < spec_.edit_cap) edit_.append(bytes, n);
+    }
+    return kWaiting;
+  }
+
+  const char* label_of(int index) const {
+    return spec_.items[index].label ? spec_.items[index].label : "";
+  }
+
+  void deliver(int index) const {
+    if (!spec_.edit_buf || spec_.edit_cap == 0) return;
+    const std::string text = editing_ ? edit_ : label_of(index);
+    const size_t n = dovrik_utf8_safe_len_n(text.data(), text.size(), spec_.edit_cap - 1);
+    memcpy(spec_.edit_buf, text.data(), n);
+    spec_.edit_buf[n] = '\0';
+  }
+
+  const dovrik_picker_spec_t& spec_;
+  int selected_;
+  int top_ = 0, window_ = 1;     // items on the screen
+  int drawn_ = 0, columns_ = 0;  // rows on the screen and its width then
+  bool stale_ = false;
+  int64_t deadline_ = 0;  // monotonic milliseconds; 0: no countdown
+  int seconds_shown_ = 0;
+  bool editing_ = false, pasting_ = false;
+  std::string edit_;
+  int extra_fd_ = spec_.extra_fd;
+  dovrik_term_keybuf_t keys_[2] = {};
+  dovrik_spinner_t* spinner_ = nullptr;
+  dovrik_picker_notify_fn notify_ = nullptr;
+  void* notify_data_ = nullptr;
+};
+
+}  // namespace
+
+int dovrik_picker_run(const dovrik_picker_spec_t* spec) {
+  if (!spec || !spec->items || spec->item_count <= 0) return DOVRIK_PICKER_NO_ROOM;
+  if (!isatty(STDIN_FILENO) || !isatty(STDOUT_FILENO) || dovrik_term_is_dumb())
+    return DOVRIK_PICKER_UNAVAILABLE;
+  if (dovrik_term_session_usable_rows(spec->session) < kMinRows) return DOVRIK_PICKER_NO_ROOM;
+  termios settings;
+  if (tcgetattr(STDIN_FILENO, &settings) != 0) return DOVRIK_PICKER_NO_ROOM;
+  settings.c_lflag &= ~static_cast<tcflag_t>(ICANON | ECHO);
+  settings.c_lflag |= ISIG;
+  settings.c_cc[VMIN] = settings.c_cc[VTIME] = 0;
+  if (dovrik_term_mode_push(&settings) != 0) return DOVRIK_PICKER_NO_ROOM;
+  const int result = picker_t(*spec).run();
+  dovrik_term_mode_pop();
+  return result;
+}
+
+int dovrik_picker_find_shortcut(const dovrik_picker_item_t* items, int count, int key) {
+  if (key <= 0 || key > 127) return -1;
+  for (int i = 0; i < count; i++)
+    if (items[i].shortcut && tolower(items[i].shortcut) == tolower(key)) return i;
+  return -1;
+}
+
+void dovrik_picker_set_notify_lookup(dovrik_picker_notify_lookup_fn lookup) {
+  g_notify_lookup = lookup;
+}
+
+void dovrik_picker_set_stop_lookup(int (*lookup)(dovrik_session_t* session)) {
+  g_stop_lookup = lookup;
+}

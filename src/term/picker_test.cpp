@@ -1,0 +1,142 @@
+#include "term/picker.h"
+
+#include <signal.h>
+#include <string.h>
+
+#include <string>
+
+#include "base/io_interrupt.h"
+#include "selftest/pty.h"
+#include "selftest/tap.h"
+#include "term/output.h"
+#include "term/screen.h"
+
+namespace {
+
+constexpr dovrik_picker_item_t kItems[] = {
+    {"Yes", "allow once", nullptr, 'y', 0},
+    {"Edit me", nullptr, nullptr, 'e', DOVRIK_PICKER_EDITABLE},
+    {"No", nullptr, nullptr, 'N', 0},
+};
+
+int g_countdown_ms;
+
+// Asks, says what came back and where the next output stands.
+int ask() {
+  char text[8] = "";
+  dovrik_picker_spec_t spec = {};
+  spec.title = "Run it?\n\x1b[31mrm\x1b[0m -r \x1b]0;evil\abuild";
+  spec.hint = "hint";
+  spec.items = kItems;
+  spec.item_count = 3;
+  spec.countdown_ms = g_countdown_ms;
+  spec.countdown_index = 2;
+  spec.edit_buf = text;
+  spec.edit_cap = sizeof text;
+  dovrik_out_puts(stdout, "before");
+  const int result = dovrik_picker_run(&spec);
+  dovrik_out_printf(stdout, "<%d %s>\n", result, text);
+  return 0;
+}
+
+void test_answers() {
+  static constexpr struct {
+    const char* name;
+    const char* keys;
+    int countdown_ms;
+    const char* answer;
+  } cases[] = {
+      {"Down and Enter", "\x1b[B\r", 0, "<1 Edit me>"},
+      {"Up wraps round", "\x1b[A\n", 0, "<2 No>"},
+      {"a digit", "3", 0, "<2 No>"},
+      {"a shortcut in the other case", "n", 0, "<2 No>"},
+      {"Esc", "\x1b", 0, "<-1 >"},
+      {"Esc of the extended protocol", "\x1b[27u", 0, "<-1 >"},
+      {"Ctrl-C of the extended protocol", "\x1b[99;5u", 0, "<-1 >"},
+      {"the countdown", "", 50, "<2 No>"},
+      {"a key ends the countdown", "\x1b[B\x1b[Fk\r", 1000, "<1 Edit me>"},
+      {"an edited label, cut at a character",
+       "j\t\x15go \x17"
+       "a\x7f"
+       "ab가나다\r",
+       0, "<1 ab가>"},
+      {"Esc leaves the editing", "j\t\x1b[27uy", 0, "<0 Yes>"},
+      {"pasted text never chooses", "\x1b[200~yes\r\x1b[201~q", 0, "<-1 >"},
+  };
+  for (const auto& c : cases) {
+    g_countdown_ms = c.countdown_ms;
+    dovrik_test_pty terminal(24, 80, ask);
+    bool right = terminal.expect("before") && terminal.expect("hint");
+    terminal.type(c.keys);
+    right &= terminal.expect(c.answer) && terminal.finish() == 0;
+    dovrik_test_ok(right, c.name);
+  }
+}
+
+// Replays the bytes on a small screen: what is left after the picker?
+std::string final_screen(const std::string& bytes) {
+  std::string rows[24];
+  size_t row = 0, col = 0;
+  for (size_t i = 0; i < bytes.size(); i++) {
+    const char c = bytes[i];
+    if (c == '\r') {
+      col = 0;
+    } else if (c == '\n') {
+      row++;
+    } else if (c == '\x1b') {
+      const size_t start = i + 2;
+      for (i = start; i < bytes.size() && (bytes[i] < 0x40 || bytes[i] > 0x7E);) i++;
+      if (bytes[i] == 'A') row -= static_cast<size_t>(atoi(bytes.c_str() + start));
+      if (bytes[i] == 'K') rows[row].clear();
+    } else {
+      rows[row].resize(std::max(rows[row].size(), col + 1), ' ');
+      rows[row][col++] = c;
+    }
+  }
+  std::string screen;
+  for (const std::string& text : rows) screen += text + "|";
+  return screen.substr(0, screen.find("||") + 1);
+}
+
+void test_screen_afterwards() {
+  g_countdown_ms = 0;
+  dovrik_test_pty terminal(24, 30, ask);
+  terminal.expect("hint");
+  terminal.type("j");
+  terminal.expect("hint");
+  terminal.type("\r");
+  terminal.finish();
+  dovrik_test_ok(final_screen(terminal.output) == "before|<1 Edit me>|" &&
+                     terminal.output.find("evil") == std::string::npos,
+                 "the list is gone afterwards and the next line stands in its place");
+}
+
+int ask_in_little_room() {
+  dovrik_picker_spec_t spec = {};
+  spec.items = kItems;
+  spec.item_count = 3;
+  return dovrik_picker_run(&spec) == DOVRIK_PICKER_NO_ROOM ? 0 : 1;
+}
+
+}  // namespace
+
+int test_picker() {
+  dovrik_test_plan(16);
+  dovrik_test_ok(dovrik_picker_find_shortcut(kItems, 3, 'E') == 1 &&
+                     dovrik_picker_find_shortcut(kItems, 3, 'n') == 2 &&
+                     dovrik_picker_find_shortcut(kItems, 3, 'x') == -1 &&
+                     dovrik_picker_find_shortcut(kItems, 3, 0) == -1,
+                 "shortcuts are found in either case");
+  dovrik_picker_spec_t spec = {};
+  const int empty = dovrik_picker_run(&spec);
+  spec.items = kItems;
+  spec.item_count = 3;
+  // The runner gives tests no terminal; a person at one is not asked.
+  const int blind = isatty(0) && isatty(1) ? -2 : dovrik_picker_run(&spec);
+  dovrik_test_ok(empty == DOVRIK_PICKER_NO_ROOM && blind == DOVRIK_PICKER_UNAVAILABLE,
+                 "nothing to choose from, nobody to ask");
+  dovrik_test_ok(dovrik_test_pty(6, 80, ask_in_little_room).finish() == 0, "six rows are too few");
+  test_answers();
+  test_screen_afterwards();
+  return dovrik_test_done();
+}

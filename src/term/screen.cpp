@@ -1,0 +1,75 @@
+#include "term/screen.h"
+
+#include <signal.h>
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+
+#include "base/io_interrupt.h"
+#include "term/terminal.h"
+
+namespace {
+
+struct widget_t {
+  const dovrik_screen_widget_ops_t* ops;
+  void* user;
+  bool operator==(const widget_t&) const = default;
+};
+widget_t g_widgets[16];
+int g_count;
+
+widget_t* find(const widget_t& widget) {
+  return std::find(g_widgets, g_widgets + g_count, widget);
+}
+
+int g_watching;
+struct sigaction g_previous;
+
+void on_window_change(int) {
+  dovrik_flag_set(&dovrik_term_resize_pending, 1);
+}
+
+}  // namespace
+
+void dovrik_screen_init() {
+  if (g_watching) return;
+  // Without SA_RESTART: a reader that waits for a key learns of the new size through EINTR.
+  struct sigaction action = {};
+  action.sa_handler = on_window_change;
+  if (sigaction(SIGWINCH, &action, &g_previous) != 0) return;
+  g_watching = 1;
+  dovrik_term_watch_size(1);
+}
+
+void dovrik_screen_fini() {
+  if (!g_watching) return;
+  sigaction(SIGWINCH, &g_previous, nullptr);
+  g_watching = 0;
+  dovrik_term_watch_size(0);
+}
+
+int dovrik_screen_register(const dovrik_screen_widget_ops_t* ops, void* user) {
+  if (!ops) return -1;
+  const widget_t widget = {ops, user};
+  if (find(widget) != g_widgets + g_count) return 0;
+  if (g_count == static_cast<int>(std::size(g_widgets))) return -1;
+  g_widgets[g_count++] = widget;
+  return 0;
+}
+
+void dovrik_screen_unregister(const dovrik_screen_widget_ops_t* ops, void* user) {
+  widget_t* end = std::remove(g_widgets, g_widgets + g_count, widget_t{ops, user});
+  g_count = static_cast<int>(end - g_widgets);
+}
+
+void dovrik_term_drain_resize() {
+  dovrik_term_signal_resume();  // the process may be back from the background without a signal
+  if (!dovrik_flag_get(&dovrik_term_resize_pending)) return;
+  dovrik_flag_set(&dovrik_term_resize_pending, 0);
+  dovrik_term_refresh_size();
+  const auto told = std::to_array(g_widgets);  // widgets may come and go meanwhile
+  for (int i = 0, count = g_count; i < count; i++)
+    if (told[i].ops->resize && find(told[i]) != g_widgets + g_count)
+      told[i].ops->resize(told[i].user);
+}
