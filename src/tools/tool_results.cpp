@@ -80,8 +80,8 @@ int dovrik_tools_spill_result(dovrik_tool_result_t* result, dovrik_arena_t* aren
   return 0;
 }
 
-int dovrik_tools_result_path(const char* id, char* buf, size_t cap) {
-  if (!id || strlen(id) != 16 || strspn(id, "0123456789abcdef") != 16) return -1;
+int dovrik_tools_tool_result_path(const char* id, char* buf, size_t cap) {
+  if (!id || strlen(id) != 16 || strspn(id, "0123456789abcdefABCDEF") != 16) return -1;
   const int n = snprintf(buf, cap, "%s/%s", store_folder().c_str(), id);
   return n >= 0 && size_t(n) < cap ? 0 : -1;
 }

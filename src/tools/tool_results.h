@@ -10,7 +10,7 @@
 int dovrik_tools_spill_result(dovrik_tool_result_t* result, dovrik_arena_t* arena);
 
 // The file behind an id of 16 hexadecimal digits: 0, or -1 for anything else.
-int dovrik_tools_result_path(const char* id, char* buf, size_t cap);
+int dovrik_tools_tool_result_path(const char* id, char* buf, size_t cap);
 
 // Deletes results of at least that age in seconds, all with a negative one. Returns their number.
 long dovrik_tools_results_prune(int64_t max_age_s);

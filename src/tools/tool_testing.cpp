@@ -2,6 +2,7 @@
 
 #include "base/arena.h"
 #include "tools/tool_dispatch.h"
+#include "tools/tool_results.h"
 
 #include <stdio.h>
 #include <string.h>
@@ -28,14 +29,14 @@ char* dovrik_test_read_file(const char* path, dovrik_arena_t* arena) {
   return text;
 }
 
-const char* dovrik_test_read_result_head(dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
+const char* dovrik_test_read_result_head(dovrik_arena_t* arena,
                                          const dovrik_tool_result_t* result) {
-  const char* mark =
-      result->content ? strstr(result->content, "[dovrik-tool-result: id=") : nullptr;
-  unsigned long id = 0;
-  if (!mark || sscanf(mark, "[dovrik-tool-result: id=%16lx", &id) != 1) return "";
-  const char* arguments =
-      dovrik_arena_sprintf(arena, "{\"id\":\"%016lx\",\"offset\":0,\"max_bytes\":65536}", id);
-  dovrik_tool_result_t head;
-  return dovrik_test_tool_call(&head, "read_tool_result", arguments, arena, ctx)->content;
+  constexpr char marker[] = "[dovrik-tool-result: id=";
+  const char* mark = strstr(result->content, marker);
+  if (!mark) return result->content;
+  char path[4096];
+  const char* id = dovrik_arena_strndup(arena, mark + strlen(marker), 16);
+  const bool found = dovrik_tools_tool_result_path(id, path, sizeof path) == 0;
+  const char* text = found ? dovrik_test_read_file(path, arena) : nullptr;
+  return text ? text : "";
 }

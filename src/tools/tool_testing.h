@@ -13,6 +13,5 @@ dovrik_tool_result_t* dovrik_test_tool_call(dovrik_tool_result_t* out, const cha
 // The whole file, NUL-terminated, in the arena; NULL when it can't be read.
 char* dovrik_test_read_file(const char* path, dovrik_arena_t* arena);
 
-// The beginning of a result that went to the result store, as read_tool_result returns it.
-const char* dovrik_test_read_result_head(dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
-                                         const dovrik_tool_result_t* result);
+// The text of a result from its beginning, read back when it went to the result store.
+const char* dovrik_test_read_result_head(dovrik_arena_t* arena, const dovrik_tool_result_t* result);
