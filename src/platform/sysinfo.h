@@ -1,9 +1,10 @@
-// platform/sysinfo.h — the machine, its user, the kernel's statistics, and the private temporary
-// folder of this process.
+// platform/sysinfo.h — the machine, its user and the kernel's statistics.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
+
+#include "platform/session_tmpdir.h"
 
 // --- identity ---
 // Calls with a buffer write at most `cap` - 1 bytes and a NUL and return the length written, or -1
@@ -63,21 +64,3 @@ int64_t dovrik_platform_ms_per_tick();
 int dovrik_platform_proc_enumerate(int32_t* pids, size_t cap, size_t* count);
 // The command name of a process: its length, -22, -3 when there is no such process, or -5.
 int dovrik_platform_proc_name(int32_t pid, char* buf, size_t cap);
-
-// --- private temporary folder ---
-// "<tmpdir>/dovrik-<uid>-<n>/<pid>", readable by the user alone, made at the first call. Start-up
-// makes it before there are threads; afterwards any thread may ask for it.
-
-int dovrik_platform_session_tmpdir(char* buf, size_t cap);  // 0, or -1
-// Removes what processes that no longer run left beside it.
-void dovrik_platform_tmpdir_prune();
-// Removes the folder with all that is in it. The next session_tmpdir makes a new one.
-void dovrik_platform_session_tmpdir_cleanup();
-// Forgets the folder without touching it, for a forked child: it belongs to the parent.
-void dovrik_platform_session_tmpdir_forget();
-
-// Makes `path`, or accepts it when it is a real folder of this user, with mode 0700. 0, or -1.
-int dovrik_platform_private_dir_ensure(const char* path);
-// Removes a file or a folder with all that is in it; links are removed, not followed. `depth` is 0.
-// Stops early when the thread is interrupted. Failures are ignored.
-void dovrik_platform_remove_tree(const char* path, int depth);

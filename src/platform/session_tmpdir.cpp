@@ -1,0 +1,104 @@
+#include "platform/session_tmpdir.h"
+
+#include <dirent.h>
+#include <errno.h>
+#include <ftw.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include "base/io_interrupt.h"
+#include "platform/process.h"
+#include "platform/shim.h"
+#include "platform/sysinfo.h"
+
+namespace {
+
+// "<base>/<pid>", empty until it is made. A forked child still sees its parent's.
+char own_dir[4096];
+pid_t owner;
+
+bool have_own_dir() {
+  return own_dir[0] && owner == getpid();
+}
+
+// The process whose folder this is, 0 for any other name.
+int pid_of(const char* name) {
+  const size_t len = strlen(name);
+  if (len > 10 || strspn(name, "0123456789") != len) return 0;
+  const long pid = strtol(name, nullptr, 10);
+  return pid <= INT32_MAX ? int(pid) : 0;
+}
+
+}  // namespace
+
+int dovrik_platform_private_dir_ensure(const char* path) {
+  if (!path || (mkdir(path, 0700) != 0 && errno != EEXIST)) return -1;
+  struct stat st;
+  if (lstat(path, &st) != 0 || !S_ISDIR(st.st_mode) || st.st_uid != geteuid()) return -1;
+  if ((st.st_mode & 07777) != 0700 && chmod(path, 0700) != 0) return -1;
+  return access(path, R_OK | W_OK);
+}
+
+int dovrik_platform_session_tmpdir(char* buf, size_t cap) {
+  if (!have_own_dir()) {
+    char root[sizeof own_dir];
+    if (dovrik_platform_tmpdir(root, sizeof root) <= 0) return -1;
+    std::string base;
+    for (int n = 0; n < 100; n++) {
+      base = root + ("/dovrik-" + std::to_string(getuid()) + "-" + std::to_string(n));
+      if (dovrik_platform_private_dir_ensure(base.c_str()) == 0) break;
+      base.clear();
+    }
+    const std::string path = base + "/" + std::to_string(getpid());
+    if (base.empty() || path.size() >= sizeof own_dir ||
+        dovrik_platform_private_dir_ensure(path.c_str()) != 0)
+      return -1;
+    memcpy(own_dir, path.c_str(), path.size() + 1);
+    owner = getpid();
+  }
+  const size_t len = strlen(own_dir);
+  if (!buf || len >= cap) return -1;
+  memcpy(buf, own_dir, len + 1);
+  return 0;
+}
+
+void dovrik_platform_tmpdir_prune() {
+  if (!have_own_dir()) return;
+  const std::string base(own_dir, size_t(strrchr(own_dir, '/') - own_dir));
+  DIR* dir = opendir(base.c_str());
+  if (!dir) return;
+  int left = 1000;  // start-up does not wait for a mountain of leftovers
+  while (const dirent* e = readdir(dir)) {
+    const int pid = pid_of(e->d_name);
+    if (pid <= 0 || pid == getpid() || dovrik_platform_proc_alive(pid)) continue;
+    if (left-- == 0 || dovrik_is_interrupted()) break;
+    struct stat st;
+    if (fstatat(dirfd(dir), e->d_name, &st, AT_SYMLINK_NOFOLLOW) == 0 && S_ISDIR(st.st_mode))
+      dovrik_platform_remove_tree((base + "/" + e->d_name).c_str(), 0);
+  }
+  closedir(dir);
+}
+
+void dovrik_platform_session_tmpdir_cleanup() {
+  // An interrupt that ends the program must not leave half of the folder behind.
+  const dovrik_interrupt_scope_t unbound(nullptr);
+  if (have_own_dir()) dovrik_platform_remove_tree(own_dir, 0);
+  own_dir[0] = 0;
+}
+
+void dovrik_platform_session_tmpdir_forget() {
+  own_dir[0] = 0;
+}
+
+void dovrik_platform_remove_tree(const char* path, int) {
+  auto remove_entry = [](const char* entry, const struct stat*, int, struct FTW*) {
+    remove(entry);
+    return dovrik_is_interrupted();
+  };
+  nftw(path, remove_entry, 64, FTW_DEPTH | FTW_PHYS);
+}

@@ -1,0 +1,84 @@
+#include "platform/session_tmpdir.h"
+
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <string>
+
+#include "base/env.h"
+#include "base/io_interrupt.h"
+#include "selftest/tap.h"
+
+namespace {
+
+bool exists(const std::string& path) {
+  struct stat st;
+  return lstat(path.c_str(), &st) == 0;
+}
+
+std::string own_dir() {
+  char path[4096];
+  return dovrik_platform_session_tmpdir(path, sizeof path) == 0 ? path : "";
+}
+
+int ended_pid() {
+  const pid_t pid = fork();
+  if (pid == 0) _exit(0);
+  waitpid(pid, nullptr, 0);
+  return pid;
+}
+
+}  // namespace
+
+int test_session_tmpdir() {
+  dovrik_platform_session_tmpdir_forget();
+  const std::string tmpdir = dovrik_env_get("TMPDIR") ? dovrik_env_get("TMPDIR") : "";
+  char root[4096];
+  if (dovrik_test_mkdtemp(root, sizeof root, "tmpdir") != 0) return 1;
+  dovrik_env_set("TMPDIR", root);
+  const std::string base = root + ("/dovrik-" + std::to_string(getuid()) + "-");
+  dovrik_test_plan(5);
+
+  // What somebody else may have put there: a file, and a link to a folder of the user.
+  fclose(fopen((base + "0").c_str(), "w"));
+  mkdir((base + "victim").c_str(), 0755);
+  const bool linked = symlink((base + "victim").c_str(), (base + "1").c_str()) == 0;
+  mkdir((base + "2").c_str(), 0755);
+  const std::string dir = own_dir();
+  struct stat st;
+  dovrik_test_ok(linked && dir == base + "2/" + std::to_string(getpid()) && own_dir() == dir &&
+                     stat((base + "2").c_str(), &st) == 0 && (st.st_mode & 0777) == 0700,
+                 "only a private folder of the user is taken");
+
+  const std::string dead = base + "2/" + std::to_string(ended_pid()), named = base + "2/12a";
+  for (const std::string& path : {dead, named}) mkdir(path.c_str(), 0700);
+  fclose(fopen((dead + "/file").c_str(), "w"));
+  dovrik_platform_tmpdir_prune();
+  dovrik_test_ok(!exists(dead) && exists(named) && exists(dir),
+                 "pruning removes what dead processes left and nothing else");
+
+  const pid_t child = fork();
+  if (child == 0) {
+    dovrik_platform_session_tmpdir_cleanup();
+    _exit(0);
+  }
+  waitpid(child, nullptr, 0);
+  dovrik_test_ok(exists(dir), "a forked child does not clean up for its parent");
+
+  std::string deep = dir;
+  for (int i = 0; i < 100; i++) mkdir((deep += "/d").c_str(), 0700);
+  const bool outside = symlink(named.c_str(), (deep + "/link").c_str()) == 0;
+  int interrupted = 1;
+  const dovrik_interrupt_scope_t scope(&interrupted);
+  dovrik_platform_session_tmpdir_cleanup();
+  dovrik_test_ok(outside && !exists(dir) && exists(named),
+                 "an interrupted program still cleans up, within its folder");
+  dovrik_test_ok(own_dir() == dir && exists(dir), "the folder can be had again");
+  dovrik_platform_session_tmpdir_cleanup();
+
+  dovrik_env_set("TMPDIR", tmpdir.empty() ? nullptr : tmpdir.c_str());
+  dovrik_test_rm_rf(root);
+  return dovrik_test_done();
+}
