@@ -11,6 +11,7 @@
 
 #include "platform/process.h"
 #include "platform/shim.h"
+#include "platform/sysinfo.h"
 
 namespace {
 
@@ -36,9 +37,7 @@ ssize_t read_proc_file(int pid, const char* name, char* buf, size_t cap) {
 }
 
 int64_t ticks_to_ms(unsigned long long ticks) {
-  static const long per_second = sysconf(_SC_CLK_TCK);
-  const long ms_per_tick = per_second > 0 && per_second <= 1000 ? 1000 / per_second : 10;
-  return static_cast<int64_t>(ticks) * ms_per_tick;
+  return static_cast<int64_t>(ticks) * dovrik_platform_ms_per_tick();
 }
 
 // The value of a "Name:   123 kB" line in bytes, 0 without one.

@@ -5,13 +5,14 @@
 #include <string.h>
 #include <sys/file.h>
 #include <sys/ioctl.h>
-#include <sys/random.h>
 #include <sys/stat.h>
 
 #include <algorithm>
 #include <atomic>
 #include <memory>
 #include <new>
+
+#include "base/random.h"
 
 struct dovrik_platform_dir_t {
   DIR* stream;
@@ -197,21 +198,7 @@ int dovrik_platform_signal_install(int sig, void (*handler)(int)) {
 
 int dovrik_platform_random_bytes(void* buf, size_t len) {
   if (!buf || len == 0) return fail(EINVAL);
-  auto* bytes = static_cast<char*>(buf);
-  constexpr size_t most = 256;  // getentropy refuses more at a time
-  size_t done = 0;
-  while (done < len && getentropy(bytes + done, std::min(len - done, most)) == 0)
-    done += std::min(len - done, most);
-  if (done == len) return 0;
-  const dovrik_fd_t source(open("/dev/urandom", O_RDONLY | O_CLOEXEC));
-  if (!source) return -1;
-  while (done < len) {
-    const ssize_t n = read(source.get(), bytes + done, len - done);
-    if (n < 0 && errno == EINTR) continue;
-    if (n <= 0) return n < 0 ? -1 : fail(EIO);
-    done += static_cast<size_t>(n);
-  }
-  return 0;
+  return dovrik_random_strong(buf, len) == 0 ? 0 : fail(EIO);
 }
 
 int dovrik_platform_monotonic_now(struct timespec* ts) {
