@@ -1,0 +1,72 @@
+// api/api_exchange.h — one HTTP exchange with the model endpoint, repeated where that helps. Every
+// call of the client goes through here; nobody else does.
+//
+// It checks base URL and key, writes the headers, picks the transport (a thread of the worker pool,
+// or a connection of this thread), retries, and reports the final failure to the user.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "api/api.h"
+#include "net/http.h"
+
+struct dovrik_json_t;
+
+// What the server answered.
+struct dovrik_api_reply_t {
+  int status;                // 0 when there was no answer
+  int retry_after_secs;      // 0 when not given
+  const char* content_type;  // "" when unknown, which it always is on the worker pool
+  const char* body;          // NUL-terminated, "" when empty or streamed
+  size_t body_len;
+};
+
+enum dovrik_api_persistence_t : int {
+  DOVRIK_API_RETRY,   // try again where it may help; report the final failure
+  DOVRIK_API_ONCE,    // one attempt; report an error status
+  DOVRIK_API_SILENT,  // one attempt without a word; the result is the HTTP client's own code
+};
+
+struct dovrik_api_exchange_t {
+  const char* path;  // below the base URL's own path, from its "/" on: "/models"
+
+  // What to send: a JSON text, which is repaired in place where it is no UTF-8; or form parts,
+  // always on a connection of this thread; or neither, for a GET.
+  char* body;
+  const dovrik_http_part_t* parts;
+  size_t part_count;
+
+  const char* model;  // learns its context window from an error; NULL: the configured one
+  dovrik_api_persistence_t persistence;
+  bool direct;                       // keep off the worker pool
+  bool keep_alive;                   // use the configured connection pool when off the worker pool
+  bool client_header;                // send the configured client header,
+  bool request_id;                   // and a request id
+  dovrik_http_progress_fn progress;  // keeps off the worker pool too; may be NULL
+  void* progress_user;
+
+  // All optional. `on_begin` comes before each attempt. `on_chunk` takes the body of a 2xx answer
+  // in pieces, which is collected into the reply otherwise; its negative result ends the transfer.
+  //
+  // `on_end` judges a 2xx answer: `rc` is 0, or the negative result of on_chunk. It returns 0 to
+  // accept; a negative code to give up with; or DOVRIK_ERR_HTTP_STATUS after it has put status and
+  // body of an error into the reply, to have it treated as if the server had answered with that.
+  int (*on_begin)(void* user);
+  dovrik_http_chunk_fn on_chunk;
+  int (*on_end)(int rc, dovrik_api_reply_t* reply, void* user);
+  void* user;
+};
+
+// Runs the exchange. 0 with *reply (may be NULL) in the arena, which may hold large bodies: hand in
+// a scratch arena when only a part of them is to stay. After a failure *reply holds the last
+// answer.
+int dovrik_api_exchange(const dovrik_api_config_t* config, const dovrik_api_exchange_t* exchange,
+                        dovrik_arena_t* arena, dovrik_api_reply_t* reply);
+
+// Tells whether a parsed body is an error object, whatever the status that it came with. 0 when it
+// is not; else DOVRIK_ERR_HTTP_STATUS, with the status that the error stands for. For on_end.
+int dovrik_api_error_object(const dovrik_json_t* root, int* status);
+
+// A path segment made of any text, percent-encoded; in the arena, NULL without memory.
+const char* dovrik_api_path_segment(dovrik_arena_t* arena, const char* text);
