@@ -206,8 +206,9 @@ void dovrik_style_put(FILE* stream, int number) {
 
 void dovrik_style_puts(FILE* stream, int number, const char* text) {
   if (!text) return;
+  const dovrik_spinner_pause pause(stream);
   dovrik_style_put(stream, number);
-  dovrik_out_puts(stream, text);
+  put_text(stream, text);
   dovrik_style_put_reset(stream);
 }
 

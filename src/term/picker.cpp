@@ -187,7 +187,7 @@ class picker_t {
       seconds_shown_ = seconds_left();
       hint += (hint.empty() ? "[" : " [") + std::to_string(seconds_shown_) + "s]";
     }
-    rows.push_back(dovrik_style_dim() + fit(hint, width) + dovrik_style_reset());
+    if (!hint.empty()) rows.push_back(dovrik_style_dim() + fit(hint, width) + dovrik_style_reset());
     return rows;
   }
 
