@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <string>
+#include <string_view>
 
 #include "selftest/tap.h"
 
@@ -28,6 +29,23 @@ const size_t dovrik_selftest_count = sizeof dovrik_selftest_table / sizeof *dovr
 namespace {
 
 constexpr const char* kind_labels[] = {"PURE", "NETWORK", "EXTERNAL", "INTEGRATION"};
+
+constexpr char usage[] =
+    "Usage: dovrik selftest [options] [test_name|number]\n"
+    "\n"
+    "Run embedded test suite.\n"
+    "\n"
+    "Options:\n"
+    "  --json              Output results as JSON\n"
+    "  --fail-fast         Stop on first failure\n"
+    "  --mock-server       Run test_mcp mock server mode\n"
+    "  -h, --help          Show this help\n"
+    "\n"
+    "Arguments:\n"
+    "  (none)              Run all tests (orchestrator)\n"
+    "  list                List all tests\n"
+    "  <test_name>         Run single test by name\n"
+    "  <number>            Run single test by number\n";
 
 bool is_built(const dovrik_selftest_entry_t& entry) {
   return entry.run || entry.run_argv;
@@ -80,6 +98,24 @@ const dovrik_selftest_entry_t* find(const char* word) {
   return nullptr;
 }
 
+std::string program_path() {
+  char path[4096];
+  return dovrik_test_bin_path(path, sizeof path) == 0 ? path : "dovrik";
+}
+
+// test_mcp is also the server that its cases talk to; words are "--mock-server" and its options.
+int run_mock_server(int count, char** words) {
+  if (!test_mcp) {
+    fprintf(stderr, "dovrik selftest: 'test_mcp' has no entry point\n");
+    return 2;
+  }
+  std::string program = program_path();
+  char* argv[8] = {program.data()};
+  int argc = 1;
+  for (int i = 0; i < count && argc < 7; ++i) argv[argc++] = words[i];
+  return test_mcp(argc, argv);
+}
+
 }  // namespace
 
 int dovrik_selftest_list() {
@@ -108,14 +144,33 @@ int dovrik_selftest_run_one(const char* word) {
     return 1;
   }
   if (entry->run) return entry->run();
-  char program[4096];
-  if (dovrik_test_bin_path(program, sizeof program) != 0) strcpy(program, "dovrik");
-  char* argv[] = {program, nullptr};
+  std::string program = program_path();
+  char* argv[] = {program.data(), nullptr};
   return entry->run_argv(1, argv);
 }
 
 int dovrik_selftest_main(int argc, char** argv, int index) {
-  const char* word = index + 1 < argc ? argv[index + 1] : "list";
+  const char* word = nullptr;
+  int fail_fast = 0, json = 0;
+  for (int i = index + 1; i < argc; ++i) {
+    std::string_view arg = argv[i];
+    if (arg == "--fail-fast") {
+      fail_fast = 1;
+    } else if (arg == "--json") {
+      json = 1;
+    } else if (arg == "--mock-server") {
+      return run_mock_server(argc - i, argv + i);
+    } else if (arg == "--help" || arg == "-h") {
+      fputs(usage, stdout);
+      return 0;
+    } else if (arg.starts_with("-")) {
+      fprintf(stderr, "dovrik selftest: unknown option '%s'\n", argv[i]);
+      return 2;
+    } else if (!word) {
+      word = argv[i];
+    }
+  }
+  if (!word) return dovrik_selftest_run_all(fail_fast, json);
   if (strcmp(word, "list") == 0) return dovrik_selftest_list();
   int result = dovrik_selftest_run_one(word);
   return result == -1 ? 2 : result;

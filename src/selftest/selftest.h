@@ -23,6 +23,13 @@ struct dovrik_selftest_entry_t {
 extern const dovrik_selftest_entry_t dovrik_selftest_table[];
 extern const size_t dovrik_selftest_count;
 
+// Where to look when a test fails: the modules behind each built row. Ends with a null row.
+struct dovrik_selftest_source_t {
+  const char* test;
+  const char* modules;
+};
+extern const dovrik_selftest_source_t dovrik_selftest_sources[];
+
 // `dovrik selftest …`; index is the position of the word in argv. Returns the exit code.
 int dovrik_selftest_main(int argc, char** argv, int index);
 
@@ -30,3 +37,17 @@ int dovrik_selftest_list();
 
 // Runs the entry with that name or number here: its result, -1 when there is none.
 int dovrik_selftest_run_one(const char* word);
+
+// Runs every built test in a process of its own. 1 when one failed or did not run, else 0.
+// With fail_fast the report ends at the first failure.
+int dovrik_selftest_run_all(int fail_fast, int json);
+
+// Starts `exe selftest name` with both outputs in one pipe; null after a message on failure.
+struct dovrik_proc_t;
+dovrik_proc_t* dovrik_selftest_spawn(const char* exe, const char* name);
+
+// The modules that a test covers, "" for an unknown one.
+const char* dovrik_selftest_component(const char* name);
+
+// Writes s as a JSON string on standard output.
+void dovrik_selftest_json_str(const char* s);
