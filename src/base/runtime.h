@@ -1,5 +1,5 @@
 // base/runtime.h — settings of the process for code that has no configuration record at hand.
-// Written during start-up, read afterwards. (The configured providers: config/runtime_providers.h.)
+// Safe from any thread. (The configured providers: config/runtime_providers.h.)
 #pragma once
 
 int dovrik_runtime_verbose();  // 0 off, 1 info, 2 debug
