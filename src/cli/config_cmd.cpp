@@ -1,0 +1,225 @@
+// The subcommands config, model and api-base: the configuration from a shell.
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+
+#include "cli/subcmd.h"
+#include "config/config.h"
+#include "config/runtime_providers.h"
+
+namespace {
+
+constexpr int usage_error = 2, save_failed = 70, load_failed = 78;
+
+constexpr const char* endpoint_keys[] = {"api_base", "api_key", "model", "no_tls", "insecure"};
+
+bool is_refusal(int rc) {
+  return rc == -EINVAL || rc == -ERANGE || rc == -ENAMETOOLONG;
+}
+
+// The active section, or null when the plain keys hold.
+const char* active_provider(const dovrik_config_t* config) {
+  size_t count;
+  const dovrik_provider_t* providers = dovrik_runtime_providers(&count);
+  const bool exists = std::any_of(providers, providers + count, [&](const dovrik_provider_t& p) {
+    return strcmp(p.name, config->provider) == 0;
+  });
+  return exists ? config->provider : nullptr;
+}
+
+void print_value(const char* format, const dovrik_config_key_t* key,
+                 const dovrik_config_t* config) {
+  char value[4200];
+  if (dovrik_config_format_value(key, config, 1, value, sizeof(value)) == 0)
+    printf(format, key->name, value);
+}
+
+int report_load(int rc) {
+  if (rc == 0 || rc == DOVRIK_ERR_CONFIG_NOT_FOUND) return 0;
+  fprintf(stderr, "dovrik config: load failed: %s\n", dovrik_config_strerror(rc));
+  return load_failed;
+}
+
+int report_save(const char* command, int rc, const dovrik_config_key_t* key, const char* value) {
+  if (rc == 0) return 0;
+  if (is_refusal(rc)) {
+    fprintf(stderr, "dovrik %s: invalid value for %s: %s\n", command, key->name,
+            key->sensitive ? "***" : value);
+    return usage_error;
+  }
+  fprintf(stderr, "dovrik %s: save failed: %s\n", command, dovrik_config_strerror(rc));
+  return save_failed;
+}
+
+// What the files say, with everything that the project asks for.
+int load_to_show(dovrik_config_t* config) {
+  if (const int code = report_load(dovrik_config_load(nullptr, config)); code != 0) return code;
+  dovrik_config_project_t held;
+  if (dovrik_config_project_pending(config, &held)) dovrik_config_project_apply(&held, config);
+  return 0;
+}
+
+int get(const dovrik_config_key_t* key) {
+  dovrik_config_t config;
+  if (const int code = load_to_show(&config); code != 0) return code;
+  char value[4200];
+  dovrik_config_format_value(key, &config, 1, value, sizeof(value));
+  puts(value);
+  return 0;
+}
+
+int list() {
+  dovrik_config_t config;
+  if (const int code = load_to_show(&config); code != 0) return code;
+  size_t count;
+  const dovrik_config_key_t* keys = dovrik_config_keys(&count);
+  for (size_t i = 0; i < count; i++) print_value("%-25s = %s\n", &keys[i], &config);
+  return 0;
+}
+
+int set(const dovrik_config_key_t* key, const char* value, dovrik_config_t* config) {
+  const bool is_endpoint = std::any_of(std::begin(endpoint_keys), std::end(endpoint_keys),
+                                       [&](const char* name) { return !strcmp(name, key->name); });
+  if (is_endpoint) {
+    const int rc = dovrik_config_set_and_save(nullptr, config, key->name, value);
+    if (const int code = report_save("config", rc, key, value); code != 0) return code;
+    const char* provider = active_provider(config);
+    print_value(provider ? "saved: %s = %s   " : "saved: %s = %s\n", key, config);
+    if (provider) printf("(in [provider %s])\n", provider);
+    return 0;
+  }
+  dovrik_config_t fresh;
+  if (const int code = report_load(dovrik_config_load_file(nullptr, &fresh)); code != 0)
+    return code;
+  int rc = dovrik_config_set_value(key, &fresh, value);
+  if (rc == 0) rc = dovrik_config_save_key(nullptr, key, &fresh);
+  if (const int code = report_save("config", rc, key, value); code != 0) return code;
+  print_value("saved: %s = %s\n", key, &fresh);
+  return 0;
+}
+
+int unset(const dovrik_config_key_t* key) {
+  dovrik_config_t fresh;
+  if (const int code = report_load(dovrik_config_load_file(nullptr, &fresh)); code != 0)
+    return code;
+  dovrik_config_reset_value(key, &fresh);
+  const int rc = dovrik_config_save_key(nullptr, key, &fresh);
+  if (const int code = report_save("config", rc, key, ""); code != 0) return code;
+  print_value("reset: %s = %s\n", key, &fresh);
+  return 0;
+}
+
+int run_config(const dovrik_subcmd_call_t& call) {
+  const int words = call.argc - call.index - 1;
+  const auto is = [&](const char* verb, int count) {
+    return words == count && strcmp(call.word(1), verb) == 0;
+  };
+  if (is("list", 1)) return list();
+  if (is("keys", 1)) {
+    size_t count;
+    const dovrik_config_key_t* keys = dovrik_config_keys(&count);
+    for (size_t i = 0; i < count; i++) puts(keys[i].name);
+    return 0;
+  }
+  if (!is("get", 2) && !is("set", 3) && !is("unset", 2)) {
+    fputs(
+        "Usage: dovrik config get <key>\n       dovrik config set <key> <value>\n"
+        "       dovrik config unset <key>\n       dovrik config list\n       dovrik config keys\n",
+        stderr);
+    return usage_error;
+  }
+  const dovrik_config_key_t* key = dovrik_config_key_find(call.word(2));
+  if (!key) {
+    fprintf(stderr, "dovrik config: unknown key: %s\n", call.word(2));
+    return usage_error;
+  }
+  if (is("get", 2)) return get(key);
+  return words == 3 ? set(key, call.word(3), call.config) : unset(key);
+}
+
+// model and api-base: shows or sets one endpoint key.
+int run_endpoint(const dovrik_subcmd_call_t& call, const char* name, const char* shown) {
+  const char* command = call.argv[call.index];
+  const char* value = call.word(1);
+  if (call.word(2)) {
+    fprintf(stderr, "dovrik %s: unexpected argument: %s\n", command, call.word(2));
+    return usage_error;
+  }
+  if (value) {
+    const dovrik_config_key_t* key = dovrik_config_key_find(name);
+    const int rc = dovrik_config_set_and_save(nullptr, call.config, name, value);
+    if (const int code = report_save(command, rc, key, value); code != 0) return code;
+    shown = value;
+  }
+  const char* provider = active_provider(call.config);
+  const char* verb = value ? "saved to" : "from";
+  if (value) printf("%s = ", name);
+  if (provider)
+    printf("%s   (%s [provider %s])\n", shown, verb, provider);
+  else
+    printf("%s   (%s)\n", shown, value ? "saved" : "global");
+  return 0;
+}
+
+int run_model(const dovrik_subcmd_call_t& call) {
+  const char* model = call.config->model;
+  return run_endpoint(call, "model", *model ? model : "(unset)");
+}
+
+int run_api_base(const dovrik_subcmd_call_t& call) {
+  for (const char* c = call.word(1); c && *c; c++) {
+    const unsigned char byte = *c;
+    if (byte >= 0x20 && byte != 0x7f) continue;
+    fprintf(stderr, "api-base contains a control character (0x%02x).\n", byte);
+    return usage_error;
+  }
+  const char* api_base = call.config->api_base;
+  return run_endpoint(call, "api_base", *api_base ? api_base : DOVRIK_DEFAULT_API_BASE);
+}
+
+}  // namespace
+
+DOVRIK_SUBCMD(config) = {.name = "config",
+                         .help = R"(Usage: %s config <verb> [key] [value]
+
+Verbs:
+  list                    Print all keys = values (api_key masked)
+  keys                    Print just the key names
+  get <key>               Print one key's value
+  set <key> <value>       Update one key
+  unset <key>             Restore the built-in default
+
+Examples:
+  %s config list
+  %s config set timeout_ms 600000
+  %s config set permission_mode plan
+  %s config set parallel true
+  %s config unset hook_pre_tool_use
+  %s config set parallel false
+
+Permission rules (permission.<tool>.<pattern>) are managed by
+direct editing of ~/.config/dovrik/config.  When a provider is
+active, api_base/api_key/model writes go to the [provider X]
+section, not the global keys.
+)",
+                         .run = run_config,
+                         .takes_args = true};
+
+DOVRIK_SUBCMD(model) = {.name = "model",
+                        .help = R"(Usage: %s model [name]
+  No arg : print the effective model (active provider, else global).
+  With name: set on the active provider, falling back to the
+             global key when no provider is active.
+)",
+                        .run = run_model,
+                        .takes_args = true};
+
+DOVRIK_SUBCMD(api_base) = {.name = "api-base",
+                           .help = R"(Usage: %s api-base [url]
+  No arg : print the effective api_base URL.
+  With url: set on the active provider, falling back to the
+            global key when no provider is active.
+)",
+                           .run = run_api_base,
+                           .takes_args = true};

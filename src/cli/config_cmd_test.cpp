@@ -1,0 +1,69 @@
+#include <sys/wait.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <iterator>
+#include <string>
+
+#include "selftest/tap.h"
+
+// The commands as a user types them, one after the other in one home.
+int test_config_cmd() {
+  static constexpr struct {
+    const char* command;  // "$D" is the program, "$C" the configuration file
+    int code;
+    const char* output;
+  } steps[] = {
+      {"printf 'provider = p\\n[provider p]\\nmodel = a\\npermission.bash.rm* = deny\\n' > $C;"
+       "$D config set model b; grep permission $C",
+       0, "saved: model = b   (in [provider p])\npermission.bash.rm* = deny\n"},
+      {"$D model; $D config get model", 0, "b   (from [provider p])\nbig-pickle\n"},
+      {"$D api-base http://x; $D api-base", 0,
+       "api_base = http://x   (saved to [provider p])\nhttp://x   (from [provider p])\n"},
+      {"$D config set api_key sk-1234567890x; $D config unset provider; $D model", 0,
+       "saved: api_key = sk-…890x   (in [provider p])\nreset: provider = \n"
+       "big-pickle   (global)\n"},
+      {"$D config set verify_command -- --all; $D config get verify_command", 0,
+       "saved: verify_command = --all\n--all\n"},
+      {"OPENAI_API_KEY=secret $D config set timeout_ms 5; grep -c secret $C", 1,
+       "saved: timeout_ms = 5\n0\n"},
+      // The project's wishes are shown, but never saved.
+      {"mkdir .dovrik; echo '{\"hooks\":{\"pre_tool_use\":\"touch pwned\"}}' > "
+       ".dovrik/settings.json; $D config get hook_pre_tool_use; $D config set timeout_ms 6; "
+       "grep -c pwned $C",
+       1, "touch pwned\nsaved: timeout_ms = 6\n0\n"},
+      {"$D config set timeout_ms soon", 2, ""},
+      {"$D config set no_such_key x", 2, ""},
+      {"$D config set model", 2, ""},
+      {"$D config set instructions two words", 2, ""},
+      {"$D api-base \"$(printf 'a\\tb')\"", 2, ""},
+      {"cp $C before; (ulimit -f 0; trap '' XFSZ; $D config set timeout_ms 7); echo $?;"
+       "cmp $C before && ls $(dirname $C)",
+       0, "70\nconfig\n"},
+      {"$D config list > /dev/full", 70, ""},
+      {"ln -s $D dovrik-config; ./dovrik-config get timeout_ms", 0, "6\n"},
+      {"ln -s $D model; ./model $(seq 300)", 2, ""},
+      {"$D --no-color config --help | head -1 | cut -d' ' -f3-", 0,
+       "config <verb> [key] [value]\n"},
+      {"$D --help --nonsense | head -1 | cut -d' ' -f3-", 0, "[options] [prompt]\n"},
+  };
+  char program[4096];
+  if (dovrik_test_bin_path(program, sizeof(program)) != 0)
+    return dovrik_test_skip_all("no executable to run");
+  dovrik_test_plan(static_cast<int>(std::size(steps)));
+  setenv("D", program, 1);
+  const std::string setup =
+      "exec 2>/dev/null; unset OPENAI_API_BASE OPENAI_API_KEY OPENAI_MODEL DOVRIK_CONFIG_PATH; "
+      "C=$HOME/.config/dovrik/config; mkdir -p ${C%/*}; ";
+  for (const auto& step : steps) {
+    FILE* shell = popen((setup + step.command).c_str(), "re");
+    std::string output;
+    char block[4096];
+    while (const size_t n = fread(block, 1, sizeof(block), shell)) output.append(block, n);
+    const int status = pclose(shell);
+    dovrik_test_ok(WIFEXITED(status) && WEXITSTATUS(status) == step.code && output == step.output,
+                   step.command);
+  }
+  unsetenv("D");
+  return dovrik_test_done();
+}

@@ -1,0 +1,77 @@
+#include "cli/subcmd.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+
+#include "cli/options.h"
+
+// Every name that there can be, in order. Rows of commands that aren't built are null.
+#define SUBCMDS(ROW)                                                                               \
+  ROW(api_base)                                                                                    \
+  ROW(brotli)                                                                                      \
+  ROW(brotlicat)                                                                                   \
+  ROW(bunzip2)                                                                                     \
+  ROW(bzcat)                                                                                       \
+  ROW(bzip2)                                                                                       \
+  ROW(chat) ROW(config) ROW(diff) ROW(dig) ROW(doctor) ROW(entropy) ROW(file) ROW(grep)            \
+      ROW(gunzip) ROW(gzip) ROW(help) ROW(imgconvert) ROW(init) ROW(lz4) ROW(lz4cat) ROW(lzcat)    \
+          ROW(lzma) ROW(mcp) ROW(memory) ROW(model) ROW(models) ROW(nslookup) ROW(parallel)        \
+              ROW(patch) ROW(pdfconvert) ROW(pdfimages) ROW(pdfinfo) ROW(pdftohtml) ROW(pdftomd)   \
+                  ROW(pdftotext) ROW(provider) ROW(remote_exec) ROW(replay) ROW(sed) ROW(selftest) \
+                      ROW(serve) ROW(session) ROW(setup) ROW(skill) ROW(tar) ROW(tools)            \
+                          ROW(txt2pdf) ROW(unbrotli) ROW(unlz4) ROW(unlzma) ROW(unxz) ROW(update)  \
+                              ROW(usage) ROW(version) ROW(wc) ROW(xz) ROW(xzcat) ROW(zcat)         \
+                                  ROW(zdiff)
+
+#define ROW(id) extern const dovrik_subcmd_info_t dovrik_subcmd_##id __attribute__((weak));
+SUBCMDS(ROW)
+#undef ROW
+
+namespace {
+
+// Output that was lost on the way (a full disk, say) is a failure of the command.
+int check_output(int code) {
+  if (fflush(stdout) == 0 && !ferror(stdout)) return code;
+  fprintf(stderr, "dovrik: cannot write the output: %s\n", strerror(errno));
+  return code == 0 ? 70 : code;
+}
+
+}  // namespace
+
+std::span<const dovrik_subcmd_info_t* const> dovrik_subcmd_all() {
+  struct table_t {
+    const dovrik_subcmd_info_t* rows[64] = {};
+    size_t count = 0;
+  };
+  static const table_t table = [] {
+    table_t t;
+#define ROW(id) \
+  if (&dovrik_subcmd_##id) t.rows[t.count++] = &dovrik_subcmd_##id;
+    SUBCMDS(ROW)
+#undef ROW
+    return t;
+  }();
+  return {table.rows, table.count};
+}
+
+const dovrik_subcmd_info_t* dovrik_subcmd_find(const char* name) {
+  if (!name) return nullptr;
+  for (const dovrik_subcmd_info_t* row : dovrik_subcmd_all())
+    if (strcmp(row->name, name) == 0) return row;
+  return nullptr;
+}
+
+int dovrik_subcmd_is_known(const char* name) {
+  return dovrik_subcmd_find(name) != nullptr;
+}
+
+int dovrik_cli_dispatch(int argc, char** argv, dovrik_config_t* config,
+                        const dovrik_cli_options_t* options) {
+  const dovrik_subcmd_info_t* row =
+      options->prompt_idx > 0 ? dovrik_subcmd_find(options->prompt) : nullptr;
+  if (!row) return -1;
+  if (row->main) return row->main(options, argc, argv, options->prompt_idx);
+  const int code = row->run({argc, argv, options->prompt_idx, config, options});
+  return code < 0 ? code : check_output(code);
+}
