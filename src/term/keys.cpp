@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cerrno>
 #include <cstring>
 #include <iterator>
@@ -37,13 +38,8 @@ uint32_t look_up(const code_t (&table)[N], int from, uint32_t otherwise) {
 
 // Final letters of "\e[…" and "\eO…".
 constexpr code_t kLetters[] = {
-    {'A', DOVRIK_KEY_UP},
-    {'B', DOVRIK_KEY_DOWN},
-    {'C', DOVRIK_KEY_RIGHT},
-    {'D', DOVRIK_KEY_LEFT},
-    {'H', DOVRIK_KEY_HOME},
-    {'F', DOVRIK_KEY_END},
-    {'M', '\r'},
+    {'A', DOVRIK_KEY_UP},        {'B', DOVRIK_KEY_DOWN}, {'C', DOVRIK_KEY_RIGHT},
+    {'D', DOVRIK_KEY_LEFT},      {'H', DOVRIK_KEY_HOME}, {'F', DOVRIK_KEY_END},
     {'Z', DOVRIK_KEY_SHIFT_TAB},
 };
 
@@ -79,6 +75,8 @@ dovrik_term_key_t classic_key(int code, int mods) {
   if ((mods & DOVRIK_MOD_CTRL) && code >= '@' && code < 127)
     return {static_cast<uint32_t>(code & 31), mods & ~DOVRIK_MOD_CTRL};
   if (code < 0 || code > 0x10FFFF) return {DOVRIK_KEY_UNKNOWN, mods};
+  if (mods == DOVRIK_MOD_SHIFT && code > ' ' && code < 127)
+    return {static_cast<uint32_t>(toupper(code)), 0};
   return {static_cast<uint32_t>(code), mods};
 }
 

@@ -288,8 +288,10 @@ class picker_t {
     return static_cast<int>(std::clamp<int64_t>(left, 0, 100));
   }
 
-  int handle(const dovrik_term_key_t& key) {
+  int handle(dovrik_term_key_t key) {
     deadline_ = 0;
+    // Esc and a character in one go may look like an Alt key, but must never choose.
+    if ((key.mods & DOVRIK_MOD_ALT) && key.code <= 0x10FFFF) key = {27, 0};
     if (key.code == DOVRIK_KEY_PASTE_BEGIN || key.code == DOVRIK_KEY_PASTE_END) {
       pasting_ = key.code == DOVRIK_KEY_PASTE_BEGIN;
       return kWaiting;

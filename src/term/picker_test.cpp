@@ -51,6 +51,7 @@ void test_answers() {
       {"a digit", "3", 0, "<2 No>"},
       {"a shortcut in the other case", "n", 0, "<2 No>"},
       {"Esc", "\x1b", 0, "<-1 >"},
+      {"Esc with a shortcut on its heels", "\x1by", 0, "<-1 >"},
       {"Esc of the extended protocol", "\x1b[27u", 0, "<-1 >"},
       {"Ctrl-C of the extended protocol", "\x1b[99;5u", 0, "<-1 >"},
       {"the countdown", "", 50, "<2 No>"},
@@ -121,7 +122,7 @@ int ask_in_little_room() {
 }  // namespace
 
 int test_picker() {
-  dovrik_test_plan(16);
+  dovrik_test_plan(17);
   dovrik_test_ok(dovrik_picker_find_shortcut(kItems, 3, 'E') == 1 &&
                      dovrik_picker_find_shortcut(kItems, 3, 'n') == 2 &&
                      dovrik_picker_find_shortcut(kItems, 3, 'x') == -1 &&

@@ -99,6 +99,8 @@ void test_keys() {
       {"\x1b[57414u", 8, 13, 0},
       {"\x1b\x1b", 1, 27, 0},
       {"\x1b[?1;2c", 7, DOVRIK_KEY_UNKNOWN, 0},
+      {"\x1b[M", 3, DOVRIK_KEY_UNKNOWN, 0},
+      {"\x1b[27;2;97~", 10, 'A', 0},
       {"\x1b[[A", 4, DOVRIK_KEY_UNKNOWN, 0},
   };
   for (const auto& k : keys) {
