@@ -1,4 +1,4 @@
-// net/tls.h — TLS 1.2 and 1.3 for client connections.
+// net/tls.h — TLS 1.2 and 1.3 for client connections. SIGPIPE must be ignored (platform/signals.h).
 #pragma once
 
 #include "net/transport.h"

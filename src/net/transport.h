@@ -33,7 +33,7 @@ struct dovrik_io_t {
   const int* cancel;     // may be NULL; set by any thread
   int read_timeout_ms;   // 0 means none; from SO_RCVTIMEO when the transport is made
   int write_timeout_ms;  // 0 means none; from SO_SNDTIMEO
-  int64_t deadline_ms;   // on the clock of dovrik_io_now_ms; 0 means none
+  int64_t deadline_ms;   // monotonic clock; 0 means none
 };
 
 // A plain transport that owns the connected socket, or NULL without memory (the socket stays open).
@@ -51,6 +51,9 @@ int dovrik_io_rcvtimeo_ms(int socket);
 // for an invalid socket.
 dovrik_io_t* dovrik_io_new(int socket, dovrik_tick_fn tick);
 
+// The end of a wait of timeout_ms that begins now; 0 for none.
+int64_t dovrik_io_until(int timeout_ms);
+
 // Waits until the socket is ready for `events` of poll. 0, or -EINTR, -ETIMEDOUT (until_ms passed;
 // 0 means never), -ETIME or another negative errno. When until_ms and the deadline run out in the
 // same slice, the answer is -ETIMEDOUT.
@@ -58,5 +61,3 @@ int dovrik_io_wait(const dovrik_io_t* io, short events, int64_t until_ms);
 
 // 0, or the -EINTR or -ETIME that ends every operation on the transport now.
 int dovrik_io_stopped(const dovrik_io_t* io);
-
-int64_t dovrik_io_now_ms();
