@@ -141,7 +141,7 @@ int dovrik_http_post_ex(dovrik_http_conn_t* conn, const char* path, const char* 
                         dovrik_http_progress_fn progress, void* progress_user,
                         dovrik_arena_t* arena, dovrik_http_response_t* out);
 
-// Any method. A body needs a content type: without one no Content-Length is sent.
+// Any method.
 int dovrik_http_request(dovrik_http_conn_t* conn, const char* method, const char* path,
                         const char* content_type, const void* body, size_t len,
                         const char* extra_headers, dovrik_arena_t* arena,
@@ -173,7 +173,11 @@ int dovrik_http_get_stream_response(dovrik_http_conn_t* conn, const char* path,
                                     const char* extra_headers, dovrik_arena_t* arena,
                                     dovrik_http_response_t* out, int64_t* content_length,
                                     dovrik_http_chunk_fn on_chunk, void* user);
-// The body of a non-2xx answer goes to `error`, cut to fit and terminated.
+
+// In these three the body of a non-2xx answer goes to `error`, cut to fit and terminated.
+int dovrik_http_get_stream_ex(dovrik_http_conn_t* conn, const char* path, const char* extra_headers,
+                              int* status, char* error, size_t error_size, int* retry_after_secs,
+                              dovrik_http_chunk_fn on_chunk, void* user);
 int dovrik_http_post_stream(dovrik_http_conn_t* conn, const char* path, const char* content_type,
                             const void* body, size_t len, const char* extra_headers, int* status,
                             char* error, size_t error_size, int* retry_after_secs,

@@ -1,0 +1,806 @@
+#include "net/http.h"
+
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <strings.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <charconv>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <new>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/arena.h"
+#include "base/clock.h"
+#include "base/io_interrupt.h"
+#include "base/random.h"
+#include "net/http_head.h"
+#include "net/tls.h"
+#include "platform/shim.h"
+#include "term/output.h"
+
+struct dovrik_http_conn_t {
+  dovrik_io_t* io;
+  char host[256];
+  uint16_t port;
+  bool alive;
+  int io_timeout_ms;
+  dovrik_http_timeout_t timeout;
+  size_t start, end;  // the part of `buffer` received but not yet read
+  char buffer[4096];
+};
+
+namespace {
+
+constexpr int kDefaultTimeoutMs = 600000;
+constexpr size_t kMaxHead = 16384;
+constexpr size_t kMaxWrite = 65536;
+constexpr size_t kMaxPiece = 4096;
+constexpr size_t kMaxBody = 64 << 20;
+constexpr int kErrorBodyPatienceMs = 5000;
+
+int verbose_level;
+
+int verbose() {
+  return dovrik_flag_get(&verbose_level);
+}
+
+using heap_ptr = std::unique_ptr<char, decltype([](char* data) { free(data); })>;
+
+struct request_t {
+  const char* method;
+  const char* path;
+  const char* content_type = nullptr;
+  const void* body = nullptr;
+  size_t len = 0;
+  const char* extra_headers = nullptr;
+  dovrik_http_progress_fn progress = nullptr;
+  void* progress_user = nullptr;
+};
+
+// --- timeouts and failures ---
+
+timespec clock_time(int64_t ms) {
+  return {ms / 1000, ms % 1000 * 1'000'000};
+}
+
+int note_timeout(dovrik_http_conn_t* conn, int type, int result) {
+  const timespec deadline = clock_time(conn->io->deadline_ms);
+  dovrik_http_timeout_ctx_capture(&conn->timeout, conn,
+                                  type == DOVRIK_HTTP_TIMEOUT_DEADLINE ? &deadline : nullptr, type,
+                                  conn->io_timeout_ms);
+  return result;
+}
+
+// The client's code for a negative result of the transport.
+int failure(dovrik_http_conn_t* conn, ssize_t result, bool writing = false) {
+  switch (result) {
+    case -EINTR:
+      return DOVRIK_ERR_HTTP_INTERRUPTED;
+    case -ETIME:
+      return note_timeout(conn, DOVRIK_HTTP_TIMEOUT_DEADLINE, DOVRIK_ERR_HTTP_TIMEOUT);
+    case -ETIMEDOUT:
+      return writing ? note_timeout(conn, DOVRIK_HTTP_TIMEOUT_WRITE, DOVRIK_ERR_HTTP_WRITE_TIMEOUT)
+                     : note_timeout(conn, DOVRIK_HTTP_TIMEOUT_READ_IDLE, DOVRIK_ERR_HTTP_TIMEOUT);
+    default:
+      return static_cast<int>(result);
+  }
+}
+
+// --- reading ---
+
+// Bytes received into `out`, 0 at the end of the stream, or a code.
+ssize_t receive(dovrik_http_conn_t* conn, char* out, size_t n) {
+  const ssize_t got = conn->io->read(conn->io, out, n);
+  return got < 0 ? failure(conn, got) : got;
+}
+
+// The same into the connection's empty buffer.
+ssize_t refill(dovrik_http_conn_t* conn) {
+  const ssize_t got = receive(conn, conn->buffer, sizeof conn->buffer);
+  conn->start = 0;
+  conn->end = got > 0 ? static_cast<size_t>(got) : 0;
+  return got;
+}
+
+// Up to n bytes, 0 at the end of the stream, or a code. Large reads go past the buffer.
+ssize_t read_some(dovrik_http_conn_t* conn, char* out, size_t n) {
+  if (conn->start == conn->end) {
+    if (n >= sizeof conn->buffer) return receive(conn, out, n);
+    if (const ssize_t got = refill(conn); got <= 0) return got;
+  }
+  n = std::min(n, conn->end - conn->start);
+  memcpy(out, conn->buffer + conn->start, n);
+  conn->start += n;
+  return static_cast<ssize_t>(n);
+}
+
+// Reads a line into `line`, without its CR LF, and returns its length. A line of more than cap - 3
+// bytes is skipped with DOVRIK_ERR_HTTP_TOO_LARGE; a stream that ends inside it is truncated.
+int read_line(dovrik_http_conn_t* conn, char* line, size_t cap) {
+  size_t n = 0;
+  bool fits = true;
+  for (char c = 0, previous = 0;; previous = c) {
+    if (conn->start == conn->end)
+      if (const ssize_t got = refill(conn); got <= 0)
+        return got < 0 ? static_cast<int>(got) : DOVRIK_ERR_HTTP_TRUNCATED;
+    c = conn->buffer[conn->start++];
+    if (c == '\n' && previous == '\r') break;
+    const auto byte = static_cast<unsigned char>(c);
+    if ((byte < 0x20 && c != '\t' && c != '\r' && c != '\n') || byte == 0x7f)
+      return DOVRIK_ERR_HTTP_MALFORMED;
+    if (n + 2 < cap)
+      line[n++] = c;
+    else
+      fits = false;
+  }
+  if (!fits) return DOVRIK_ERR_HTTP_TOO_LARGE;
+  line[n - 1] = '\0';
+  return static_cast<int>(n - 1);
+}
+
+// Reads the head of the final response; interim ones are passed over.
+int read_head(dovrik_http_conn_t* conn, dovrik_http_head_t* head) {
+  char line[1024];
+  do {
+    int rc = read_line(conn, line, sizeof line);
+    if (rc < 0 && rc != DOVRIK_ERR_HTTP_TOO_LARGE) return rc;
+    if (rc < 0 || !dovrik_http_head_status(head, line)) return -EINVAL;
+    while ((rc = read_line(conn, line, sizeof line)) != 0) {
+      if (rc > 0)
+        dovrik_http_head_field(head, line);
+      else if (rc != DOVRIK_ERR_HTTP_TOO_LARGE)
+        return rc;
+    }
+  } while (head->status / 100 == 1 && head->status != 101);
+  return 0;
+}
+
+// The body that follows a response head. Its end is what makes the connection usable again.
+class body_t {
+ public:
+  body_t(dovrik_http_conn_t* conn, const char* method, const dovrik_http_head_t& head)
+      : conn_(conn), chunked_(head.chunked), closes_(head.closes), left_(head.content_length) {
+    const bool none = strcmp(method, "HEAD") == 0 || head.status == 101 || head.status == 204 ||
+                      head.status == 304;
+    if (none || chunked_) left_ = 0;
+    if (none) chunked_ = false;
+    if (head.status == 101) closes_ = true;
+  }
+
+  // -1 when unknown.
+  int64_t length() const { return chunked_ ? -1 : left_; }
+
+  // Up to n bytes, 0 once the body is complete, or a code.
+  ssize_t read(char* out, size_t n) {
+    if (chunked_ && left_ == 0)
+      if (const int rc = next_chunk()) return rc;
+    if (left_ == 0) {
+      conn_->alive = !closes_;
+      return 0;
+    }
+    if (left_ > 0) n = static_cast<size_t>(std::min<int64_t>(left_, static_cast<int64_t>(n)));
+    const ssize_t got = read_some(conn_, out, n);
+    if (got == 0 && left_ > 0) return DOVRIK_ERR_HTTP_TRUNCATED;
+    if (got > 0 && left_ > 0) left_ -= got;
+    return got;
+  }
+
+ private:
+  int next_chunk() {
+    char line[256];
+    int rc = 0;
+    if (inside_) rc = read_line(conn_, line, sizeof line);  // what ends the data of the last one
+    if (rc > 0) return DOVRIK_ERR_HTTP_TRUNCATED;
+    if (rc == 0) rc = read_line(conn_, line, sizeof line);
+    if (rc < 0) return rc == DOVRIK_ERR_HTTP_TOO_LARGE ? DOVRIK_ERR_HTTP_TRUNCATED : rc;
+    inside_ = true;
+    const auto [rest, error] = std::from_chars(line, line + rc, left_, 16);
+    if (error != std::errc() || left_ < 0 || !strchr("; ", *rest)) return DOVRIK_ERR_HTTP_TRUNCATED;
+    return left_ == 0 ? skip_trailers() : 0;
+  }
+
+  int skip_trailers() {
+    char line[256];
+    int rc;
+    do rc = read_line(conn_, line, sizeof line);
+    while (rc > 0 || rc == DOVRIK_ERR_HTTP_TOO_LARGE);
+    if (rc == DOVRIK_ERR_HTTP_TIMEOUT || rc == DOVRIK_ERR_HTTP_INTERRUPTED) return rc;
+    chunked_ = false;
+    if (rc < 0) closes_ = true;  // the body is whole all the same
+    return 0;
+  }
+
+  dovrik_http_conn_t* conn_;
+  bool chunked_;
+  bool closes_;
+  bool inside_ = false;
+  int64_t left_;  // of the body or the current chunk; -1: until the server closes
+};
+
+// --- sending ---
+
+bool is_word(std::string_view text) {
+  return std::none_of(text.begin(), text.end(),
+                      [](unsigned char c) { return c <= 0x20 || c == 0x7f; });
+}
+
+// Complete lines, none of them empty: a caller's header can't end the head or smuggle in another.
+bool are_header_lines(std::string_view text) {
+  while (!text.empty()) {
+    const size_t end = text.find_first_of("\r\n");
+    if (end == 0 || end == text.npos || text.substr(end, 2) != "\r\n") return false;
+    text.remove_prefix(end + 2);
+  }
+  return true;
+}
+
+std::string host_field(const dovrik_http_conn_t* conn) {
+  std::string host = conn->host;
+  if (host.find(':') != host.npos) host.insert(0, 1, '[').append(1, ']');
+  if (conn->port != (conn->io->tls ? 443 : 80)) host.append(":" + std::to_string(conn->port));
+  return host;
+}
+
+// 0 with the request's head, or -EINVAL.
+int build_head(const dovrik_http_conn_t* conn, const request_t& request, std::string* out) {
+  const std::string_view extra = request.extra_headers ? request.extra_headers : "";
+  const std::string_view type = request.content_type ? request.content_type : "";
+  if (!request.method || !*request.method || !is_word(request.method) || !request.path ||
+      !is_word(request.path) || !are_header_lines(extra) || (!request.body && request.len) ||
+      type.find_first_of("\r\n") != type.npos)
+    return -EINVAL;
+  std::string_view target = request.path;
+  target = target.substr(0, target.find('#'));
+
+  std::string& head = *out;
+  head.append(request.method).append(" ").append(target.empty() ? "/" : target);
+  head.append(" HTTP/1.1\r\nHost: ").append(host_field(conn)).append("\r\n").append(extra);
+  if (request.content_type) head.append("Content-Type: ").append(type).append("\r\n");
+  if (request.content_type || request.len)
+    head.append("Content-Length: ").append(std::to_string(request.len)).append("\r\n");
+  head.append("Connection: keep-alive\r\n\r\n");
+  return head.size() < kMaxHead ? 0 : -EINVAL;
+}
+
+int send_request(dovrik_http_conn_t* conn, const request_t& request, std::string head) {
+  const char* body = static_cast<const char*>(request.body);
+  const size_t total = request.len;
+  const auto report = [&](size_t sent) {
+    if (request.progress && total) request.progress(sent, total, request.progress_user);
+  };
+  report(0);
+  // A small body travels with the head.
+  size_t sent = total <= kMaxWrite - head.size() ? total : 0;
+  if (sent) head.append(body, sent);
+  ssize_t rc = conn->io->write(conn->io, head.data(), head.size());
+  if (rc >= 0 && sent) report(sent);
+  while (rc >= 0 && sent < total) {
+    const size_t n = std::min(total - sent, kMaxWrite);
+    rc = conn->io->write(conn->io, body + sent, n);
+    if (rc < 0) break;
+    sent += n;
+    report(sent);
+  }
+  return rc < 0 ? failure(conn, rc, true) : 0;
+}
+
+void print_body(const char* direction, const void* body, size_t len) {
+  dovrik_out_printf(stderr, "%s [body %zu bytes]\n%.*s\n", direction, len,
+                    static_cast<int>(std::min<size_t>(len, INT_MAX)),
+                    body ? static_cast<const char*>(body) : "");
+}
+
+// Sends the request and reads the head of its response. From here until the end of the body the
+// connection counts as dead, so that nobody takes it up in the middle of a response.
+int exchange(dovrik_http_conn_t* conn, const request_t& request, dovrik_http_head_t* head) {
+  if (!conn) return -EINVAL;
+  std::string text;
+  if (const int rc = build_head(conn, request, &text)) return rc;
+  conn->alive = false;
+  if (verbose() >= 2) {
+    dovrik_out_printf(stderr, ">> %s %s HTTP/1.1\n>> Host: %s\n", request.method, request.path,
+                      host_field(conn).c_str());
+    if (request.len) print_body(">>", request.body, request.len);
+  }
+  if (const int rc = send_request(conn, request, std::move(text))) return rc;
+  if (const int rc = read_head(conn, head)) return rc;
+  if (verbose() == 1)
+    dovrik_out_printf(stderr, "HTTP %s %s -> %d\n", request.method, request.path, head->status);
+  else if (verbose() >= 2)
+    dovrik_out_printf(stderr, "<< HTTP %d  Content-Type: %s\n", head->status,
+                      head->content_type.c_str());
+  return 0;
+}
+
+bool is_success(int status) {
+  return status >= 200 && status <= 299;
+}
+
+// --- responses ---
+
+char* keep(dovrik_arena_t* arena, const std::string& text) {
+  return dovrik_arena_strndup(arena, text.data(), text.size());
+}
+
+void fill_response(const dovrik_http_head_t& head, dovrik_arena_t* arena,
+                   dovrik_http_response_t* out) {
+  *out = {};
+  out->status = head.status;
+  if (!arena) return;
+  out->retry_after_secs = head.retry_after;
+  out->content_type = keep(arena, head.content_type);
+  if (!head.etag.empty()) out->etag = keep(arena, head.etag);
+  if (!head.last_modified.empty()) out->last_modified = keep(arena, head.last_modified);
+  char** names = dovrik_arena_array<char*>(arena, head.fields.size());
+  char** values = dovrik_arena_array<char*>(arena, head.fields.size());
+  if (!names || !values) return;
+  for (const auto& [name, value] : head.fields) {
+    names[out->header_count] = keep(arena, name);
+    values[out->header_count++] = keep(arena, value);
+  }
+  out->header_names = names;
+  out->header_values = values;
+}
+
+int read_whole(body_t& body, heap_ptr* out, size_t* len) {
+  if (body.length() > static_cast<int64_t>(kMaxBody)) return DOVRIK_ERR_HTTP_TOO_LARGE;
+  heap_ptr data;
+  size_t used = 0, cap = body.length() < 0 ? 4096 : static_cast<size_t>(body.length()) + 1;
+  for (;;) {
+    if (!data || used == cap) {
+      if (data) cap *= 2;
+      char* grown = static_cast<char*>(realloc(data.get(), cap));
+      if (!grown) return -ENOMEM;
+      data.release();
+      data.reset(grown);
+    }
+    const ssize_t got = body.read(data.get() + used, cap - used);
+    if (got < 0) return static_cast<int>(got);
+    if (got == 0) break;
+    used += static_cast<size_t>(got);
+    if (used > kMaxBody) return DOVRIK_ERR_HTTP_TOO_LARGE;
+  }
+  *out = std::move(data);
+  *len = used;
+  return 0;
+}
+
+// Hands the body to the callback; `*any` tells whether there was one.
+int deliver(body_t& body, dovrik_http_chunk_fn on_chunk, void* user, bool* any) {
+  char data[65536];
+  for (;;) {
+    const ssize_t got = body.read(data, sizeof data);
+    if (got <= 0) return static_cast<int>(got);
+    *any = true;
+    for (size_t at = 0, end = static_cast<size_t>(got); on_chunk && at < end; at += kMaxPiece)
+      if (const int rc = on_chunk(data + at, std::min(end - at, kMaxPiece), user); rc < 0)
+        return rc;
+  }
+}
+
+// Keeps the start of an error's body, which is worth neither a long wait nor a failure of its own.
+int read_error(dovrik_http_conn_t* conn, body_t& body, char* error, size_t error_size) {
+  int& patience = conn->io->read_timeout_ms;
+  patience = patience > 0 ? std::min(patience, kErrorBodyPatienceMs) : kErrorBodyPatienceMs;
+  size_t used = 0;
+  ssize_t got = 1;
+  while (got > 0 && used + 1 < error_size) {
+    got = body.read(error + used, error_size - 1 - used);
+    if (got > 0) used += static_cast<size_t>(got);
+  }
+  error[used] = '\0';
+  conn->alive = false;
+  return got == DOVRIK_ERR_HTTP_INTERRUPTED ? DOVRIK_ERR_HTTP_INTERRUPTED : DOVRIK_ERR_HTTP_STATUS;
+}
+
+// What a streamed request reports besides its body; each may be absent.
+struct outputs_t {
+  int* status = nullptr;
+  int* retry_after = nullptr;
+  int64_t* content_length = nullptr;
+  dovrik_http_response_t* response = nullptr;
+  dovrik_arena_t* arena = nullptr;
+  char* error = nullptr;
+  size_t error_size = 0;
+};
+
+int stream(dovrik_http_conn_t* conn, const request_t& request, const outputs_t& out,
+           dovrik_http_chunk_fn on_chunk, void* user) {
+  dovrik_http_head_t head;
+  if (const int rc = exchange(conn, request, &head)) return rc;
+  if (out.status) *out.status = head.status;
+  if (out.retry_after) *out.retry_after = head.retry_after;
+  if (out.content_length) *out.content_length = head.content_length;
+  if (out.response) fill_response(head, out.arena, out.response);
+  body_t body(conn, request.method, head);
+  if (!is_success(head.status))
+    return out.error && out.error_size ? read_error(conn, body, out.error, out.error_size)
+                                       : DOVRIK_ERR_HTTP_STATUS;
+  bool any = false;
+  const int rc = deliver(body, on_chunk, user, &any);
+  if (rc != 0 || any || head.status == 204 || strcmp(request.method, "GET") == 0) return rc;
+  conn->alive = false;
+  return DOVRIK_ERR_HTTP_EMPTY;
+}
+
+// A name inside the quotes of a Content-Disposition line.
+std::string quoted(const char* name) {
+  std::string out = "\"";
+  for (; *name; name++) {
+    if (*name == '"')
+      out += "%22";
+    else if (*name == '\r')
+      out += "%0D";
+    else if (*name == '\n')
+      out += "%0A";
+    else
+      out += *name;
+  }
+  return out + "\"";
+}
+
+int build_multipart(std::span<const dovrik_http_part_t> parts, const std::string& boundary,
+                    heap_ptr* out, size_t* out_len) {
+  std::vector<std::string> heads;
+  const std::string last = "--" + boundary + "--\r\n";
+  size_t total = last.size();
+  for (const dovrik_http_part_t& part : parts) {
+    const char* type = part.content_type ? part.content_type : "application/octet-stream";
+    if (!part.name || (!part.data && part.len) || strpbrk(type, "\r\n")) return -EINVAL;
+    std::string head = "--" + boundary + "\r\nContent-Disposition: form-data; name=";
+    head += quoted(part.name);
+    if (part.filename) head += "; filename=" + quoted(part.filename);
+    heads.push_back(head + "\r\nContent-Type: " + type + "\r\n\r\n");
+    if (__builtin_add_overflow(total, heads.back().size() + 2, &total) ||
+        __builtin_add_overflow(total, part.len, &total))
+      return -ENOMEM;
+  }
+  heap_ptr body(static_cast<char*>(malloc(total)));
+  if (!body) return -ENOMEM;
+  char* at = body.get();
+  const auto append = [&at](const void* data, size_t len) {
+    if (len) at = static_cast<char*>(mempcpy(at, data, len));
+  };
+  for (size_t i = 0; i < parts.size(); i++) {
+    append(heads[i].data(), heads[i].size());
+    append(parts[i].data, parts[i].len);
+    append("\r\n", 2);
+  }
+  append(last.data(), last.size());
+  *out = std::move(body);
+  *out_len = total;
+  return 0;
+}
+
+// --- connecting ---
+
+void print_unresolved(const char* host, const char* port, int rc) {
+  if (verbose() < 1) return;
+  const size_t len = host ? strlen(host) : 0;
+  dovrik_out_printf(stderr, "HTTP DNS %s:%s failed: %s (host_len=%zu)\n", host ? host : "(null)",
+                    port, gai_strerror(rc), len);
+  if (verbose() < 2) return;
+  dovrik_out_puts(stderr, "HTTP DNS host bytes:");
+  for (size_t i = 0; i < len; i++)
+    dovrik_out_printf(stderr, " %02x", static_cast<unsigned char>(host[i]));
+  dovrik_out_putc(stderr, '\n');
+}
+
+using addresses_ptr =
+    std::unique_ptr<addrinfo, decltype([](addrinfo* list) { dovrik_platform_resolve_free(list); })>;
+
+int resolve(const char* host, uint16_t port, addresses_ptr* out) {
+  const std::string service = std::to_string(port);
+  addrinfo hints{};
+  hints.ai_flags = AI_ADDRCONFIG;
+  hints.ai_socktype = SOCK_STREAM;
+  hints.ai_protocol = IPPROTO_TCP;
+  addrinfo* list = nullptr;
+  int rc = EAI_NONAME;
+  for (const int family : {AF_UNSPEC, AF_INET}) {
+    hints.ai_family = family;
+    if (host && *host && rc == EAI_NONAME)
+      rc = dovrik_platform_resolve(host, service.c_str(), &hints, &list);
+  }
+  out->reset(list);
+  if (rc == 0) return 0;
+  if (dovrik_is_interrupted()) return DOVRIK_ERR_HTTP_INTERRUPTED;
+  print_unresolved(host, service.c_str(), rc);
+  return DOVRIK_ERR_HTTP_DNS;
+}
+
+// Connects to one address within the timeout. 0, or a negative errno.
+int connect_to(const addrinfo& address, int timeout_ms, dovrik_tick_fn tick, dovrik_fd_t* out) {
+  dovrik_fd_t fd(socket(address.ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+  if (!fd) return -errno;
+  if (connect(fd.get(), address.ai_addr, address.ai_addrlen) != 0) {
+    if (errno != EINPROGRESS) return -errno;
+    dovrik_io_t pending{};
+    pending.socket = fd.get();
+    pending.tick = tick;
+    if (const int rc = dovrik_io_wait(&pending, POLLOUT, dovrik_io_until(timeout_ms))) return rc;
+    int error = 0;
+    socklen_t len = sizeof error;
+    if (getsockopt(fd.get(), SOL_SOCKET, SO_ERROR, &error, &len) != 0) return -errno;
+    if (error) return error == ETIMEDOUT ? -EHOSTUNREACH : -error;
+  }
+  *out = std::move(fd);
+  return 0;
+}
+
+void set_options(int fd, int timeout_ms) {
+  const timeval timeout{timeout_ms / 1000, timeout_ms % 1000 * 1000};
+  setsockopt(fd, SOL_SOCKET, SO_RCVTIMEO, &timeout, sizeof timeout);
+  setsockopt(fd, SOL_SOCKET, SO_SNDTIMEO, &timeout, sizeof timeout);
+  const auto set = [fd](int level, int option, int value) {
+    setsockopt(fd, level, option, &value, sizeof value);
+  };
+  set(IPPROTO_TCP, TCP_NODELAY, 1);
+  set(SOL_SOCKET, SO_KEEPALIVE, 1);
+  set(IPPROTO_TCP, TCP_KEEPIDLE, 30);
+  set(IPPROTO_TCP, TCP_KEEPINTVL, 5);
+  set(IPPROTO_TCP, TCP_KEEPCNT, 3);
+}
+
+int connect_timed_out(dovrik_http_timeout_t* timeout, int type, int timeout_ms, const char* host,
+                      uint16_t port) {
+  if (timeout) *timeout = {type, timeout_ms, timeout_ms, host, port};
+  return DOVRIK_ERR_HTTP_CONNECT_TIMEOUT;
+}
+
+}  // namespace
+
+// --- connections ---
+
+int dovrik_http_connect_ex(const char* host, uint16_t port, bool use_tls, bool insecure,
+                           int timeout_ms, dovrik_tick_fn tick, dovrik_http_conn_t** out,
+                           dovrik_http_timeout_t* timeout, char* tls_error, size_t tls_error_size) {
+  if (!out) return -EINVAL;
+  *out = nullptr;
+  if (host && !is_word(host)) return -EINVAL;
+  const int limit = timeout_ms > 0 ? timeout_ms : kDefaultTimeoutMs;
+
+  addresses_ptr addresses;
+  if (const int rc = resolve(host, port, &addresses)) return rc;
+  dovrik_fd_t fd;
+  for (const addrinfo* address = addresses.get(); address && !fd; address = address->ai_next) {
+    const int rc = connect_to(*address, limit, tick, &fd);
+    if (rc == -EINTR) return DOVRIK_ERR_HTTP_INTERRUPTED;
+    if (rc == -ETIMEDOUT)
+      return connect_timed_out(timeout, DOVRIK_HTTP_TIMEOUT_CONNECT, limit, host, port);
+  }
+  if (!fd) return DOVRIK_ERR_HTTP_CONNECT;
+  set_options(fd.get(), limit);
+
+  dovrik_io_t* io = use_tls ? dovrik_tls_client_connect(fd.get(), host, !insecure, tick, tls_error,
+                                                        tls_error_size)
+                            : dovrik_io_plain_new(fd.get(), tick);
+  const int rc = dovrik_tls_result(io);
+  if (rc == -EINTR) return DOVRIK_ERR_HTTP_INTERRUPTED;
+  if (rc == -ETIMEDOUT)
+    return connect_timed_out(timeout, DOVRIK_HTTP_TIMEOUT_TLS, limit, host, port);
+  if (rc != 0) return rc;
+  fd.release();  // the transport's from here on
+
+  dovrik_http_conn_t* conn = new (std::nothrow) dovrik_http_conn_t;
+  if (!conn) {
+    dovrik_io_free(io);
+    return -ENOMEM;
+  }
+  conn->io = io;
+  dovrik_platform_copy_str(conn->host, sizeof conn->host, host);
+  conn->port = port;
+  conn->alive = true;
+  conn->timeout = {};
+  conn->start = conn->end = 0;
+  dovrik_http_renew(conn, timeout_ms, tick);
+  *out = conn;
+  return 0;
+}
+
+int dovrik_http_connect(const char* host, uint16_t port, bool use_tls, bool insecure,
+                        int timeout_ms, dovrik_tick_fn tick, dovrik_http_conn_t** out,
+                        dovrik_http_timeout_t* timeout) {
+  return dovrik_http_connect_ex(host, port, use_tls, insecure, timeout_ms, tick, out, timeout,
+                                nullptr, 0);
+}
+
+void dovrik_http_close(dovrik_http_conn_t* conn) {
+  if (!conn) return;
+  dovrik_io_free(conn->io);
+  delete conn;
+}
+
+int dovrik_http_is_alive(dovrik_http_conn_t* conn) {
+  return conn && conn->alive && conn->start == conn->end && conn->io->is_quiet(conn->io);
+}
+
+void dovrik_http_renew(dovrik_http_conn_t* conn, int timeout_ms, dovrik_tick_fn tick) {
+  if (!conn) return;
+  conn->io_timeout_ms = timeout_ms > 0 ? timeout_ms : kDefaultTimeoutMs;
+  conn->io->read_timeout_ms = conn->io->write_timeout_ms = conn->io_timeout_ms;
+  conn->io->tick = tick;
+  conn->io->cancel = nullptr;
+  dovrik_http_set_deadline(conn, timeout_ms);
+}
+
+int dovrik_http_peer_addr(const dovrik_http_conn_t* conn, sockaddr* out, socklen_t* len) {
+  if (!conn || !out || !len) return -EINVAL;
+  return getpeername(conn->io->socket, out, len) == 0 ? 0 : -errno;
+}
+
+void dovrik_http_set_cancel_flag(dovrik_http_conn_t* conn, const int* flag) {
+  if (conn) conn->io->cancel = flag;
+}
+
+void dovrik_http_set_tick(dovrik_http_conn_t* conn, dovrik_tick_fn tick) {
+  if (conn) conn->io->tick = tick;
+}
+
+void dovrik_http_set_deadline(dovrik_http_conn_t* conn, int ms) {
+  if (conn) conn->io->deadline_ms = dovrik_io_until(ms);
+}
+
+void dovrik_http_clear_read_timeout(dovrik_http_conn_t* conn) {
+  if (conn) conn->io->read_timeout_ms = 0;
+}
+
+dovrik_http_timeout_t* dovrik_http_timeout_ctx(dovrik_http_conn_t* conn) {
+  return conn ? &conn->timeout : nullptr;
+}
+
+void dovrik_http_timeout_ctx_init(dovrik_http_timeout_t* ctx) {
+  if (ctx) *ctx = {};
+}
+
+int dovrik_http_timeout_ctx_capture(dovrik_http_timeout_t* ctx, const dovrik_http_conn_t* conn,
+                                    const timespec* deadline, int type, int configured_ms) {
+  if (!ctx) return -EINVAL;
+  const long left =
+      deadline ? std::min<long>(dovrik_deadline_remaining_ms(deadline), INT_MAX) : configured_ms;
+  *ctx = {type, configured_ms, configured_ms - static_cast<int>(left), conn ? conn->host : nullptr,
+          conn ? conn->port : uint16_t{0}};
+  return 0;
+}
+
+void dovrik_http_set_verbose(int level) {
+  dovrik_flag_set(&verbose_level, level);
+}
+
+// --- whole responses ---
+
+int dovrik_http_request_ex(dovrik_http_conn_t* conn, const char* method, const char* path,
+                           const char* content_type, const void* body, size_t len,
+                           const char* extra_headers, dovrik_http_progress_fn progress,
+                           void* progress_user, dovrik_arena_t* arena,
+                           dovrik_http_response_t* out) {
+  const request_t request{method, path,          content_type, body,
+                          len,    extra_headers, progress,     progress_user};
+  dovrik_http_head_t head;
+  if (const int rc = exchange(conn, request, &head)) return rc;
+  body_t response(conn, method, head);
+  heap_ptr data;
+  size_t size = 0;
+  if (const int rc = read_whole(response, &data, &size)) return rc;
+  if (verbose() >= 2) print_body("<<", data.get(), size);
+  if (arena && out) {
+    char* copy = static_cast<char*>(dovrik_arena_push(arena, size + 1));
+    if (!copy) return -ENOMEM;
+    memcpy(copy, data.get(), size);
+    copy[size] = '\0';
+    fill_response(head, arena, out);
+    out->body = copy;
+    out->body_len = size;
+  }
+  return is_success(head.status) ? 0 : DOVRIK_ERR_HTTP_STATUS;
+}
+
+int dovrik_http_request(dovrik_http_conn_t* conn, const char* method, const char* path,
+                        const char* content_type, const void* body, size_t len,
+                        const char* extra_headers, dovrik_arena_t* arena,
+                        dovrik_http_response_t* out) {
+  return dovrik_http_request_ex(conn, method, path, content_type, body, len, extra_headers, nullptr,
+                                nullptr, arena, out);
+}
+
+int dovrik_http_get(dovrik_http_conn_t* conn, const char* path, const char* extra_headers,
+                    dovrik_arena_t* arena, dovrik_http_response_t* out) {
+  return dovrik_http_request(conn, "GET", path, nullptr, nullptr, 0, extra_headers, arena, out);
+}
+
+int dovrik_http_post(dovrik_http_conn_t* conn, const char* path, const char* content_type,
+                     const void* body, size_t len, const char* extra_headers, dovrik_arena_t* arena,
+                     dovrik_http_response_t* out) {
+  return dovrik_http_request(conn, "POST", path, content_type, body, len, extra_headers, arena,
+                             out);
+}
+
+int dovrik_http_post_ex(dovrik_http_conn_t* conn, const char* path, const char* content_type,
+                        const void* body, size_t len, const char* extra_headers,
+                        dovrik_http_progress_fn progress, void* progress_user,
+                        dovrik_arena_t* arena, dovrik_http_response_t* out) {
+  return dovrik_http_request_ex(conn, "POST", path, content_type, body, len, extra_headers,
+                                progress, progress_user, arena, out);
+}
+
+int dovrik_http_post_multipart(dovrik_http_conn_t* conn, const char* path,
+                               const dovrik_http_part_t* parts, size_t count,
+                               const char* extra_headers, dovrik_arena_t* arena,
+                               dovrik_http_response_t* out) {
+  if (!conn || !path || !parts || count == 0 || !arena || !out) return -EINVAL;
+  char boundary[40] = "dovrik_";
+  dovrik_random_id_hex(boundary + 7, 32);
+  std::string body_type = "multipart/form-data; boundary=";
+  body_type += boundary;
+  heap_ptr body;
+  size_t len = 0;
+  if (const int rc = build_multipart({parts, count}, boundary, &body, &len)) return rc;
+  return dovrik_http_post(conn, path, body_type.c_str(), body.get(), len, extra_headers, arena,
+                          out);
+}
+
+const char* dovrik_http_header_get(const dovrik_http_response_t* response, const char* name) {
+  if (!response || !name) return nullptr;
+  for (int i = 0; i < response->header_count; i++)
+    if (strcasecmp(response->header_names[i], name) == 0) return response->header_values[i];
+  return nullptr;
+}
+
+// --- streamed responses ---
+
+int dovrik_http_get_stream(dovrik_http_conn_t* conn, const char* path, const char* extra_headers,
+                           int* status, int64_t* content_length, dovrik_http_chunk_fn on_chunk,
+                           void* user) {
+  return stream(conn, {.method = "GET", .path = path, .extra_headers = extra_headers},
+                {.status = status, .content_length = content_length}, on_chunk, user);
+}
+
+int dovrik_http_get_stream_response(dovrik_http_conn_t* conn, const char* path,
+                                    const char* extra_headers, dovrik_arena_t* arena,
+                                    dovrik_http_response_t* out, int64_t* content_length,
+                                    dovrik_http_chunk_fn on_chunk, void* user) {
+  return stream(conn, {.method = "GET", .path = path, .extra_headers = extra_headers},
+                {.content_length = content_length, .response = out, .arena = arena}, on_chunk,
+                user);
+}
+
+int dovrik_http_get_stream_ex(dovrik_http_conn_t* conn, const char* path, const char* extra_headers,
+                              int* status, char* error, size_t error_size, int* retry_after_secs,
+                              dovrik_http_chunk_fn on_chunk, void* user) {
+  return stream(
+      conn, {.method = "GET", .path = path, .extra_headers = extra_headers},
+      {.status = status, .retry_after = retry_after_secs, .error = error, .error_size = error_size},
+      on_chunk, user);
+}
+
+int dovrik_http_post_stream(dovrik_http_conn_t* conn, const char* path, const char* content_type,
+                            const void* body, size_t len, const char* extra_headers, int* status,
+                            char* error, size_t error_size, int* retry_after_secs,
+                            dovrik_http_chunk_fn on_chunk, void* user) {
+  return dovrik_http_post_stream_ex(conn, path, content_type, body, len, extra_headers, nullptr,
+                                    nullptr, status, error, error_size, retry_after_secs, on_chunk,
+                                    user);
+}
+
+int dovrik_http_post_stream_ex(dovrik_http_conn_t* conn, const char* path, const char* content_type,
+                               const void* body, size_t len, const char* extra_headers,
+                               dovrik_http_progress_fn progress, void* progress_user, int* status,
+                               char* error, size_t error_size, int* retry_after_secs,
+                               dovrik_http_chunk_fn on_chunk, void* user) {
+  return stream(
+      conn, {"POST", path, content_type, body, len, extra_headers, progress, progress_user},
+      {.status = status, .retry_after = retry_after_secs, .error = error, .error_size = error_size},
+      on_chunk, user);
+}

@@ -1,0 +1,113 @@
+#include "net/http_head.h"
+
+#include <strings.h>
+
+#include <charconv>
+#include <cstdio>
+
+namespace {
+
+constexpr size_t kMaxFields = 32;
+constexpr int kDay = 86400;
+
+bool same(std::string_view a, std::string_view b) {
+  return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
+}
+
+std::string_view trim(std::string_view text) {
+  const size_t start = text.find_first_not_of(" \t");
+  if (start == text.npos) return {};
+  return text.substr(start, text.find_last_not_of(" \t") - start + 1);
+}
+
+bool lists(std::string_view value, std::string_view word) {
+  while (!value.empty()) {
+    const size_t comma = value.find(',');
+    if (same(trim(value.substr(0, comma)), word)) return true;
+    value.remove_prefix(comma == value.npos ? value.size() : comma + 1);
+  }
+  return false;
+}
+
+// The whole text as a number from 0 up, else -1.
+int64_t number(std::string_view text) {
+  int64_t value = -1;
+  const char* end = text.data() + text.size();
+  const auto [rest, error] = std::from_chars(text.data(), end, value);
+  return error == std::errc() && rest == end && value >= 0 ? value : -1;
+}
+
+// "Sun, 06 Nov 1994 08:49:37 GMT" in seconds since 1970, -1 for anything else.
+int64_t parse_date(std::string_view text) {
+  static constexpr std::string_view layout = "ddd, 00 mmm 0000 00:00:00 GMT";
+  static constexpr std::string_view months = "JanFebMarAprMayJunJulAugSepOctNovDec";
+  if (text.size() < layout.size()) return -1;
+  for (size_t i = 0; i < layout.size(); i++) {
+    if (layout[i] == '0' ? text[i] < '0' || text[i] > '9'
+                         : layout[i] != 'd' && layout[i] != 'm' && layout[i] != text[i])
+      return -1;
+  }
+  const size_t month = months.find(text.substr(8, 3));
+  if (month == months.npos || month % 3 != 0) return -1;
+  const auto at = [&](size_t position, size_t digits) {
+    return static_cast<int>(number(text.substr(position, digits)));
+  };
+  tm when{};
+  when.tm_mday = at(5, 2);
+  when.tm_mon = static_cast<int>(month / 3);
+  when.tm_year = at(12, 4) - 1900;
+  when.tm_hour = at(17, 2);
+  when.tm_min = at(20, 2);
+  when.tm_sec = at(23, 2);
+  if (when.tm_hour > 23 || when.tm_min > 59 || when.tm_sec > 60) return -1;
+  const tm asked = when;
+  const time_t seconds = timegm(&when);
+  // A day that its month doesn't have comes back as another one; so does the end of a leap second.
+  const bool exists = when.tm_mday == asked.tm_mday || (asked.tm_sec == 60 && asked.tm_mday > 0);
+  return exists ? seconds : -1;
+}
+
+}  // namespace
+
+int dovrik_http_retry_after(std::string_view value, time_t now) {
+  int64_t seconds = number(value.substr(0, value.find(' ')));
+  if (seconds < 0) seconds = parse_date(value) - now;
+  return seconds > 0 && seconds < kDay ? static_cast<int>(seconds) : 0;
+}
+
+bool dovrik_http_head_status(dovrik_http_head_t* head, const char* line) {
+  *head = {};
+  int minor = 0;
+  if (sscanf(line, "HTTP/%*d.%d %d", &minor, &head->status) != 2) return false;
+  head->closes = minor == 0;
+  return head->status >= 100 && head->status <= 999;
+}
+
+void dovrik_http_head_field(dovrik_http_head_t* head, std::string_view line) {
+  const size_t colon = line.find(':');
+  if (colon == line.npos || colon == 0 || colon > 63) return;
+  const std::string_view name = line.substr(0, colon);
+  const std::string_view value = trim(line.substr(colon + 1));
+
+  if (same(name, "Content-Length")) {
+    head->content_length = head->chunked ? -1 : number(value);
+  } else if (same(name, "Transfer-Encoding")) {
+    if (!same(value.substr(0, 7), "chunked")) return;
+    head->chunked = true;
+    head->content_length = -1;
+  } else if (same(name, "Content-Type")) {
+    head->content_type = value.substr(0, 255);
+  } else if (same(name, "ETag")) {
+    head->etag = value.substr(0, 255);
+  } else if (same(name, "Last-Modified")) {
+    head->last_modified = value.substr(0, 63);
+  } else if (same(name, "Retry-After")) {
+    head->retry_after = dovrik_http_retry_after(value, time(nullptr));
+  } else {
+    if (same(name, "Connection")) {
+      if (lists(value, "close")) head->closes = true;
+      if (lists(value, "keep-alive")) head->closes = false;
+    }
+    if (head->fields.size() < kMaxFields) head->fields.emplace_back(name, value);
+  }
+}
