@@ -1,0 +1,89 @@
+#include "net/http_pool.h"
+
+#include <initializer_list>
+#include <list>
+
+#include "net/loopback.h"
+#include "selftest/tap.h"
+
+namespace {
+
+int refuse(const void*, size_t, void*) {
+  return -1;
+}
+
+}  // namespace
+
+int test_http_pool() {
+  dovrik_test_plan(8);
+  dovrik_http_pool_config_t config{2, 60, 0, 0, 250};
+  dovrik_http_pool_t* pool = dovrik_http_pool_alloc(&config);
+  config.pool_size = 9;
+  dovrik_test_ok(pool && !dovrik_http_pool_alloc(&config), "a pool has a sensible size");
+
+  // The path tells when the server closes.
+  dovrik_loopback_t server([](int fd) {
+    for (std::string request; !(request = dovrik_loopback_request(fd)).empty();) {
+      dovrik_loopback_send(fd, "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok");
+      if (request.starts_with("GET /last")) return;
+    }
+  });
+  const auto checkout = [&] {
+    return dovrik_http_pool_checkout(pool, "127.0.0.1", server.port(), false, false, 0, nullptr);
+  };
+  const auto get = [](dovrik_http_conn_t* conn, const char* path = "/") {
+    return dovrik_http_get(conn, path, nullptr, nullptr, nullptr);
+  };
+
+  bool ok = true;
+  for (int i = 0; i < 3; i++) {
+    // Each request may use the whole timeout, however old its connection is.
+    dovrik_http_conn_t* conn = checkout();
+    ok = ok && conn && get(conn) == 0;
+    dovrik_http_pool_return(pool, conn);
+    usleep(150'000);
+  }
+  dovrik_test_ok(ok && server.accepted() == 1, "a kept connection serves again");
+
+  dovrik_http_conn_t* conn = checkout();
+  get(conn, "/last");
+  dovrik_http_pool_return(pool, conn);
+  usleep(20'000);
+  conn = checkout();
+  dovrik_test_ok(get(conn) == 0 && server.accepted() == 2, "a closed one is replaced");
+
+  dovrik_http_get_stream(conn, "/", nullptr, nullptr, nullptr, refuse, nullptr);
+  dovrik_http_pool_return(pool, conn);
+  conn = checkout();
+  dovrik_test_ok(get(conn) == 0 && server.accepted() == 3, "so is one left in mid-response");
+  dovrik_http_pool_return(pool, conn);
+
+  // Three at a time, twice: the pool keeps two of them.
+  for (const int accepted : {5, 6}) {
+    dovrik_http_conn_t* several[3] = {checkout(), checkout(), checkout()};
+    ok = true;
+    for (dovrik_http_conn_t* one : several) {
+      ok = ok && get(one) == 0;
+      dovrik_http_pool_return(pool, one);
+    }
+    dovrik_test_ok(ok && server.accepted() == accepted, "no more than asked for are kept");
+  }
+
+  std::list<dovrik_loopback_t> others;
+  dovrik_http_conn_t* busy[17];
+  ok = true;
+  for (dovrik_http_conn_t*& one : busy) {
+    const uint16_t port = others.emplace_back(dovrik_loopback_linger).port();
+    one = dovrik_http_pool_checkout(pool, "127.0.0.1", port, false, false, 1000, nullptr);
+    ok = ok && one;
+  }
+  for (dovrik_http_conn_t* one : busy) dovrik_http_pool_return(pool, one);
+  dovrik_test_ok(ok, "any number of servers can be spoken to");
+
+  dovrik_http_pool_close_idle(pool);
+  conn = checkout();
+  dovrik_test_ok(get(conn) == 0 && server.accepted() == 7, "idle connections can be closed");
+  dovrik_http_pool_return(pool, conn);
+  dovrik_http_pool_free(pool);
+  return dovrik_test_done();
+}
