@@ -1,0 +1,129 @@
+#include "net/netpolicy.h"
+
+#include <arpa/inet.h>
+#include <netdb.h>
+#include <netinet/in.h>
+
+#include <cstring>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/fnmatch.h"
+#include "platform/resolver.h"
+
+namespace {
+
+constexpr size_t kMaxAllowlist = 1023;
+constexpr size_t kMaxPattern = 255;
+
+struct {
+  bool no_network;
+  bool allow_local;
+  size_t max_response_bytes;
+  std::string allowlist;
+} policy;
+
+// Calls `visit` with each pattern of a list until one returns true.
+template <class Visit>
+bool any_pattern(std::string_view list, Visit visit) {
+  while (!list.empty()) {
+    const size_t comma = list.find(',');
+    std::string_view pattern = list.substr(0, comma);
+    list.remove_prefix(comma == list.npos ? list.size() : comma + 1);
+    const size_t start = pattern.find_first_not_of(" \t");
+    if (start == pattern.npos) continue;
+    pattern = pattern.substr(start, pattern.find_last_not_of(" \t") - start + 1);
+    if (visit(pattern)) return true;
+  }
+  return false;
+}
+
+int address_is_private(const sockaddr* address) {
+  if (address->sa_family == AF_INET)
+    return dovrik_netpolicy_ipv4_is_private(
+        reinterpret_cast<const sockaddr_in*>(address)->sin_addr.s_addr);
+  return dovrik_netpolicy_ipv6_is_private(
+      &reinterpret_cast<const sockaddr_in6*>(address)->sin6_addr);
+}
+
+}  // namespace
+
+void dovrik_netpolicy_set(bool no_network, const char* allowlist, size_t max_response_bytes) {
+  policy.no_network = no_network;
+  policy.max_response_bytes = max_response_bytes;
+  policy.allowlist.clear();
+  if (!allowlist || !*allowlist) return;
+  policy.allowlist = ",";  // a list without a usable pattern allows nothing
+  any_pattern(allowlist, [](std::string_view pattern) {
+    if (pattern.size() <= kMaxPattern &&
+        policy.allowlist.size() + pattern.size() + 1 <= kMaxAllowlist)
+      policy.allowlist.append(pattern).append(",");
+    return false;
+  });
+}
+
+void dovrik_netpolicy_set_allow_local(bool allow) {
+  policy.allow_local = allow;
+}
+
+int dovrik_netpolicy_network_blocked() {
+  return policy.no_network;
+}
+
+int dovrik_netpolicy_local_allowed() {
+  return policy.allow_local;
+}
+
+size_t dovrik_netpolicy_max_response_bytes() {
+  return policy.max_response_bytes;
+}
+
+int dovrik_netpolicy_ipv4_is_private(uint32_t address) {
+  static constexpr struct {
+    uint32_t network;
+    int bits;
+  } ranges[] = {
+      {0x00000000, 8},   // this host
+      {0x0a000000, 8},   // private
+      {0x64400000, 10},  // shared by carriers
+      {0x7f000000, 8},   // loopback
+      {0xa9fe0000, 16},  // link-local, with the metadata services of clouds
+      {0xac100000, 12},  // private
+      {0xc0a80000, 16},  // private
+  };
+  const uint32_t host = ntohl(address);
+  for (const auto& range : ranges)
+    if ((host ^ range.network) >> (32 - range.bits) == 0) return 1;
+  return 0;
+}
+
+int dovrik_netpolicy_ipv6_is_private(const void* address) {
+  in6_addr ip;
+  memcpy(&ip, address, sizeof ip);
+  if (IN6_IS_ADDR_V4MAPPED(&ip)) return dovrik_netpolicy_ipv4_is_private(ip.s6_addr32[3]);
+  return IN6_IS_ADDR_UNSPECIFIED(&ip) || IN6_IS_ADDR_LOOPBACK(&ip) || IN6_IS_ADDR_LINKLOCAL(&ip) ||
+         (ip.s6_addr[0] & 0xfe) == 0xfc;
+}
+
+int dovrik_netpolicy_host_is_private(const char* host) {
+  if (!host || !*host) return 1;
+  addrinfo hints{};
+  hints.ai_socktype = SOCK_STREAM;
+  hints.ai_flags = AI_ADDRCONFIG;
+  addrinfo* list = nullptr;
+  if (dovrik_platform_resolve(host, nullptr, &hints, &list) != 0 || !list) return 1;
+  const std::unique_ptr<addrinfo, decltype(&dovrik_platform_resolve_free)> owner(
+      list, dovrik_platform_resolve_free);
+  for (; list; list = list->ai_next)
+    if (address_is_private(list->ai_addr)) return 1;
+  return 0;
+}
+
+int dovrik_netpolicy_host_allowed(const char* host) {
+  if (policy.allowlist.empty()) return 1;
+  if (!host) return 0;
+  return any_pattern(policy.allowlist, [host](std::string_view pattern) {
+    return dovrik_fnmatch(std::string(pattern).c_str(), host, 0) == 0;
+  });
+}
