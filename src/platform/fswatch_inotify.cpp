@@ -30,7 +30,9 @@ struct inotify_t final : dovrik_fswatch_t {
   explicit inotify_t(int queue_fd) : dovrik_fswatch_t(DOVRIK_FSWATCH_INOTIFY), queue(queue_fd) {}
 
   int add(const std::string& path, bool recursive) override {
-    const int error = cover(path, recursive);
+    const auto known = roots.find(path);
+    const bool covered = known != roots.end() && known->second.recursive >= recursive;
+    const int error = covered && watches.contains(path) ? 0 : cover(path, recursive);
     if (!watches.contains(path)) return DOVRIK_ERR_FSWATCH_IO;
     auto& root = roots[path];
     root.uses++;

@@ -31,8 +31,8 @@ struct polling_t final : dovrik_fswatch_t {
 
   int add(const std::string& path, bool recursive) override {
     auto& root = roots[path];
-    if (root.uses++ == 0) baseline = false;
-    root.recursive = recursive;
+    if (root.uses++ == 0 || recursive > root.recursive) baseline = false;
+    root.recursive |= recursive;
     return 0;
   }
   void root_removed(const std::string&) override { baseline = false; }
