@@ -14,10 +14,11 @@
   ROW(bunzip2)                                                                                     \
   ROW(bzcat)                                                                                       \
   ROW(bzip2)                                                                                       \
-  ROW(chat) ROW(config) ROW(diff) ROW(dig) ROW(doctor) ROW(entropy) ROW(file) ROW(grep)            \
-      ROW(gunzip) ROW(gzip) ROW(help) ROW(imgconvert) ROW(init) ROW(lz4) ROW(lz4cat) ROW(lzcat)    \
-          ROW(lzma) ROW(mcp) ROW(memory) ROW(model) ROW(models) ROW(nslookup) ROW(parallel)        \
-              ROW(patch) ROW(pdfconvert) ROW(pdfimages) ROW(pdfinfo) ROW(pdftohtml) ROW(pdftomd)   \
+  ROW(chat)                                                                                        \
+  ROW(config) ROW(diff) ROW(dig) ROW(doctor) ROW(entropy) ROW(file) ROW(grep) ROW(gunzip)          \
+      ROW(gzip) ROW(help) ROW(imgconvert) ROW(init) ROW(lz4) ROW(lz4cat) ROW(lzcat) ROW(lzma)      \
+          ROW(mcp) ROW(memory) ROW(model) ROW(models) ROW(nslookup) ROW(parallel) ROW(patch)       \
+              ROW(pdfconvert) ROW(pdfimages) ROW(pdfinfo) ROW(pdftohtml) ROW(pdftomd)              \
                   ROW(pdftotext) ROW(provider) ROW(remote_exec) ROW(replay) ROW(sed) ROW(selftest) \
                       ROW(serve) ROW(session) ROW(setup) ROW(skill) ROW(tar) ROW(tools)            \
                           ROW(txt2pdf) ROW(unbrotli) ROW(unlz4) ROW(unlzma) ROW(unxz) ROW(update)  \

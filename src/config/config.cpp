@@ -1,7 +1,5 @@
 #include "config/config.h"
 
-#include "base/strutils.h"
-
 #include <cerrno>
 #include <climits>
 #include <cstdio>
@@ -10,6 +8,8 @@
 #include <iterator>
 #include <string_view>
 #include <type_traits>
+
+#include "base/strutils.h"
 
 namespace {
 

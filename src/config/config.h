@@ -5,13 +5,13 @@
 // file again: to save a change, set it on a record and hand that to dovrik_config_save_key.
 #pragma once
 
+#include <cstddef>
+#include <cstdint>
+
 #include "config/config_file.h"
 #include "config/config_permission.h"
 #include "config/config_project.h"
 #include "config/config_provider.h"
-
-#include <cstddef>
-#include <cstdint>
 
 enum {
   DOVRIK_ERR_CONFIG_NOT_FOUND = -1010,

@@ -1,11 +1,8 @@
 #include "config/config_file.h"
 
-#include "config/config.h"
-#include "config/config_store.h"
-#include "config/config_text.h"
-
 #include <sys/stat.h>
 #include <unistd.h>
+
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -13,6 +10,10 @@
 #include <mutex>
 #include <set>
 #include <string>
+
+#include "config/config.h"
+#include "config/config_store.h"
+#include "config/config_text.h"
 
 namespace {
 

@@ -1,9 +1,5 @@
 #include "config/config_permission.h"
 
-#include "config/config.h"
-#include "config/config_store.h"
-#include "config/config_text.h"
-
 #include <algorithm>
 #include <array>
 #include <cerrno>
@@ -12,6 +8,10 @@
 #include <cstdlib>
 #include <cstring>
 #include <string>
+
+#include "config/config.h"
+#include "config/config_store.h"
+#include "config/config_text.h"
 
 namespace {
 

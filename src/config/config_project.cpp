@@ -1,17 +1,18 @@
 #include "config/config_project.h"
 
-#include "base/json.h"
-#include "config/config.h"
-#include "config/config_store.h"
-#include "config/config_text.h"
-#include "crypto/sha2.h"
-
 #include <sys/stat.h>
+
 #include <algorithm>
 #include <climits>
 #include <cstdlib>
 #include <cstring>
 #include <string>
+
+#include "base/json.h"
+#include "config/config.h"
+#include "config/config_store.h"
+#include "config/config_text.h"
+#include "crypto/sha2.h"
 
 namespace {
 

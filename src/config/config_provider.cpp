@@ -1,15 +1,15 @@
 #include "config/config_provider.h"
 
-#include "config/config.h"
-#include "config/config_store.h"
-#include "config/config_text.h"
-
 #include <algorithm>
 #include <cerrno>
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
 #include <string>
+
+#include "config/config.h"
+#include "config/config_store.h"
+#include "config/config_text.h"
 
 namespace {
 

@@ -1,15 +1,16 @@
 #include "config/config_store.h"
 
-#include "base/path.h"
-#include "config/config.h"
-#include "platform/fileio.h"
-
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
+
 #include <cerrno>
 #include <cstdlib>
+
+#include "base/path.h"
+#include "config/config.h"
+#include "platform/fileio.h"
 
 namespace {
 

@@ -2,10 +2,10 @@
 // it. For the modules of this folder.
 #pragma once
 
-#include "platform/shim.h"
-
 #include <string>
 #include <string_view>
+
+#include "platform/shim.h"
 
 // Reads the whole file. 0, -1010 when there is none, -1011 when it can't be read; `text` is written
 // only on success.

@@ -1,10 +1,10 @@
 #include "config/config_text.h"
 
-#include "config/config.h"
-
 #include <algorithm>
 #include <cstring>
 #include <utility>
+
+#include "config/config.h"
 
 namespace {
 
