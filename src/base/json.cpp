@@ -4,8 +4,12 @@
 #include <stdlib.h>
 #include <string.h>
 
+#include <algorithm>
+#include <array>
+#include <bit>
 #include <charconv>
 #include <cmath>
+#include <string_view>
 
 #include "base/json_scan.h"
 #include "base/utf8.h"
@@ -17,6 +21,33 @@ constexpr int max_depth = 128;
 bool is_digit(char c) {
   return static_cast<unsigned char>(c - '0') < 10;
 }
+
+uint64_t load_little(const char* p) {
+  uint64_t word;
+  memcpy(&word, p, 8);
+  return std::endian::native == std::endian::little ? word : __builtin_bswap64(word);
+}
+
+bool all_digits(uint64_t word) {
+  constexpr uint64_t high_halves = 0xF0F0F0F0F0F0F0F0;
+  return (word & (word + 0x0606060606060606) & high_halves) == 0x3030303030303030;
+}
+
+// Value of eight digits, the first in the lowest byte: joins neighbours to pairs, pairs to fours.
+uint64_t eight_digits(uint64_t word) {
+  word = (word & 0x0F0F0F0F0F0F0F0F) * (10 << 8 | 1) >> 8;
+  word = (word & 0x00FF00FF00FF00FF) * (100 << 16 | 1) >> 16;
+  return (word & 0x0000FFFF0000FFFF) * (uint64_t{10000} << 32 | 1) >> 32;
+}
+
+// What a letter behind a backslash stands for; 0 for nothing.
+constexpr auto escaped = [] {
+  std::array<char, 256> values{};
+  constexpr std::string_view letters = "\"\\/bfnrt", meanings = "\"\\/\b\f\n\r\t";
+  for (size_t i = 0; i < letters.size(); i++)
+    values[static_cast<unsigned char>(letters[i])] = meanings[i];
+  return values;
+}();
 
 // Value of the four hexadecimal digits at `p`, or -1. Stops at the first byte that is none.
 int hex4(const char* p) {
@@ -35,24 +66,64 @@ int hex4(const char* p) {
 }
 
 // Reads what follows "\u" at `p`, a surrogate pair included, and moves `p` behind it. -1 when that
-// is no character.
-int64_t unicode_escape(const char*& p) {
+// is no character. The first four bytes may be read in any case, others only before `end`.
+int64_t unicode_escape(const char*& p, const char* end) {
   const int first = hex4(p);
   if (first < 0 || (first >= 0xDC00 && first <= 0xDFFF)) return -1;
   if (first < 0xD800 || first > 0xDFFF) {
     p += 4;
     return first;
   }
-  if (p[4] != '\\' || p[5] != 'u') return -1;
+  if (end - p < 10 || p[4] != '\\' || p[5] != 'u') return -1;
   const int second = hex4(p + 6);
   if (second < 0xDC00 || second > 0xDFFF) return -1;
   p += 10;
   return ((first - 0xD800) << 10) + (second - 0xDC00) + 0x10000;
 }
 
-// Where the members of open containers gather until their number is known. Small texts stay on the
-// machine's stack.
-template <class T, size_t N>
+// 5^n shifted up to 64 bits, and 2^127 divided by that.
+struct divisor_t {
+  uint64_t value;
+  uint64_t reciprocal;
+  int up;
+};
+constexpr auto divisors = [] {
+  std::array<divisor_t, 28> all{};
+  uint64_t power = 1;
+  for (divisor_t& d : all) {
+    d.up = std::countl_zero(power);
+    d.value = power << d.up;
+    d.reciprocal = static_cast<uint64_t>((~static_cast<unsigned __int128>(0) >> 1) / d.value);
+    power *= 5;
+  }
+  return all;
+}();
+
+// The double nearest to mantissa / 10^digits, for up to 27 digits.
+double scaled_down(uint64_t mantissa, int digits) {
+  static constexpr double powers_of_10[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
+                                            1e8,  1e9,  1e10, 1e11, 1e12, 1e13, 1e14, 1e15,
+                                            1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
+  // Where both operands are exact, the division rounds correctly.
+  if ((mantissa <= uint64_t{1} << 53 && digits <= 22) || mantissa == 0)
+    return static_cast<double>(mantissa) / powers_of_10[digits];
+
+  // Both sides shifted up to 64 bits, the quotient has 62 or 63. One multiplication finds it but
+  // for its last bits, which matter only close to the middle between two doubles.
+  const int up = std::countl_zero(mantissa);
+  const auto& divisor = divisors[digits];
+  const auto wide = static_cast<unsigned __int128>(mantissa << up);
+  auto quotient = static_cast<int64_t>(wide * divisor.reciprocal >> 65);
+  if (static_cast<double>(quotient) != static_cast<double>(quotient + 2)) {
+    quotient = static_cast<int64_t>((wide << 62) / divisor.value);
+    if ((wide << 62) % divisor.value != 0) quotient |= 1;
+  }
+  const uint64_t exponent = 1023 + divisor.up - up - 62 - digits;
+  return static_cast<double>(quotient) * std::bit_cast<double>(exponent << 52);
+}
+
+// Where the members of open containers gather until their number is known; items of arrays have no
+// key. Small texts stay on the machine's stack.
 class gather_t {
  public:
   gather_t() = default;
@@ -63,23 +134,21 @@ class gather_t {
   gather_t& operator=(const gather_t&) = delete;
 
   size_t count() const { return count_; }
+  void shrink(size_t count) { count_ = count; }
+  dovrik_json_member_t& operator[](size_t i) { return data_[i]; }
 
-  bool push(const T& item) {
+  // Appends a member for the caller to fill. False when memory runs out.
+  bool add() {
     if (count_ == capacity_ && !grow()) return false;
-    data_[count_++] = item;
+    count_++;
     return true;
-  }
-
-  // Moves everything from index `from` on to `to`.
-  void take(size_t from, T* to) {
-    if (count_ > from) memcpy(to, data_ + from, (count_ - from) * sizeof(T));
-    count_ = from;
   }
 
  private:
   bool grow() {
-    const size_t bytes = capacity_ * 2 * sizeof(T);
-    auto* grown = static_cast<T*>(realloc(data_ == first_ ? nullptr : data_, bytes));
+    const size_t size = capacity_ * 2 * sizeof *data_;
+    auto* grown =
+        static_cast<dovrik_json_member_t*>(realloc(data_ == first_ ? nullptr : data_, size));
     if (!grown) return false;
     if (data_ == first_) memcpy(grown, first_, sizeof first_);
     data_ = grown;
@@ -87,172 +156,231 @@ class gather_t {
     return true;
   }
 
-  T first_[N];
-  T* data_ = first_;
+  dovrik_json_member_t first_[64];
+  dovrik_json_member_t* data_ = first_;
   size_t count_ = 0;
-  size_t capacity_ = N;
+  size_t capacity_ = std::size(first_);
 };
 
-// Parses a copy of the text in the arena. Strings are decoded in place and become part of the
-// result; zero bytes behind the text stop every scan.
+// Decoded strings, packed side by side into pieces of the arena.
+class strings_t {
+ public:
+  explicit strings_t(dovrik_arena_t* arena) : arena_(arena) {}
+
+  // Returns room for `n` bytes; NULL when memory runs out. All strings to come need no more than
+  // `most` together.
+  char* reserve(size_t n, size_t most) {
+    if (n > room_) {
+      const size_t size = std::max(n, std::min(most, piece));
+      next_ = static_cast<char*>(dovrik_arena_push(arena_, size));
+      room_ = next_ ? size : 0;
+    }
+    return next_;
+  }
+
+  // Keeps the first `n` bytes of the room.
+  void keep(size_t n) {
+    next_ += n;
+    room_ -= n;
+  }
+
+ private:
+  static constexpr size_t piece = 8192;
+
+  dovrik_arena_t* arena_;
+  char* next_ = nullptr;
+  size_t room_ = 0;
+};
+
 class parser_t {
  public:
-  static constexpr size_t padding = 16;
-
-  parser_t(char* text, size_t len, dovrik_arena_t* arena)
-      : p_(text), end_(text + len), arena_(arena) {}
+  parser_t(const char* text, size_t len, dovrik_arena_t* arena)
+      : p_(text), end_(text + len), arena_(arena), strings_(arena) {}
 
   int document(dovrik_json_t& out) {
     skip_blanks();
-    if (const int code = value(out, 0)) return code;
+    gathered_.add();
+    if (const int code = value(0, 0)) return code;
     skip_blanks();
+    out = gathered_[0].value;
     return p_ == end_ ? 0 : DOVRIK_ERR_JSON_SYNTAX;
   }
 
  private:
-  int unexpected() const { return p_ >= end_ ? DOVRIK_ERR_JSON_EOF : DOVRIK_ERR_JSON_SYNTAX; }
+  int unexpected() const { return p_ == end_ ? DOVRIK_ERR_JSON_EOF : DOVRIK_ERR_JSON_SYNTAX; }
+
+  // The current byte; NUL, which fits nowhere, at the end.
+  char peek() const { return p_ != end_ ? *p_ : '\0'; }
 
   void skip_blanks() {
-    while (*p_ == ' ' || *p_ == '\n' || *p_ == '\r' || *p_ == '\t') p_++;
+    const char* p = p_;
+    while (p != end_ && (*p == ' ' || *p == '\n' || *p == '\r' || *p == '\t')) p++;
+    p_ = p;
   }
 
-  int value(dovrik_json_t& out, int depth) {
+  // Parses a value into gathered_[at], which may move meanwhile.
+  int value(size_t at, int depth) {
     if (depth > max_depth) return p_ == end_ ? DOVRIK_ERR_JSON_EOF : DOVRIK_ERR_JSON_DEPTH;
-    switch (*p_) {
+    dovrik_json_t& out = gathered_[at].value;
+    switch (peek()) {
       case '"':
-        out.type = DOVRIK_JSON_STRING;
-        return string(out.string.bytes, out.string.length);
+        return string(out);
       case '[':
-        return array(out, depth);
+        return array(at, depth);
       case '{':
-        return object(out, depth);
+        return object(at, depth);
       case 't':
+        out.type = DOVRIK_JSON_BOOL;
+        out.boolean = true;
+        return word("true");
       case 'f':
         out.type = DOVRIK_JSON_BOOL;
-        out.boolean = *p_ == 't';
-        return out.boolean ? word("true", 4) : word("false", 5);
+        out.boolean = false;
+        return word("false");
       case 'n':
         out.type = DOVRIK_JSON_NULL;
-        return word("null", 4);
+        return word("null");
       default:
-        if (*p_ == '-' || is_digit(*p_)) return number(out);
+        if (peek() == '-' || is_digit(peek())) return number(out);
         return unexpected();
     }
   }
 
-  int word(const char* text, size_t length) {
-    if (memcmp(p_, text, length) != 0) return DOVRIK_ERR_JSON_SYNTAX;
-    p_ += length;
+  int word(std::string_view text) {
+    if (!std::string_view(p_, end_).starts_with(text)) return DOVRIK_ERR_JSON_SYNTAX;
+    p_ += text.size();
     return 0;
   }
 
-  int array(dovrik_json_t& out, int depth) {
-    const size_t first = items_.count();
+  // Goes on behind a member of a container: 1 at its end, 0 before the next member, else an error.
+  int next(char closing) {
+    skip_blanks();
+    const char c = peek();
+    if (c != ',' && c != closing) return unexpected();
+    p_++;
+    return c == closing;
+  }
+
+  // Steps over the opening bracket and tells whether the closing one follows at once.
+  bool empty(char closing) {
     p_++;
     skip_blanks();
-    if (*p_ != ']') {
-      for (;; p_++) {
-        dovrik_json_t item;
-        skip_blanks();
-        if (const int code = value(item, depth + 1)) return code;
-        if (!items_.push(item)) return DOVRIK_ERR_JSON_NOMEM;
-        skip_blanks();
-        if (*p_ == ']') break;
-        if (*p_ != ',') return unexpected();
-      }
+    if (peek() != closing) return false;
+    p_++;
+    return true;
+  }
+
+  int array(size_t at, int depth) {
+    const size_t first = gathered_.count();
+    for (int end = empty(']'); end != 1;) {
+      skip_blanks();
+      if (!gathered_.add()) return DOVRIK_ERR_JSON_NOMEM;
+      if (const int code = value(gathered_.count() - 1, depth + 1)) return code;
+      if ((end = next(']')) < 0) return end;
     }
-    p_++;
-    out.type = DOVRIK_JSON_ARRAY;
-    out.array.count = items_.count() - first;
-    out.array.items = push<dovrik_json_t>(out.array.count);
-    if (!out.array.items) return DOVRIK_ERR_JSON_NOMEM;
-    items_.take(first, out.array.items);
+    const size_t count = gathered_.count() - first;
+    auto* items = push<dovrik_json_t>(count);
+    if (!items) return DOVRIK_ERR_JSON_NOMEM;
+    for (size_t i = 0; i < count; i++) items[i] = gathered_[first + i].value;
+    gathered_.shrink(first);
+    gathered_[at].value.array = {DOVRIK_JSON_ARRAY, static_cast<uint32_t>(count), items};
     return 0;
   }
 
-  int object(dovrik_json_t& out, int depth) {
-    const size_t first_key = keys_.count(), first_item = items_.count();
-    p_++;
-    skip_blanks();
-    if (*p_ != '}') {
-      for (;; p_++) {
-        dovrik_json_t item;
-        if (const int code = member(item, depth + 1)) return code;
-        if (!items_.push(item)) return DOVRIK_ERR_JSON_NOMEM;
-        skip_blanks();
-        if (*p_ == '}') break;
-        if (*p_ != ',') return unexpected();
-      }
+  int object(size_t at, int depth) {
+    const size_t first = gathered_.count();
+    for (int end = empty('}'); end != 1;) {
+      if (const int code = member(depth + 1)) return code;
+      if ((end = next('}')) < 0) return end;
     }
-    p_++;
-    out.type = DOVRIK_JSON_OBJECT;
-    out.object.count = keys_.count() - first_key;
-    out.object.values = push<dovrik_json_t>(out.object.count);
-    out.object.keys = push<char*>(out.object.count);
-    if (!out.object.values || !out.object.keys) return DOVRIK_ERR_JSON_NOMEM;
-    items_.take(first_item, out.object.values);
-    keys_.take(first_key, out.object.keys);
+    const size_t count = gathered_.count() - first;
+    auto* members = push<dovrik_json_member_t>(count);
+    if (!members) return DOVRIK_ERR_JSON_NOMEM;
+    std::copy_n(&gathered_[first], count, members);
+    gathered_.shrink(first);
+    gathered_[at].value.object = {DOVRIK_JSON_OBJECT, static_cast<uint32_t>(count), members};
     return 0;
   }
 
-  int member(dovrik_json_t& out, int depth) {
+  int member(int depth) {
     skip_blanks();
-    if (*p_ != '"') return DOVRIK_ERR_JSON_SYNTAX;
-    char* key;
-    size_t length;
-    if (const int code = string(key, length)) return code;
-    if (!keys_.push(key)) return DOVRIK_ERR_JSON_NOMEM;
+    if (peek() != '"') return DOVRIK_ERR_JSON_SYNTAX;
+    if (!gathered_.add()) return DOVRIK_ERR_JSON_NOMEM;
+    const size_t at = gathered_.count() - 1;
+    if (const int code = string(gathered_[at].value)) return code;
+    gathered_[at].key = gathered_[at].value.string.bytes;
     skip_blanks();
-    if (*p_ != ':') return DOVRIK_ERR_JSON_SYNTAX;
+    if (peek() != ':') return DOVRIK_ERR_JSON_SYNTAX;
     p_++;
     skip_blanks();
-    return value(out, depth);
+    return value(at, depth);
   }
 
   // Storage of an empty container is not NULL either.
   template <class T>
   T* push(size_t count) {
-    return static_cast<T*>(dovrik_arena_push(arena_, (count ? count : 1) * sizeof(T)));
+    return static_cast<T*>(dovrik_arena_push(arena_, std::max<size_t>(count, 1) * sizeof(T)));
   }
 
-  void find_special() { p_ += dovrik_json_find_special(p_, end_ + padding) - p_; }
-
-  int string(char*& bytes, size_t& length) {
-    char* const start = ++p_;
-    find_special();
-    char* to = p_;
-    while (*p_ == '\\') {
+  int string(dovrik_json_t& out) {
+    const char* const start = ++p_;
+    p_ = dovrik_json_find_special(p_, end_);
+    const bool plain = peek() == '"';
+    if (!plain && peek() != '\\') return unexpected();
+    const char* const close = plain ? p_ : closing_quote(p_);
+    // A string without end is still searched for what is wrong before that.
+    const size_t size = (close ? close : end_) - start;
+    char* const bytes = strings_.reserve(size + 1 + overrun, end_ - start + overrun);
+    if (!bytes) return DOVRIK_ERR_JSON_NOMEM;
+    char* to = bytes;
+    copy(to, start, p_ - start);
+    while (p_ != close) {
       if (const int code = escape(to)) return code;
-      char* const run = p_;
-      find_special();
-      memmove(to, run, p_ - run);
-      to += p_ - run;
+      const char* const run = p_;
+      p_ = dovrik_json_find_special(p_, end_);
+      copy(to, run, p_ - run);
+      if (p_ != close && peek() != '\\') return unexpected();
     }
-    if (*p_ != '"') return unexpected();
+    *to++ = '\0';
     p_++;
-    *to = '\0';
-    bytes = start;
-    length = to - start;
+    out.string = {DOVRIK_JSON_STRING, static_cast<uint32_t>(to - bytes - 1), bytes};
+    strings_.keep(to - bytes);
     return 0;
   }
 
-  // Decodes the escape at the current position to `to`, which never overtakes it.
+  // The first quotation mark from `p` on without an odd number of backslashes before it, or NULL.
+  const char* closing_quote(const char* p) const {
+    for (const char* q = p; (q = static_cast<const char*>(memchr(q, '"', end_ - q))); q++) {
+      const char* before = q;
+      while (before != p && before[-1] == '\\') before--;
+      if ((q - before) % 2 == 0) return q;
+    }
+    return nullptr;
+  }
+
+  // Copies `n` bytes to `to`, which has room for `overrun` more, and moves it behind them. Most
+  // pieces are short: whole blocks are quicker than the exact number.
+  void copy(char*& to, const char* from, size_t n) const {
+    if (n <= overrun && static_cast<size_t>(end_ - from) >= overrun)
+      memcpy(to, from, overrun);
+    else
+      memcpy(to, from, n);
+    to += n;
+  }
+
+  // Decodes the escape at the current position to `to`.
   int escape(char*& to) {
     if (end_ - p_ < 2) return DOVRIK_ERR_JSON_EOF;
-    const char letter = p_[1];
-    if (letter == 'u') {
+    if (p_[1] == 'u') {
       if (end_ - p_ < 6) return DOVRIK_ERR_JSON_EOF;
-      const char* p = p_ + 2;
-      const int64_t cp = unicode_escape(p);
+      const int64_t cp = unicode_escape(p_ += 2, end_);
       if (cp < 0) return DOVRIK_ERR_JSON_SYNTAX;
-      p_ += p - p_;
       to += dovrik_utf8_encode(static_cast<uint32_t>(cp), to);
       return 0;
     }
-    static constexpr char letters[] = "\"\\/bfnrt", values[] = "\"\\/\b\f\n\r\t";
-    const char* found = static_cast<const char*>(memchr(letters, letter, sizeof letters - 1));
-    if (!found) return DOVRIK_ERR_JSON_SYNTAX;
-    *to++ = values[found - letters];
+    const char value = escaped[static_cast<unsigned char>(p_[1])];
+    if (!value) return DOVRIK_ERR_JSON_SYNTAX;
+    *to++ = value;
     p_ += 2;
     return 0;
   }
@@ -260,19 +388,25 @@ class parser_t {
   // Reads digits into `value`, which is exact up to 19 of them, and returns their number.
   ptrdiff_t digits(uint64_t& value) {
     const char* const start = p_;
-    while (is_digit(*p_)) value = value * 10 + static_cast<uint64_t>(*p_++ - '0');
-    return p_ - start;
+    const char* p = start;
+    uint64_t v = value;
+    for (uint64_t word; end_ - p >= 8 && (word = load_little(p), all_digits(word)); p += 8)
+      v = v * 100'000'000 + eight_digits(word);
+    for (; p != end_ && is_digit(*p); p++) v = v * 10 + static_cast<uint64_t>(*p - '0');
+    value = v;
+    p_ = p;
+    return p - start;
   }
 
   int number(dovrik_json_t& out) {
     const char* const start = p_;
     const bool negative = *p_ == '-';
     p_ += negative;
-    const bool leading_zero = *p_ == '0';
+    const bool leading_zero = peek() == '0';
     uint64_t mantissa = 0;
     const ptrdiff_t whole = digits(mantissa);
     if (leading_zero && whole > 1) return DOVRIK_ERR_JSON_SYNTAX;
-    if (*p_ == '.' || *p_ == 'e' || *p_ == 'E') return real(out, start, mantissa, whole);
+    if (peek() == '.' || peek() == 'e' || peek() == 'E') return real(out, start, mantissa, whole);
 
     if (whole == 0) return DOVRIK_ERR_JSON_SYNTAX;
     if (whole > 19 || mantissa > uint64_t{INT64_MAX} + negative) return DOVRIK_ERR_JSON_RANGE;
@@ -293,10 +427,10 @@ class parser_t {
     }
     if (count == 0) return DOVRIK_ERR_JSON_SYNTAX;
     const char* stop = p_;
-    if (*p_ == 'e' || *p_ == 'E') {
+    if (peek() == 'e' || peek() == 'E') {
       p_++;
-      const bool minus = *p_ == '-';
-      p_ += minus || *p_ == '+';
+      const bool minus = peek() == '-';
+      p_ += minus || peek() == '+';
       uint64_t value = 0;
       const ptrdiff_t written = digits(value);
       // An exponent without digits counts as none.
@@ -304,31 +438,26 @@ class parser_t {
       const int64_t bounded = written > 4 ? 9999 : static_cast<int64_t>(value);
       exponent += minus ? -bounded : bounded;
     }
-    out.type = DOVRIK_JSON_DOUBLE;
-
-    // Both operands are exact here, so that the one operation rounds correctly.
-    static constexpr double powers[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
-                                        1e8,  1e9,  1e10, 1e11, 1e12, 1e13, 1e14, 1e15,
-                                        1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
-    if (count <= 19 && mantissa <= uint64_t{1} << 53 && exponent >= -22 && exponent <= 22) {
-      const double magnitude = static_cast<double>(mantissa);
-      const double value =
-          exponent < 0 ? magnitude / powers[-exponent] : magnitude * powers[exponent];
-      out.real = *start == '-' ? -value : value;
-      return 0;
-    }
     double value = 0;
-    const auto result = std::from_chars(start, stop, value);
-    if (result.ec != std::errc() || !std::isfinite(value)) return DOVRIK_ERR_JSON_SYNTAX;
+    if (count <= 19 && exponent >= -27 && exponent <= 0) {
+      value = scaled_down(mantissa, static_cast<int>(-exponent));
+      if (*start == '-') value = -value;
+    } else {
+      const auto result = std::from_chars(start, stop, value);
+      if (result.ec != std::errc() || !std::isfinite(value)) return DOVRIK_ERR_JSON_SYNTAX;
+    }
+    out.type = DOVRIK_JSON_DOUBLE;
     out.real = value;
     return 0;
   }
 
-  char* p_;
-  char* const end_;
+  static constexpr size_t overrun = 16;
+
+  const char* p_;
+  const char* const end_;
   dovrik_arena_t* const arena_;
-  gather_t<dovrik_json_t, 64> items_;
-  gather_t<char*, 64> keys_;
+  strings_t strings_;
+  gather_t gathered_;
 };
 
 bool is_number(const dovrik_json_t* node) {
@@ -340,12 +469,9 @@ bool is_number(const dovrik_json_t* node) {
 int dovrik_json_parse(const char* text, size_t len, dovrik_arena_t* arena, dovrik_json_t** out) {
   if (!text || !arena || !out) return -22;
   if (len == 0) len = strlen(text);
-  auto* copy = static_cast<char*>(dovrik_arena_push(arena, len + parser_t::padding));
   auto* root = static_cast<dovrik_json_t*>(dovrik_arena_push(arena, sizeof(dovrik_json_t)));
-  if (!copy || !root) return DOVRIK_ERR_JSON_NOMEM;
-  memcpy(copy, text, len);
-  memset(copy + len, 0, parser_t::padding);
-  const int code = parser_t(copy, len, arena).document(*root);
+  if (!root || len > UINT32_MAX) return DOVRIK_ERR_JSON_NOMEM;
+  const int code = parser_t(text, len, arena).document(*root);
   if (code == 0) *out = root;
   return code;
 }
@@ -359,7 +485,7 @@ int dovrik_json_is_valid(const char* text, size_t len) {
 dovrik_json_t* dovrik_json_object_get(const dovrik_json_t* object, const char* key) {
   if (!object || object->type != DOVRIK_JSON_OBJECT || !key) return nullptr;
   for (size_t i = 0; i < object->object.count; i++)
-    if (strcmp(object->object.keys[i], key) == 0) return &object->object.values[i];
+    if (strcmp(object->object.members[i].key, key) == 0) return &object->object.members[i].value;
   return nullptr;
 }
 
@@ -423,7 +549,7 @@ size_t decode_unit(const char*& p, char unit[4]) {
   p += 2;
   if (letter == 'u') {
     const char* behind = p;
-    const int64_t cp = unicode_escape(behind);
+    const int64_t cp = unicode_escape(behind, p + strnlen(p, 10));
     if (cp > 0) {
       p = behind;
       return dovrik_utf8_encode(static_cast<uint32_t>(cp), unit);

@@ -28,27 +28,42 @@ enum {
   DOVRIK_ERR_JSON_NOMEM = -1004,   // the arena ran out of memory
 };
 
-// One value. `type` tells which member of the union holds.
+struct dovrik_json_member_t;
+
+// One value: `type` tells which member holds. Every member begins with the type, so that the 32-bit
+// sizes fit beside it and a node takes no more than 16 bytes; a large document is mostly nodes.
+// To make a node by hand, assign the whole member: node.string = {DOVRIK_JSON_STRING, 2, text}.
 struct dovrik_json_t {
-  dovrik_json_type_t type;
   union {
-    bool boolean;
-    int64_t integer;
-    double real;
     struct {
+      dovrik_json_type_t type;
+      union {
+        bool boolean;
+        int64_t integer;
+        double real;
+      };
+    };
+    struct {
+      dovrik_json_type_t type;
+      uint32_t length;
       char* bytes;  // NUL-terminated; may hold further NULs, which `length` counts
-      size_t length;
     } string;
     struct {
-      dovrik_json_t* items;  // stored by value
-      size_t count;
+      dovrik_json_type_t type;
+      uint32_t count;
+      dovrik_json_t* items;
     } array;
     struct {
-      char** keys;            // NUL-terminated, in the order of the text, duplicates included
-      dovrik_json_t* values;  // stored by value, parallel to `keys`
-      size_t count;
+      dovrik_json_type_t type;
+      uint32_t count;
+      dovrik_json_member_t* members;  // in the order of the text, duplicates included
     } object;
   };
+};
+
+struct dovrik_json_member_t {
+  char* key;  // NUL-terminated
+  dovrik_json_t value;
 };
 
 // Parses one JSON value with nothing but blanks around it. `len` 0 means strlen(text). Returns 0

@@ -218,8 +218,8 @@ void dovrik_json_buf_value(dovrik_json_buf_t* w, const dovrik_json_t* node) {
     case DOVRIK_JSON_OBJECT:
       open(w, "{");
       for (size_t i = 0; i < node->object.count; i++) {
-        dovrik_json_buf_key(w, node->object.keys[i]);
-        dovrik_json_buf_value(w, &node->object.values[i]);
+        dovrik_json_buf_key(w, node->object.members[i].key);
+        dovrik_json_buf_value(w, &node->object.members[i].value);
       }
       return close(w, "}");
     default:

@@ -105,9 +105,8 @@ void drop_repeated_members(dovrik_json_t* object) {
   auto& o = object->object;
   size_t kept = 0;
   for (size_t i = 0; i < o.count; i++) {
-    if (dovrik_json_object_get(object, o.keys[i]) != &o.values[i]) continue;
-    o.keys[kept] = o.keys[i];
-    o.values[kept++] = o.values[i];
+    if (dovrik_json_object_get(object, o.members[i].key) == &o.members[i].value)
+      o.members[kept++] = o.members[i];
   }
   o.count = kept;
 }
@@ -122,15 +121,13 @@ bool set_member(dovrik_json_t* object, const char* key, bool value, dovrik_arena
     return true;
   }
   auto& o = object->object;
-  auto** keys = dovrik_arena_array<char*>(arena, o.count + 1);
-  auto* values = dovrik_arena_array<dovrik_json_t>(arena, o.count + 1);
+  auto* members = dovrik_arena_array<dovrik_json_member_t>(arena, o.count + 1);
   char* name = dovrik_arena_strdup(arena, key);
-  if (!keys || !values || !name) return false;
-  std::copy_n(o.keys, o.count, keys);
-  std::copy_n(o.values, o.count, values);
-  keys[o.count] = name;
-  values[o.count] = node;
-  o = {keys, values, o.count + 1};
+  if (!members || !name) return false;
+  std::copy_n(o.members, o.count, members);
+  members[o.count] = {name, node};
+  o.members = members;
+  o.count++;
   return true;
 }
 
@@ -260,8 +257,8 @@ int road_t::parse_arguments() {
   if (strcmp(def->name, "bash") == 0 && strcmp(call->name, "bash") != 0 &&
       !dovrik_json_object_get(args, "timeout_ms"))
     for (size_t i = 0; i < args->object.count; i++)
-      if (strcmp(args->object.keys[i], "timeout") == 0)
-        args->object.keys[i] = dovrik_arena_strdup(arena, "timeout_ms");
+      if (strcmp(args->object.members[i].key, "timeout") == 0)
+        args->object.members[i].key = dovrik_arena_strdup(arena, "timeout_ms");
   return 0;
 }
 

@@ -175,15 +175,15 @@ int checker_t::check_object(const dovrik_json_t* schema, const dovrik_json_t* va
         return fail(at, ": missing '%.200s'", name.string.bytes);
 
   const dovrik_json_t* properties = dovrik_json_object_get(schema, "properties");
-  const std::span<char* const> names(value->object.keys, value->object.count);
+  const std::span members(value->object.members, value->object.count);
   if (!dovrik_json_bool(dovrik_json_object_get(schema, "additionalProperties"), 1))
-    for (const char* name : names)
+    for (const auto& [name, _] : members)
       if (!dovrik_json_object_get(properties, name))
         return fail(at, ": unexpected property '%.200s'", name);
-  for (size_t i = 0; i < names.size(); i++) {
-    const dovrik_json_t* member = dovrik_json_object_get(properties, names[i]);
-    if (!is(member, DOVRIK_JSON_OBJECT)) continue;
-    if (const int rc = check(member, &value->object.values[i], {&at, names[i], 0})) return rc;
+  for (const auto& [name, member] : members) {
+    const dovrik_json_t* property = dovrik_json_object_get(properties, name);
+    if (!is(property, DOVRIK_JSON_OBJECT)) continue;
+    if (const int rc = check(property, &member, {&at, name, 0})) return rc;
   }
   return 0;
 }
