@@ -7,6 +7,7 @@
 #include "cli/startup.h"
 #include "cli/subcmd.h"
 #include "config/config.h"
+#include "net/http.h"
 #include "term/terminal.h"
 
 namespace {
@@ -28,6 +29,7 @@ std::vector<char*> words_of(int argc, char** argv) {
 int run(int argc, char** argv, const dovrik_cli_options_t& options) {
   if (options.no_color) dovrik_term_disable_color();
   dovrik_runtime_set_verbose(options.verbose > 2 ? 2 : options.verbose);
+  dovrik_http_set_verbose(options.verbose);
 
   const dovrik_subcmd_info_t* command =
       options.prompt_idx > 0 ? dovrik_subcmd_find(options.prompt) : nullptr;
