@@ -106,7 +106,3 @@ void dovrik_session_todo_set(dovrik_session_t* session, int index, const char* c
 int dovrik_session_todo_count(const dovrik_session_t* session);
 const char* dovrik_session_todo_status(const dovrik_session_t* session, int index);
 const char* dovrik_session_todo_content(const dovrik_session_t* session, int index);
-
-// Remembers the state of the git work tree, and later prints what changed since.
-void dovrik_session_change_baseline();
-void dovrik_session_change_summary();

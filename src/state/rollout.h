@@ -1,0 +1,27 @@
+// state/rollout.h - the event log of a session: what was asked, which tools ran, what it cost.
+//
+// One file a session, "<id>.jsonl", under ~/.local/share/dovrik/rollout; one JSON object a line,
+// always appended. Safe from any thread. The replay and usage commands read these lines as text:
+// they stay compact and short, "ev" and "ts" first.
+#pragma once
+
+#include <cstddef>
+
+// The folder, valid for the whole run.
+const char* dovrik_rollout_dir();
+
+// Path of a session's log. 0, or -1 for a bad id or too small a buffer.
+int dovrik_rollout_path(const char* id, char* out, size_t cap);
+
+// Closes an open log and goes on with that of `id`, with the event "session_open".
+void dovrik_rollout_open(const char* id);
+
+// Appends an event. `fields` is the inside of a JSON object ("\"rc\":0,\"name\":\"x\"") or null;
+// the caller escapes its texts. Does nothing without an open log.
+void dovrik_rollout_event(const char* name, const char* fields);
+
+// Writes "session_close" and closes the log.
+void dovrik_rollout_close();
+
+// Deletes logs that nobody wrote to for 7 days. How many went.
+size_t dovrik_rollout_cleanup_old();

@@ -1,0 +1,6 @@
+// state/session_changes.h - tells the user at the end which files of the git work tree differ from
+// when the session began. Without git or a work tree nothing happens.
+#pragma once
+
+void dovrik_session_change_baseline();
+void dovrik_session_change_summary();  // on standard output

@@ -1,0 +1,48 @@
+// state/shared_memory.h - what the agents of a run tell each other: a key/value store, and a queue
+// of events with barriers. Both are safe from any thread.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+struct dovrik_agentq_t;
+struct dovrik_shm_t;
+
+// Keeps at most `keys` values; the least recently used one makes room. NULL without memory.
+dovrik_shm_t* dovrik_shm_alloc(size_t keys);
+void dovrik_shm_free(dovrik_shm_t* store);  // NULL is fine
+
+// Stores a copy. 0, -1 for a NULL argument, -12 without memory.
+int dovrik_shm_set(dovrik_shm_t* store, const char* key, const char* value);
+
+// A copy of the value to free(), or NULL. Counts as a use of the key.
+char* dovrik_shm_get_dup(dovrik_shm_t* store, const char* key);
+
+enum { DOVRIK_AGENTQ_MESSAGE = 0, DOVRIK_AGENTQ_BARRIER = 2 };
+
+struct dovrik_agentq_event_t {
+  int kind;
+  const char* sender;
+  const char* target;  // NULL: for everybody
+  const char* payload;
+  int64_t ms;  // wall clock; 0 in a push: now
+};
+
+// Holds at most `events`. NULL without memory.
+dovrik_agentq_t* dovrik_agentq_alloc(size_t events);
+void dovrik_agentq_close(dovrik_agentq_t* queue);  // ends every wait; later calls fail
+void dovrik_agentq_free(dovrik_agentq_t* queue);   // nobody may be waiting any more
+
+// Copies the event. 0, or -1 when the queue is full or closed or memory runs out.
+int dovrik_agentq_push(dovrik_agentq_t* queue, const dovrik_agentq_event_t* event);
+
+// Takes the oldest event, waiting for one at most `timeout_ms` (negative: forever). 0 with the
+// event, whose texts the caller frees with dovrik_agentq_event_free; -1 when time is up, the queue
+// closed or the thread interrupted.
+int dovrik_agentq_pop(dovrik_agentq_t* queue, int timeout_ms, dovrik_agentq_event_t* out);
+void dovrik_agentq_event_free(dovrik_agentq_event_t* event);
+
+// Waits until `count` callers have arrived at the barrier `id`, at most `timeout_ms` (0: forever).
+// Then all of them get 0 and the id is free for the next use. -1 when time is up, the queue closed,
+// the thread was interrupted (it then counts as not arrived), or 16 other barriers are in use.
+int dovrik_agentq_barrier_wait(dovrik_agentq_t* queue, const char* id, int count, int timeout_ms);
