@@ -1,0 +1,422 @@
+#include "text/regex.h"
+
+#include <ctype.h>
+#include <limits.h>
+#include <regex.h>
+#include <stdint.h>
+#include <stdlib.h>
+#include <string.h>
+#include <algorithm>
+#include <iterator>
+#include <memory>
+#include <new>
+#include <string_view>
+
+#include "base/arena.h"
+#include "base/buffer.h"
+#include "base/io_interrupt.h"
+
+struct dovrik_regex_t {
+  regex_t compiled;
+  int flags;
+};
+
+namespace {
+
+// What the C library will make of a pattern. It copies repeated parts as often as they repeat,
+// recurses into groups, and for all choices that can be made without consuming a byte it keeps sets
+// whose size is the square of their number: 100 bytes of pattern can take all memory.
+struct cost_t {
+  uint64_t nodes = 0;
+  uint64_t choices = 0;  // alternatives, optional parts, loops and groups
+  bool loops = false;
+};
+
+constexpr int kMaxDepth = 250;
+constexpr uint64_t kMaxNodes = 2'000'000;
+constexpr uint64_t kMaxChoices = 10'000;
+
+// Reads a pattern just well enough to add up its cost. Invalid patterns are left to the compiler.
+class cost_meter_t {
+ public:
+  cost_meter_t(const char* pattern, bool extended) : p_(pattern), extended_(extended) {}
+
+  bool acceptable() {
+    while (*p_) {
+      if (!token() || depth_ > kMaxDepth) return false;
+      if (group_[depth_].nodes > kMaxNodes || group_[depth_].choices > kMaxChoices) return false;
+    }
+    return true;
+  }
+
+ private:
+  // Takes one token. The last item stays apart from its group's sum until it is known whether it
+  // repeats.
+  bool token() {
+    const bool escaped = *p_ == '\\' && p_[1];
+    if (escaped) p_++;
+    const char c = *p_++;
+    if (c == '[' && !escaped) {
+      skip_bracket();
+      item({1, 0, false});
+    } else if (strchr("(){|+?", c) && escaped != extended_) {
+      return special(c);
+    } else if (c == '*' && !escaped) {
+      return repeat(0, -1);
+    } else {
+      item({1, 0, false});
+    }
+    return true;
+  }
+
+  bool special(char c) {
+    switch (c) {
+      case '(':
+        item({});
+        if (++depth_ > kMaxDepth) return false;
+        group_[depth_] = last_[depth_] = {};
+        return true;
+      case ')':
+        if (depth_ == 0) return true;
+        item({});
+        depth_--;
+        last_[depth_] = group_[depth_ + 1];
+        last_[depth_].nodes += 2;
+        last_[depth_].choices++;
+        return true;
+      case '|':
+        item({1, 1, false});
+        return true;
+      case '?':
+        return repeat(0, 1);
+      case '+':
+        return repeat(1, -1);
+      default:
+        return interval();
+    }
+  }
+
+  bool interval() {
+    char* end;
+    const long min = isdigit(static_cast<unsigned char>(*p_)) ? strtol(p_, &end, 10) : 0;
+    if (isdigit(static_cast<unsigned char>(*p_))) p_ = end;
+    long max = min;
+    if (*p_ == ',') {
+      p_++;
+      max = -1;
+      if (isdigit(static_cast<unsigned char>(*p_))) {
+        max = strtol(p_, &end, 10);
+        p_ = end;
+      }
+    }
+    while (*p_ && *p_ != '}') p_++;
+    if (*p_) p_++;
+    return repeat(min, max);
+  }
+
+  // Repeats the last item at least `min` times, at most `max` times or without end (-1).
+  bool repeat(long min, long max) {
+    if (min > RE_DUP_MAX || max > RE_DUP_MAX) return true;  // the compiler refuses it
+    cost_t& last = last_[depth_];
+    const uint64_t copies = max < 0 ? min + 1 : std::max(max, 1L);
+    const uint64_t optional = max < 0 ? 1 : std::max(max - min, 0L);
+    if (max < 0) {
+      if (last.loops) last.choices *= 4;  // sets are built anew for every loop around a loop
+      last.loops = true;
+    }
+    last.nodes = last.nodes * copies + optional;
+    last.choices = last.choices * copies + optional;
+    return last.nodes <= kMaxNodes && last.choices <= kMaxChoices;
+  }
+
+  void item(cost_t next) {
+    group_[depth_].nodes += last_[depth_].nodes;
+    group_[depth_].choices += last_[depth_].choices;
+    group_[depth_].loops |= last_[depth_].loops;
+    last_[depth_] = next;
+  }
+
+  void skip_bracket() {
+    if (*p_ == '^') p_++;
+    if (*p_ == ']') p_++;
+    for (; *p_ && *p_ != ']'; p_++) {
+      if (*p_ != '[' || !p_[1] || !strchr(".:=", p_[1])) continue;
+      const char closing[] = {p_[1], ']', 0};
+      const char* end = strstr(p_ + 2, closing);
+      if (end) p_ = end + 1;
+    }
+    if (*p_) p_++;
+  }
+
+  const char* p_;
+  const bool extended_;
+  int depth_ = 0;
+  cost_t group_[kMaxDepth + 2];  // sums of the open groups
+  cost_t last_[kMaxDepth + 2];   // their last items
+};
+
+void set_message(const char** out, dovrik_arena_t* arena, const char* what, int code,
+                 const regex_t* compiled) {
+  if (!out || !arena) return;
+  char text[256];
+  regerror(code, compiled, text, sizeof text);
+  *out = dovrik_arena_sprintf(arena, "%s: %s", what, text);
+}
+
+// What a walk over successive matches does next. An empty match makes no progress, so the search
+// goes on one byte further.
+size_t next_offset(const dovrik_regex_span_t& match) {
+  return match.end + (match.end == match.start);
+}
+
+// Appends what a template produces, with the case changes that it has asked for.
+class case_filter_t {
+ public:
+  explicit case_filter_t(dovrik_buffer_t& out) : out_(out) {}
+
+  // True when `c` after a backslash was such a request.
+  bool control(char c) {
+    if (!c || !strchr("ULEul", c)) return false;
+    if (c == 'u' || c == 'l') {
+      once_ = c;
+    } else {
+      all_ = c == 'E' ? 0 : c;
+      once_ = 0;
+    }
+    return true;
+  }
+
+  void put(std::string_view bytes) {
+    if (!all_ && once_ && !bytes.empty()) {
+      out_.append(changed(bytes[0], once_));
+      once_ = 0;
+      bytes.remove_prefix(1);
+    }
+    if (!all_) return out_.append(bytes);
+    for (const char c : bytes) out_.append(changed(c, all_));
+  }
+
+ private:
+  static char changed(char c, char how) {
+    const unsigned char byte = static_cast<unsigned char>(c);
+    return static_cast<char>(how == 'U' || how == 'u' ? toupper(byte) : tolower(byte));
+  }
+
+  dovrik_buffer_t& out_;
+  char all_ = 0;   // 'U', 'L' or none
+  char once_ = 0;  // 'u', 'l' or none
+};
+
+void expand_template(std::string_view pattern, std::string_view text,
+                     const dovrik_regex_span_t* spans, dovrik_buffer_t& buffer) {
+  case_filter_t out(buffer);
+  auto put_group = [&](int n) {
+    if (spans[n].matched) out.put(text.substr(spans[n].start, spans[n].end - spans[n].start));
+  };
+  for (size_t i = 0; i < pattern.size(); i++) {
+    char c = pattern[i];
+    if (c == '&') {
+      put_group(0);
+      continue;
+    }
+    if (c == '\\' && i + 1 < pattern.size()) {
+      c = pattern[++i];
+      if (c >= '0' && c <= '9') {
+        put_group(c - '0');
+        continue;
+      }
+      if (out.control(c)) continue;
+      if (c == 'n') c = '\n';
+      if (c == 't') c = '\t';
+    }
+    out.put({&c, 1});
+  }
+}
+
+}  // namespace
+int dovrik_regex_compile(dovrik_regex_t** out, dovrik_arena_t* arena, const char* pattern,
+                         const dovrik_regex_options_t* options, const char** out_msg) {
+  const char* ignored;
+  const char*& msg = out_msg ? *out_msg : ignored;
+  msg = nullptr;
+  if (out) *out = nullptr;
+  if (!out || !pattern || !*pattern) {
+    msg = "empty pattern";
+    return DOVRIK_ERR_REGEX_INVALID;
+  }
+  int flags = REG_EXTENDED;
+  if (options)
+    flags = (options->extended ? REG_EXTENDED : 0) | (options->icase ? REG_ICASE : 0) |
+            (options->newline ? REG_NEWLINE : 0) | (options->nosub ? REG_NOSUB : 0);
+
+  std::unique_ptr<dovrik_regex_t> regex(new (std::nothrow) dovrik_regex_t{});
+  if (!regex) {
+    msg = "out of memory";
+    return DOVRIK_ERR_REGEX_NO_MEMORY;
+  }
+  regex->flags = flags;
+  const int rc = cost_meter_t(pattern, flags & REG_EXTENDED).acceptable()
+                     ? regcomp(&regex->compiled, pattern, flags)
+                     : REG_ESIZE;
+  if (rc != 0) {  // regcomp has freed what it had allocated
+    set_message(out_msg, arena, "regex compile error", rc, &regex->compiled);
+    return DOVRIK_ERR_REGEX_INVALID;
+  }
+  *out = regex.release();
+  return 0;
+}
+
+void dovrik_regex_free(dovrik_regex_t* regex) {
+  if (!regex) return;
+  regfree(&regex->compiled);
+  delete regex;
+}
+
+int dovrik_regex_exec(const dovrik_regex_t* regex, const char* text, size_t len, size_t start,
+                      dovrik_regex_span_t* spans, size_t max_spans, size_t* out_count,
+                      const char** out_msg, dovrik_arena_t* arena) {
+  if (out_count) *out_count = 0;
+  if (out_msg) *out_msg = nullptr;
+  // The engine counts in ints.
+  if (!regex || !text || start > len || len >= INT_MAX) return DOVRIK_ERR_REGEX_INVALID;
+
+  const size_t wanted = spans ? max_spans : 0;
+  regmatch_t few[16];
+  std::unique_ptr<regmatch_t[]> many;
+  regmatch_t* found = few;
+  if (wanted > std::size(few)) {
+    if (wanted > SIZE_MAX / sizeof(regmatch_t)) return DOVRIK_ERR_REGEX_NO_MEMORY;
+    many.reset(new (std::nothrow) regmatch_t[wanted]);
+    found = many.get();
+    if (!found) return DOVRIK_ERR_REGEX_NO_MEMORY;
+  }
+  found[0].rm_so = static_cast<regoff_t>(start);
+  found[0].rm_eo = static_cast<regoff_t>(len);
+  const int rc = regexec(&regex->compiled, text, wanted, found, REG_STARTEND);
+  if (rc == REG_NOMATCH) return DOVRIK_ERR_REGEX_NO_MATCH;
+  if (rc != 0) {
+    set_message(out_msg, arena, "regex exec error", rc, &regex->compiled);
+    return DOVRIK_ERR_REGEX_EXEC;
+  }
+  size_t count = wanted ? 0 : 1;
+  const bool reported = !(regex->flags & REG_NOSUB);
+  for (size_t i = 0; i < wanted; i++) {
+    if (reported && found[i].rm_so >= 0 && found[i].rm_eo >= 0) {
+      spans[i] = {static_cast<size_t>(found[i].rm_so), static_cast<size_t>(found[i].rm_eo), true};
+      count++;
+    } else {
+      spans[i] = {0, 0, false};
+    }
+  }
+  if (out_count) *out_count = count;
+  return 0;
+}
+
+int dovrik_regex_match(const dovrik_regex_t* regex, const char* text, size_t len) {
+  return dovrik_regex_exec(regex, text, len, 0, nullptr, 0, nullptr, nullptr, nullptr) == 0;
+}
+
+int dovrik_regex_find_all(const dovrik_regex_t* regex, const char* text, size_t len,
+                          size_t max_matches, size_t spans_per_match, dovrik_arena_t* arena,
+                          dovrik_regex_span_t** out_spans, size_t* out_count,
+                          const char** out_msg) {
+  if (out_spans) *out_spans = nullptr;
+  if (out_count) *out_count = 0;
+  if (out_msg) *out_msg = nullptr;
+  if (!regex || !text || !arena || !out_spans || !out_count || !max_matches || !spans_per_match)
+    return DOVRIK_ERR_REGEX_INVALID;
+  if (max_matches > SIZE_MAX / sizeof(dovrik_regex_span_t) / spans_per_match)
+    return DOVRIK_ERR_REGEX_OVERFLOW;
+
+  struct Free {
+    void operator()(dovrik_regex_span_t* p) const { free(p); }
+  };
+  std::unique_ptr<dovrik_regex_span_t, Free> spans;
+  size_t count = 0, capacity = 0, pos = 0;
+  while (count < max_matches && pos <= len) {
+    if (dovrik_is_interrupted()) return DOVRIK_ERR_REGEX_INTERRUPTED;
+    const size_t used = count * spans_per_match;
+    if (used + spans_per_match > capacity) {
+      capacity = std::max({size_t{64}, capacity * 2, spans_per_match});
+      void* grown = realloc(spans.get(), capacity * sizeof(dovrik_regex_span_t));
+      if (!grown) return DOVRIK_ERR_REGEX_NO_MEMORY;
+      (void)spans.release();
+      spans.reset(static_cast<dovrik_regex_span_t*>(grown));
+    }
+    dovrik_regex_span_t* match = spans.get() + used;
+    const int rc =
+        dovrik_regex_exec(regex, text, len, pos, match, spans_per_match, nullptr, out_msg, arena);
+    if (rc == DOVRIK_ERR_REGEX_NO_MATCH) break;
+    if (rc != 0) return rc;
+    if (!match->matched) return DOVRIK_ERR_REGEX_EXEC;  // compiled without spans
+    count++;
+    pos = next_offset(*match);
+  }
+  if (count == 0) return 0;
+  const size_t size = count * spans_per_match * sizeof(dovrik_regex_span_t);
+  void* copy = dovrik_arena_push(arena, size);
+  if (!copy) return DOVRIK_ERR_REGEX_NO_MEMORY;
+  *out_spans = static_cast<dovrik_regex_span_t*>(memcpy(copy, spans.get(), size));
+  *out_count = count;
+  return 0;
+}
+
+char* dovrik_regex_escape_ere(dovrik_arena_t* arena, const char* text, size_t len) {
+  if (!arena || !text || len > (SIZE_MAX - 1) / 2) return nullptr;
+  char* out = static_cast<char*>(dovrik_arena_push(arena, 2 * len + 1));
+  if (!out) return nullptr;
+  char* p = out;
+  for (const char c : std::string_view(text, len)) {
+    if (c && strchr("$()*+-.?[\\]^{|}", c)) *p++ = '\\';
+    *p++ = c;
+  }
+  *p = 0;
+  return out;
+}
+
+int dovrik_regex_replace(const dovrik_regex_t* regex, const char* text, size_t len,
+                         const char* template_text, size_t template_len, int expand,
+                         bool replace_all, size_t max_replacements, dovrik_arena_t* arena,
+                         char** out_text, size_t* out_len, size_t* out_count,
+                         const char** out_msg) {
+  if (out_text) *out_text = nullptr;
+  if (out_len) *out_len = 0;
+  if (out_count) *out_count = 0;
+  if (out_msg) *out_msg = nullptr;
+  if (!regex || !text || !template_text || !arena || !out_text) return DOVRIK_ERR_REGEX_INVALID;
+
+  const std::string_view whole(text, len), pattern(template_text, template_len);
+  dovrik_buffer_t result;
+  size_t count = 0, copied = 0, pos = 0, last_end = SIZE_MAX;
+  while (pos <= len) {
+    if (dovrik_is_interrupted()) return DOVRIK_ERR_REGEX_INTERRUPTED;
+    dovrik_regex_span_t spans[10];
+    const int rc = dovrik_regex_exec(regex, text, len, pos, spans, expand ? std::size(spans) : 1,
+                                     nullptr, out_msg, arena);
+    if (rc == DOVRIK_ERR_REGEX_NO_MATCH) break;
+    if (rc != 0) return rc;
+    if (!spans[0].matched) return DOVRIK_ERR_REGEX_EXEC;  // compiled without spans
+    pos = next_offset(spans[0]);
+    if (spans[0].end == last_end) continue;  // an empty match right behind a match is none
+    last_end = spans[0].end;
+    result.append(whole.substr(copied, spans[0].start - copied));
+    if (expand) {
+      expand_template(pattern, whole, spans, result);
+    } else {
+      result.append(pattern);
+    }
+    copied = last_end;
+    count++;
+    if (!replace_all || count == max_replacements) break;
+  }
+  result.append(whole.substr(copied));
+  char* copy = result.copy_to(arena);
+  if (!copy) {
+    if (out_msg) *out_msg = "out of memory";
+    return DOVRIK_ERR_REGEX_NO_MEMORY;
+  }
+  *out_text = copy;
+  if (out_len) *out_len = result.size();
+  if (out_count) *out_count = count;
+  return 0;
+}
