@@ -61,13 +61,12 @@ class decoder_t {
   // Writes at most len / 4 * 3 + 3 bytes and moves `out` behind them. False at an invalid byte.
   bool feed(const char* text, size_t len, unsigned char*& out) {
     for (size_t i = 0; i < len && !stopped_; i++) {
+      while (count_ == 0 && len - i > 4 && whole_group(text + i, out)) i += 4;
       const uint8_t value = values[static_cast<unsigned char>(text[i])];
       if (value < 64) {
         bits_ = bits_ << 6 | value;
         if (++count_ < 4) continue;
-        *out++ = static_cast<unsigned char>(bits_ >> 16);
-        *out++ = static_cast<unsigned char>(bits_ >> 8);
-        *out++ = static_cast<unsigned char>(bits_);
+        put(bits_, out);
         count_ = 0;
       } else if (value == invalid) {
         return false;
@@ -87,6 +86,21 @@ class decoder_t {
   }
 
  private:
+  static void put(uint32_t bits, unsigned char*& out) {
+    *out++ = static_cast<unsigned char>(bits >> 16);
+    *out++ = static_cast<unsigned char>(bits >> 8);
+    *out++ = static_cast<unsigned char>(bits);
+  }
+
+  // The usual case: four letters in a row. False, with nothing done, when there is something else.
+  static bool whole_group(const char* text, unsigned char*& out) {
+    const auto value = [text](int i) { return values[static_cast<unsigned char>(text[i])]; };
+    const uint8_t a = value(0), b = value(1), c = value(2), d = value(3);
+    if ((a | b | c | d) >= 64) return false;
+    put(a << 18 | b << 12 | c << 6 | d, out);
+    return true;
+  }
+
   uint32_t bits_ = 0;
   int count_ = 0;  // six-bit values in `bits_`
   bool stopped_ = false;

@@ -25,7 +25,7 @@ enum {
   DOVRIK_ERR_JSON_DEPTH = -1001,   // more than 128 containers inside each other
   DOVRIK_ERR_JSON_EOF = -1002,     // the text ends inside a value
   DOVRIK_ERR_JSON_RANGE = -1003,   // an integer does not fit 64 bits
-  DOVRIK_ERR_JSON_NOMEM = -1004,   // the arena ran out of memory
+  DOVRIK_ERR_JSON_NOMEM = -1004,   // out of memory, or more than 4 GiB of text
 };
 
 struct dovrik_json_member_t;
