@@ -1,0 +1,222 @@
+#include "state/shared_memory.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <deque>
+#include <memory>
+#include <new>
+#include <span>
+
+#include "base/clock.h"
+#include "base/io_interrupt.h"
+#include "platform/thread.h"
+
+namespace {
+
+constexpr int kSliceMs = 100;  // between two looks at the interrupt flag
+constexpr size_t kMaxBarriers = 16;
+
+struct free_t {
+  void operator()(void* p) const { free(p); }
+};
+using text_t = std::unique_ptr<char, free_t>;
+
+text_t copy(const char* s) {
+  return text_t(s ? strdup(s) : nullptr);
+}
+
+struct value_t {
+  text_t key, value;
+  uint64_t used;
+};
+
+struct event_t {
+  int kind;
+  text_t sender, target, payload;
+  int64_t ms;
+};
+
+struct barrier_t {
+  text_t id;  // null: free
+  int arrived;
+  int waiting;  // callers that still have to notice the release
+  uint64_t round;
+};
+
+int64_t wall_ms() {
+  timespec now;
+  clock_gettime(CLOCK_REALTIME, &now);
+  return now.tv_sec * 1000 + now.tv_nsec / 1'000'000;
+}
+
+}  // namespace
+
+struct dovrik_shm_t {
+  dovrik_mutex_t* mutex;
+  std::unique_ptr<value_t[]> values;
+  size_t count, capacity;
+  uint64_t clock;
+
+  ~dovrik_shm_t() { dovrik_mutex_free(mutex); }
+
+  value_t* find(const char* key) {
+    for (value_t& v : std::span(values.get(), count))
+      if (strcmp(v.key.get(), key) == 0) {
+        v.used = ++clock;
+        return &v;
+      }
+    return nullptr;
+  }
+};
+
+dovrik_shm_t* dovrik_shm_alloc(size_t keys) {
+  std::unique_ptr<dovrik_shm_t> store(new (std::nothrow) dovrik_shm_t{});
+  if (!store || keys == 0) return nullptr;
+  store->mutex = dovrik_mutex_new(0);
+  store->values.reset(new (std::nothrow) value_t[keys]{});
+  store->capacity = keys;
+  return store->mutex && store->values ? store.release() : nullptr;
+}
+
+void dovrik_shm_free(dovrik_shm_t* store) {
+  delete store;
+}
+
+int dovrik_shm_set(dovrik_shm_t* store, const char* key, const char* value) {
+  if (!store || !key || !value) return -1;
+  text_t new_key = copy(key), new_value = copy(value);
+  if (!new_key || !new_value) return -ENOMEM;
+
+  const dovrik_mutex_scope_t hold(store->mutex);
+  value_t* slot = store->find(key);
+  if (!slot && store->count < store->capacity) slot = &store->values[store->count++];
+  if (!slot)
+    slot = std::min_element(store->values.get(), store->values.get() + store->count,
+                            [](const value_t& a, const value_t& b) { return a.used < b.used; });
+  *slot = {std::move(new_key), std::move(new_value), ++store->clock};
+  return 0;
+}
+
+char* dovrik_shm_get_dup(dovrik_shm_t* store, const char* key) {
+  if (!store || !key) return nullptr;
+  const dovrik_mutex_scope_t hold(store->mutex);
+  const value_t* found = store->find(key);
+  return found ? copy(found->value.get()).release() : nullptr;
+}
+
+struct dovrik_agentq_t {
+  dovrik_mutex_t* mutex;
+  dovrik_cond_t* changed;  // an event came, a barrier opened, the queue closed
+  bool closed;
+  size_t capacity;
+  std::deque<event_t> events;
+  barrier_t barriers[kMaxBarriers];
+
+  ~dovrik_agentq_t() {
+    dovrik_cond_free(changed);
+    dovrik_mutex_free(mutex);
+  }
+
+  // Waits with the mutex held until ready() is true. False when the wait ended for another reason.
+  template <class F>
+  bool wait(int timeout_ms, F ready) {
+    timespec deadline;
+    dovrik_deadline_set(&deadline, std::max(timeout_ms, 0));
+    while (!ready()) {
+      const long left = timeout_ms < 0 ? kSliceMs : dovrik_deadline_remaining_ms(&deadline);
+      if (closed || left == 0 || dovrik_is_interrupted()) return false;
+      timespec slice;
+      dovrik_deadline_set(&slice, std::min<long>(left, kSliceMs));
+      dovrik_cond_timedwait(changed, mutex, &slice);
+    }
+    return true;
+  }
+
+  barrier_t* barrier(const char* id) {
+    barrier_t* unused = nullptr;
+    for (barrier_t& b : barriers) {
+      if (b.id && strcmp(b.id.get(), id) == 0) return &b;
+      if (!b.id && b.waiting == 0 && !unused) unused = &b;
+    }
+    if (unused) unused->id = copy(id);
+    return unused && unused->id ? unused : nullptr;
+  }
+};
+
+dovrik_agentq_t* dovrik_agentq_alloc(size_t events) {
+  std::unique_ptr<dovrik_agentq_t> queue(new (std::nothrow) dovrik_agentq_t{});
+  if (!queue) return nullptr;
+  queue->mutex = dovrik_mutex_new(0);
+  queue->changed = dovrik_cond_new(1);
+  queue->capacity = events;
+  return queue->mutex && queue->changed ? queue.release() : nullptr;
+}
+
+void dovrik_agentq_close(dovrik_agentq_t* queue) {
+  if (!queue) return;
+  const dovrik_mutex_scope_t hold(queue->mutex);
+  queue->closed = true;
+  dovrik_cond_broadcast(queue->changed);
+}
+
+void dovrik_agentq_free(dovrik_agentq_t* queue) {
+  delete queue;
+}
+
+int dovrik_agentq_push(dovrik_agentq_t* queue, const dovrik_agentq_event_t* event) {
+  if (!queue || !event) return -1;
+  event_t own = {event->kind, copy(event->sender), copy(event->target), copy(event->payload),
+                 event->ms ? event->ms : wall_ms()};
+  if (!own.sender != !event->sender || !own.target != !event->target ||
+      !own.payload != !event->payload)
+    return -1;
+
+  const dovrik_mutex_scope_t hold(queue->mutex);
+  if (queue->closed || queue->events.size() >= queue->capacity) return -1;
+  queue->events.push_back(std::move(own));
+  dovrik_cond_broadcast(queue->changed);
+  return 0;
+}
+
+int dovrik_agentq_pop(dovrik_agentq_t* queue, int timeout_ms, dovrik_agentq_event_t* out) {
+  if (!queue || !out) return -1;
+  const dovrik_mutex_scope_t hold(queue->mutex);
+  if (queue->closed || !queue->wait(timeout_ms, [&] { return !queue->events.empty(); })) return -1;
+  event_t& event = queue->events.front();
+  *out = {event.kind, event.sender.release(), event.target.release(), event.payload.release(),
+          event.ms};
+  queue->events.pop_front();
+  return 0;
+}
+
+void dovrik_agentq_event_free(dovrik_agentq_event_t* event) {
+  if (!event) return;
+  for (const char* text : {event->sender, event->target, event->payload})
+    free(const_cast<char*>(text));
+  *event = {};
+}
+
+int dovrik_agentq_barrier_wait(dovrik_agentq_t* queue, const char* id, int count, int timeout_ms) {
+  if (!queue || !id || count < 1) return -1;
+  const dovrik_mutex_scope_t hold(queue->mutex);
+  barrier_t* barrier = queue->closed ? nullptr : queue->barrier(id);
+  if (!barrier) return -1;
+
+  if (++barrier->arrived >= count) {
+    barrier->id.reset();
+    barrier->arrived = 0;
+    barrier->round++;
+    dovrik_cond_broadcast(queue->changed);
+    return 0;
+  }
+  const uint64_t round = barrier->round;
+  barrier->waiting++;
+  const bool released =
+      queue->wait(timeout_ms > 0 ? timeout_ms : -1, [&] { return barrier->round != round; });
+  barrier->waiting--;
+  if (released) return 0;
+  if (--barrier->arrived == 0) barrier->id.reset();
+  return -1;
+}
