@@ -70,6 +70,10 @@ int64_t dovrik_context_total_tokens_cached(const dovrik_context_t* context);
 int64_t dovrik_context_last_prompt_tokens(const dovrik_context_t* context);
 int dovrik_context_round_count(const dovrik_context_t* context);  // calls that reported usage
 
+// The model that answered last, "" before the first answer; saved with the conversation.
+void dovrik_context_set_model(dovrik_context_t* context, const char* model);
+const char* dovrik_context_model(const dovrik_context_t* context);
+
 // Tokens since the mark.
 void dovrik_context_mark_turn_start(dovrik_context_t* context);
 int dovrik_context_turn_delta_in(const dovrik_context_t* context);
