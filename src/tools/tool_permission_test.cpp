@@ -1,0 +1,218 @@
+#include "tools/tool_permission.h"
+
+#include "base/arena.h"
+#include "base/json.h"
+#include "selftest/tap.h"
+
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <unistd.h>
+#include <string>
+#include <vector>
+
+namespace {
+
+int opinion;  // what the tool's own check says
+int check(const dovrik_json_t*, const dovrik_tool_ctx_t*) {
+  return opinion;
+}
+
+dovrik_perm_rule_t rule(const char* tool, const char* pattern, int decision, bool group = false) {
+  dovrik_perm_rule_t r = {};
+  snprintf(r.tool, sizeof r.tool, "%s", tool);
+  snprintf(r.pattern, sizeof r.pattern, "%s", pattern);
+  r.decision = decision;
+  r.is_group = group;
+  return r;
+}
+
+// One call of tool "t" under some rules.
+struct trial_t {
+  dovrik_arena_scope_t arena;
+  dovrik_tool_def_t def = {};
+  dovrik_tool_ctx_t ctx = {};
+  std::vector<dovrik_perm_rule_t> rules;
+
+  explicit trial_t(int mode, std::vector<dovrik_perm_rule_t> configured = {})
+      : rules(std::move(configured)) {
+    def.name = "t";
+    def.check_permission = check;
+    def.permission_group = "edit";
+    ctx.perm.mode = mode;
+    ctx.perm.rules = rules.data();
+    ctx.perm.rule_count = rules.size();
+  }
+  int decide(const char* args) {
+    dovrik_json_t* parsed = nullptr;
+    dovrik_json_parse(args, 0, arena, &parsed);
+    return dovrik_tools_check_permission(&def, parsed, &ctx);
+  }
+};
+
+// Rows: the tool's opinion. Columns: plan, bypass, auto-approval, ask, allow, deny.
+void test_modes() {
+  static constexpr struct {
+    const char* name;
+    int opinion, risk;
+    bool reads;
+    int expected[6];
+  } cases[] = {
+      {"a tool that writes", 0, 1, false, {DENY, 0, 0, ASK, 0, DENY}},
+      {"a tool that reads", 0, 0, true, {0, 0, 0, 0, 0, DENY}},
+      {"denied by the tool", DENY, 1, true, {DENY, DENY, DENY, DENY, DENY, DENY}},
+      {"asks", ASK, 1, false, {DENY, 0, 0, ASK, 0, DENY}},
+      {"must ask", MUST_ASK, 1, false, {DENY, MUST_ASK, 0, MUST_ASK, MUST_ASK, MUST_ASK}},
+      {"outside", SCOPE_ASK, 1, false, {DENY, 0, 0, ASK, 0, DENY}},
+      {"destroys outside",
+       SCOPE_ASK,
+       2,
+       false,
+       {DENY, MUST_ASK, MUST_ASK, MUST_ASK, MUST_ASK, MUST_ASK}},
+      {"in the scratch directory", SCRATCH_SAFE, 2, false, {DENY, 0, 0, 0, 0, 0}},
+  };
+  static constexpr int modes[] = {DOVRIK_PERMISSION_MODE_PLAN,  DOVRIK_PERMISSION_MODE_BYPASS,
+                                  DOVRIK_PERMISSION_MODE_ASK,   DOVRIK_PERMISSION_MODE_ASK,
+                                  DOVRIK_PERMISSION_MODE_ALLOW, DOVRIK_PERMISSION_MODE_DENY};
+  for (const auto& c : cases) {
+    opinion = c.opinion;
+    bool as_expected = true;
+    for (int i = 0; i < 6; i++) {
+      trial_t trial(modes[i]);
+      trial.ctx.perm.auto_approve = i == 2;
+      trial.def.risk_level = c.risk;
+      trial.def.is_read_only = c.reads;
+      as_expected &= trial.decide("{}") == c.expected[i];
+    }
+    dovrik_test_ok(as_expected, c.name);
+  }
+  opinion = 0;
+}
+
+void test_rules() {
+  constexpr int allow = 0, deny = 1, ask = 2, must_ask = 3;
+  constexpr int in_allow = DOVRIK_PERMISSION_MODE_ALLOW, in_deny = DOVRIK_PERMISSION_MODE_DENY;
+  const struct {
+    const char* name;
+    int mode;
+    std::vector<dovrik_perm_rule_t> rules;
+    const char* args;
+    int expected;
+  } cases[] = {
+      {"an allow rule beats the mode", in_deny, {rule("t", "*", allow)}, "{}", 0},
+      {"another tool's rule", in_deny, {rule("u", "*", allow)}, "{}", DENY},
+      {"the source is a subject",
+       in_allow,
+       {rule("t", "/etc/*", deny)},
+       R"({"source":"/etc/passwd"})",
+       DENY},
+      {"the first rule counts",
+       in_allow,
+       {rule("", "/a*", ask), rule("t", "*", deny)},
+       R"({"path":"/ab"})",
+       ASK},
+      {"tool rules before groups",
+       in_deny,
+       {rule("edit", "*", deny, true), rule("t", "*", allow)},
+       "{}",
+       0},
+      {"a group rule", in_allow, {rule("edit", "*", must_ask, true)}, "{}", MUST_ASK},
+      {"another group's rule", in_allow, {rule("web", "*", deny, true)}, "{}", 0},
+      {"a file by its real name",
+       in_allow,
+       {rule("t", "*/real.txt", deny)},
+       R"({"path":"alias.txt"})",
+       DENY},
+      {"a host",
+       in_allow,
+       {rule("t", "web:evil.example", deny)},
+       R"({"url":"https://user@EVIL.example:8080/x"})",
+       DENY},
+      {"what only looks like a host",
+       in_allow,
+       {rule("t", "web:evil.example", deny)},
+       R"({"url":"https://good.example/#@evil.example/"})",
+       0},
+      {"an IPv6 host",
+       in_allow,
+       {rule("t", "web:::1", deny)},
+       R"({"url":"https://[::1]:8080/api"})",
+       DENY},
+  };
+  for (const auto& c : cases) {
+    trial_t trial(c.mode, c.rules);
+    dovrik_test_ok(trial.decide(c.args) == c.expected, c.name);
+  }
+}
+
+// Rules hold for every file that a call touches, by whatever name.
+void test_examined_paths(const std::string& cwd) {
+  const std::string priv = cwd + "/priv/*";
+  trial_t trial(DOVRIK_PERMISSION_MODE_ALLOW, {rule("t", "src/*", 0), rule("t", priv.c_str(), 1)});
+  trial.def.check_permission = dovrik_tool_write_check;
+  dovrik_test_ok(trial.decide(R"({"path":"priv/new.c"})") == DENY &&
+                     trial.decide(R"({"path":"src/new.c"})") == 0,
+                 "a new file given relatively");
+  trial.def.check_permission = dovrik_tool_move_check;
+  dovrik_test_ok(trial.decide(R"({"source":"src/a","destination":"x/../priv/a"})") == DENY &&
+                     trial.decide(R"({"source":"src/a","destination":"src/b"})") == 0,
+                 "the destination of a move");
+  trial.def.check_permission = dovrik_tool_context_patch_check;
+  dovrik_test_ok(
+      trial.decide(R"({"patch":"*** Update File: src/a\n*** Move to: priv/a \r\n"})") == DENY &&
+          trial.decide(R"({"patch":"*** Add File: src/a\n+*** Add File: priv/a\n"})") == 0,
+      "the files of a patch");
+  trial.ctx.perm.auto_approve = true;
+  dovrik_test_ok(
+      trial.decide(R"({"patch":"*** Add File: /srv/a\n*** Add File: src/server.pem\n"})") == DENY,
+      "a credential file behind a file outside the project");
+}
+
+void test_session_rules() {
+  trial_t trial(DOVRIK_PERMISSION_MODE_ASK);
+  auto* table = static_cast<dovrik_perm_table_t*>(calloc(1, sizeof(dovrik_perm_table_t)));
+  trial.ctx.perm.session_rules = table;
+  opinion = ASK;
+  const char* call = R"({"command":"ls *"})";
+  dovrik_json_t* args = nullptr;
+  dovrik_json_parse(call, 0, trial.arena, &args);
+  const bool before = trial.decide(call) == ASK;
+  dovrik_tools_perm_rule_add(table, "t", "l*", 0);
+  const bool broad = trial.decide(call) == ASK;
+  dovrik_tools_perm_rules_clear(table);
+  dovrik_tools_perm_rule_add(table, "t", dovrik_tools_perm_pattern(trial.arena, args), 0);
+  dovrik_test_ok(before && broad && trial.decide(call) == 0 &&
+                     trial.decide(R"({"command":"ls x; rm -rf src"})") == ASK,
+                 "a remembered approval holds for that very call");
+  dovrik_test_ok(dovrik_tools_perm_rules_allow(table, "t", "ls *") &&
+                     !dovrik_tools_perm_rules_allow(table, "t", "ls x"),
+                 "also for tools that look it up themselves");
+  opinion = 0;
+
+  const std::string too_long(4096, 'x');
+  const bool refused = dovrik_tools_perm_rule_add(table, "", "*", 0) == -22 &&
+                       dovrik_tools_perm_rule_add(table, "t", too_long.c_str(), 0) == -22 &&
+                       dovrik_tools_perm_rule_add(table, "t", "*", 3) == -22;
+  while (dovrik_tools_perm_rules_count(table) < 64) dovrik_tools_perm_rule_add(table, "t", "", 1);
+  dovrik_test_ok(refused && dovrik_tools_perm_rule_add(table, "t", "*", 0) == -1303,
+                 "bad rules and a full table are refused");
+  free(table);
+}
+
+}  // namespace
+
+int test_tool_permission() {
+  dovrik_test_plan(8 + 11 + 4 + 3);
+  unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
+  char buf[4096];
+  const std::string cwd = getcwd(buf, sizeof buf);
+  if (FILE* file = fopen("real.txt", "w")) fclose(file);
+  symlink("real.txt", "alias.txt");
+  test_modes();
+  test_rules();
+  test_examined_paths(cwd);
+  test_session_rules();
+  unlink("real.txt");
+  unlink("alias.txt");
+  return dovrik_test_done();
+}

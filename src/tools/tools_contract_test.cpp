@@ -1,0 +1,114 @@
+// What every built-in tool must keep to, whoever wrote it.
+
+#include "selftest/tap.h"
+#include "tools/tool_class.h"
+#include "tools/tool_registry.h"
+
+#include <stdio.h>
+#include <string.h>
+#include <algorithm>
+#include <string_view>
+
+namespace {
+
+// Tools that change something and can tell beforehand what.
+constexpr std::string_view previewing[] = {
+    "write_file",
+    "edit_file",
+    "multi_edit",
+    "edit_files",
+    "apply_context_patch",
+    "apply_unified_diff",
+    "copy_file",
+    "move_file",
+    "delete_file",
+    "mkdir",
+    "chmod",
+    "symlink",
+    "json_patch",
+    "archive_extract",
+    "archive_create",
+    "memory_write",
+    "memory_delete",
+    "agent_shared_memory_set",
+    "agent_broadcast",
+    "agent_barrier",
+    "web_save",
+    "lsp_format",
+    "lsp_rename",
+    "lsp_apply_code_action",
+    "git_commit",
+    "git_push",
+    "git_fetch",
+    "pdf_create",
+    "pdf_embed_image",
+};
+
+bool has_class(const char* name) {
+  const char* row = nullptr;
+  for (size_t i = 0; dovrik_tools_state_class_row(i, &row, nullptr) == 0; i++)
+    if (strcmp(row, name) == 0) return true;
+  return false;
+}
+
+constexpr struct {
+  const char* name;
+  bool (*holds)(const dovrik_tool_def_t& def);
+} rules[] = {
+    {"the schema forbids unknown arguments",
+     [](const dovrik_tool_def_t& def) {
+       return strstr(def.parameters_schema, "\"additionalProperties\":false") &&
+              !strstr(def.parameters_schema, "\"additionalProperties\":true");
+     }},
+    {"what changes something carries a risk",
+     [](const dovrik_tool_def_t& def) {
+       return (def.is_read_only && !def.is_destructive) || def.risk_level != DOVRIK_RISK_NONE;
+     }},
+    {"changing tools have a dry run",
+     [](const dovrik_tool_def_t& def) {
+       return std::find(std::begin(previewing), std::end(previewing), def.name) ==
+                  std::end(previewing) ||
+              strstr(def.parameters_schema, "\"dry_run\"");
+     }},
+    {"names are snake_case",
+     [](const dovrik_tool_def_t& def) {
+       return *def.name >= 'a' && *def.name <= 'z' &&
+              !def.name[strspn(def.name, "abcdefghijklmnopqrstuvwxyz0123456789_")];
+     }},
+    {"the permission group is known",
+     [](const dovrik_tool_def_t& def) {
+       return !def.permission_group ||
+              dovrik_config_is_perm_group(def.permission_group, strlen(def.permission_group));
+     }},
+    {"the tool has a state class",
+     [](const dovrik_tool_def_t& def) { return has_class(def.name); }},
+    {"no name is too long for endpoints",
+     [](const dovrik_tool_def_t& def) { return strlen(def.name) <= 64; }},
+};
+
+}  // namespace
+
+int test_tools_contract() {
+  const int count = dovrik_tools_register_builtins();
+  if (count == 0) return dovrik_test_skip_all("no tool packs in this build");
+  dovrik_test_plan(1 + std::size(rules));
+  dovrik_test_ok(count > 0 && dovrik_tools_register_builtins() == 0,
+                 "the built-in tools register once");
+  for (const auto& rule : rules) {
+    struct search_t {
+      bool (*holds)(const dovrik_tool_def_t& def);
+      const char* offender;
+    } search = {rule.holds, nullptr};
+    dovrik_tools_foreach(
+        [](const dovrik_tool_def_t* def, void* user) {
+          auto* s = static_cast<search_t*>(user);
+          if (!def->is_mcp && !s->offender && !s->holds(*def)) s->offender = def->name;
+        },
+        &search);
+    char text[160];
+    snprintf(text, sizeof text, "%s%s%s", rule.name, search.offender ? ": not so in " : "",
+             search.offender ? search.offender : "");
+    dovrik_test_ok(!search.offender, text);
+  }
+  return dovrik_test_done();
+}
