@@ -1,7 +1,6 @@
 #include "config/config_store.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -15,21 +14,6 @@
 namespace {
 
 constexpr size_t max_size = 64 << 20;  // a larger file is no configuration
-
-// Takes the lock file, which whoever lets go of it removes: a lock on a file that is no longer
-// there is worth nothing.
-dovrik_fd_t take_lock(const char* path) {
-  for (;;) {
-    dovrik_fd_t fd(open(path, O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
-    if (!fd) return fd;
-    while (flock(fd.get(), LOCK_EX) != 0)
-      if (errno != EINTR) return dovrik_fd_t();
-    struct stat held, there;
-    if (fstat(fd.get(), &held) == 0 && stat(path, &there) == 0 && held.st_ino == there.st_ino &&
-        held.st_dev == there.st_dev)
-      return fd;
-  }
-}
 
 std::string target_of(const char* path) {
   struct stat st;
@@ -70,7 +54,7 @@ dovrik_config_edit_t::dovrik_config_edit_t(const char* path, bool make_folder)
     status_ = DOVRIK_ERR_CONFIG_MKDIR;
     return;
   }
-  lock_ = take_lock(lock_path_.c_str());
+  lock_.reset(dovrik_fileio_lock(lock_path_.c_str(), true));
   if (lock_) status_ = 0;
 }
 

@@ -2,6 +2,7 @@
 
 #include <errno.h>
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -115,6 +116,20 @@ int dovrik_fileio_write_buf(const char* path, const void* buf, size_t len, bool 
   if (const int error = dovrik_atomic_writer_open(&w, path)) return error;
   if (len > 0) fwrite(buf, 1, len, w.file);  // the commit notices a failure
   return dovrik_atomic_writer_commit(&w, durable);
+}
+
+int dovrik_fileio_lock(const char* path, bool wait) {
+  for (;;) {
+    dovrik_fd_t fd(open(path, O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
+    if (!fd) return failure();
+    while (flock(fd.get(), wait ? LOCK_EX : LOCK_EX | LOCK_NB) != 0)
+      if (errno != EINTR) return failure();
+    // A lock on a file that was removed meanwhile is worth nothing.
+    struct stat held, there;
+    if (fstat(fd.get(), &held) == 0 && stat(path, &there) == 0 && held.st_ino == there.st_ino &&
+        held.st_dev == there.st_dev)
+      return fd.release();
+  }
 }
 
 FILE* dovrik_fopen(const char* path, const char* mode) {

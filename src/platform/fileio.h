@@ -31,6 +31,11 @@ void dovrik_atomic_writer_abort(dovrik_atomic_writer_t* w);
 // Replaces the whole file at `path` by `len` bytes. `buf` may be null when `len` is 0.
 int dovrik_fileio_write_buf(const char* path, const void* buf, size_t len, bool durable);
 
+// Takes the lock file at `path`, which is created when missing: the returned descriptor holds the
+// lock until it is closed. Whoever holds the lock may remove the file. With `wait` the call blocks
+// while another process has it, else it returns -EWOULDBLOCK; or another negative errno.
+int dovrik_fileio_lock(const char* path, bool wait);
+
 // fopen, close-on-exec; null with errno EINVAL when an argument is null.
 FILE* dovrik_fopen(const char* path, const char* mode);
 

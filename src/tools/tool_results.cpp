@@ -2,14 +2,12 @@
 
 #include "base/arena.h"
 #include "base/fnv1a.h"
-#include "base/path.h"
 #include "base/utf8.h"
+#include "platform/data_dir.h"
 #include "platform/fileio.h"
 #include "platform/shim.h"
-#include "platform/sysinfo.h"
 
 #include <stdio.h>
-#include <stdlib.h>
 #include <string.h>
 #include <time.h>
 #include <algorithm>
@@ -22,8 +20,7 @@ constexpr size_t spill_above = 16000;  // bytes
 constexpr size_t excerpt = 1000;       // bytes shown of each end
 
 std::string store_folder() {
-  const char* home = getenv("HOME");
-  return std::string(home && *home ? home : "/tmp") + "/.local/share/dovrik/tool_results";
+  return dovrik_data_dir("tool_results");
 }
 
 // A reader sees the whole file or none: two threads may store the same content at once.
@@ -61,10 +58,7 @@ int dovrik_tools_spill_result(dovrik_tool_result_t* result, dovrik_arena_t* aren
   if (content.size() <= spill_above) return 0;
 
   const std::string folder = store_folder();
-  const std::string parent = folder.substr(0, folder.rfind('/'));
-  if (dovrik_path_mkdir_p(parent.c_str(), 0700) != 0 ||
-      dovrik_platform_private_dir_ensure(folder.c_str()) != 0)
-    return -1;
+  if (dovrik_data_dir_make(folder) != 0) return -1;
   const unsigned long id = dovrik_fnv1a64(DOVRIK_FNV1A64_BASIS, content.data(), content.size());
   char name[20];
   snprintf(name, sizeof name, "/%016lx", id);
