@@ -40,38 +40,38 @@ enum {
 // Where and how to ask. Made by dovrik_build_api_config_sess of state/run_config.h; the client only
 // reads it. The ten switches are 1 yes, -1 no, 0 unknown, as the provider was configured.
 struct dovrik_api_config_t {
-  const char* api_base;
-  const char* api_key;
-  const char* model;
-  int timeout_ms;    // 0 or less: 600000
-  uint8_t no_tls;    // plain HTTP, even to an https base
-  uint8_t insecure;  // skip the certificate check
-  const char* client_header_name;
-  const char* client_header_value;
-  const char* request_id_header_name;  // gets a random value for each round
-  int supports_stream_usage;
-  int supports_tools;
-  int supports_tool_choice;
-  int supports_json_mode;
-  int supports_json_schema;
-  int supports_parallel_tool_calls;
-  int supports_temperature;
-  int supports_reasoning_effort;
-  int uses_developer_role;
-  int uses_max_completion_tokens;
-  int context_tokens;  // the configured window, 0 for the model's own
-  int context_bytes_per_token;
-  int api_mode;                   // 1: the responses API, 0: chat completions
-  dovrik_worker_t* worker_pool;   // does the network work when set
-  dovrik_http_pool_t* http_pool;  // keeps connections for calls outside the worker pool; or NULL
-  dovrik_session_t* session;
-  int* cancel_flag;        // non-zero stops every call; NULL: the process's interrupt flag
-  size_t stream_line_max;  // limits of the event parser, see stream.h
-  size_t stream_event_max;
-  const char* media_output_dir;
-  const char* media_image_model;
-  const char* media_tts_model;
-  const char* media_tts_voice;
+  const char* api_base{};
+  const char* api_key{};
+  const char* model{};
+  int timeout_ms{};    // 0 or less: 600000
+  uint8_t no_tls{};    // plain HTTP, even to an https base
+  uint8_t insecure{};  // skip the certificate check
+  const char* client_header_name{};
+  const char* client_header_value{};
+  const char* request_id_header_name{};  // gets a random value for each round
+  int supports_stream_usage{};
+  int supports_tools{};
+  int supports_tool_choice{};
+  int supports_json_mode{};
+  int supports_json_schema{};
+  int supports_parallel_tool_calls{};
+  int supports_temperature{};
+  int supports_reasoning_effort{};
+  int uses_developer_role{};
+  int uses_max_completion_tokens{};
+  int context_tokens{};  // the configured window, 0 for the model's own
+  int context_bytes_per_token{};
+  int api_mode{};                   // 1: the responses API, 0: chat completions
+  dovrik_worker_t* worker_pool{};   // does the network work when set
+  dovrik_http_pool_t* http_pool{};  // keeps connections for calls outside the worker pool; or NULL
+  dovrik_session_t* session{};
+  int* cancel_flag{};        // non-zero stops every call; NULL: the process's interrupt flag
+  size_t stream_line_max{};  // limits of the event parser, see stream.h
+  size_t stream_event_max{};
+  const char* media_output_dir{};
+  const char* media_image_model{};
+  const char* media_tts_model{};
+  const char* media_tts_voice{};
 };
 
 enum dovrik_api_role_t : int {
@@ -92,36 +92,36 @@ enum dovrik_api_part_kind_t : int {
 
 // One piece of a user message.
 struct dovrik_api_part_t {
-  int kind;
-  const char* text;       // TEXT: not NULL
-  const char* url;        // IMAGE_URL, FILE_DATA: http, https or data URI; INPUT_AUDIO: data URI
-  const char* detail;     // IMAGE_URL: "low", "high", …, or NULL
-  const char* file_id;    // FILE_ID: of dovrik_api_upload_file
-  const char* mime_type;  // FILE_DATA, INPUT_AUDIO; not sent
+  int kind{};
+  const char* text{};       // TEXT: not NULL
+  const char* url{};        // IMAGE_URL, FILE_DATA: http, https or data URI; INPUT_AUDIO: data URI
+  const char* detail{};     // IMAGE_URL: "low", "high", …, or NULL
+  const char* file_id{};    // FILE_ID: of dovrik_api_upload_file
+  const char* mime_type{};  // FILE_DATA, INPUT_AUDIO; not sent
 };
 
 // A call that the model made. It goes back to the server with the conversation.
 struct dovrik_api_tool_call_t {
-  char* id;         // NULL or empty when the server gave none
-  char* name;       // NULL when the server gave none
-  char* arguments;  // JSON text as received, "{}" when none came
-  size_t arguments_len;
-  int invalid_json;         // 1: `arguments` is no JSON
-  char* thought_signature;  // opaque, goes back with the call; or NULL
-  int stream_index;         // for the client while a reply arrives, 0 otherwise
+  char* id{};         // NULL or empty when the server gave none
+  char* name{};       // NULL when the server gave none
+  char* arguments{};  // JSON text as received, "{}" when none came
+  size_t arguments_len{};
+  int invalid_json{};         // 1: `arguments` is no JSON
+  char* thought_signature{};  // opaque, goes back with the call; or NULL
+  int stream_index{};         // for the client while a reply arrives, 0 otherwise
 };
 
 struct dovrik_api_message_t {
-  int role;
-  const char* content;             // NULL counts as ""
-  const dovrik_api_part_t* parts;  // user messages only, with `content` NULL
-  size_t part_count;               // 0: plain text
+  int role{};
+  const char* content{};             // NULL counts as ""
+  const dovrik_api_part_t* parts{};  // user messages only, with `content` NULL
+  size_t part_count{};               // 0: plain text
   // Assistant messages: what the server sent along with the text.
-  const char* reasoning;
-  const char* reasoning_key;
-  const dovrik_api_tool_call_t* tool_calls;
-  size_t tool_call_count;
-  const char* tool_call_id;  // tool messages: the call that this answers
+  const char* reasoning{};
+  const char* reasoning_key{};
+  const dovrik_api_tool_call_t* tool_calls{};
+  size_t tool_call_count{};
+  const char* tool_call_id{};  // tool messages: the call that this answers
 };
 
 struct dovrik_api_tool_t {
@@ -141,48 +141,48 @@ using dovrik_api_delta_fn = int (*)(const char* delta, const dovrik_api_response
 // named "JSON" hold finished JSON text, which is sent unchecked. Texts are not sent when NULL or
 // empty, numbers and switches not when 0, unless the field says otherwise.
 struct dovrik_api_request_t {
-  const dovrik_api_message_t* messages;  // system prompt first
-  size_t message_count;
-  const dovrik_api_tool_t* tools;
-  size_t tool_count;
-  double temperature;  // NaN: not sent
-  int max_tokens;
-  int max_completion_tokens;  // wins over max_tokens
-  int64_t seed;               // negative: not sent
-  bool no_stream;
-  bool no_stream_options;       // do not ask for usage in the stream
-  const char* response_format;  // "json_object", "json_schema", …; NULL: not sent
-  const char* json_schema_name;
-  const char* json_schema;  // JSON
-  bool json_schema_strict;
-  const char* reasoning_effort;
-  const char* tool_choice;  // NULL: "auto"
-  bool omit_tool_choice;
-  int parallel_tool_calls;  // 1 yes, -1 no
-  bool store;
-  const char* metadata;  // JSON object
-  double frequency_penalty;
-  double presence_penalty;
-  const char* logit_bias;  // JSON object
-  bool logprobs;
-  int top_logprobs;
-  int n;
-  const char* stop;
-  double top_p;
-  const char* user;
-  const char* service_tier;
+  const dovrik_api_message_t* messages{};  // system prompt first
+  size_t message_count{};
+  const dovrik_api_tool_t* tools{};
+  size_t tool_count{};
+  double temperature{};  // NaN: not sent
+  int max_tokens{};
+  int max_completion_tokens{};  // wins over max_tokens
+  int64_t seed{};               // negative: not sent
+  bool no_stream{};
+  bool no_stream_options{};       // do not ask for usage in the stream
+  const char* response_format{};  // "json_object", "json_schema", …; NULL: not sent
+  const char* json_schema_name{};
+  const char* json_schema{};  // JSON
+  bool json_schema_strict{};
+  const char* reasoning_effort{};
+  const char* tool_choice{};  // NULL: "auto"
+  bool omit_tool_choice{};
+  int parallel_tool_calls{};  // 1 yes, -1 no
+  bool store{};
+  const char* metadata{};  // JSON object
+  double frequency_penalty{};
+  double presence_penalty{};
+  const char* logit_bias{};  // JSON object
+  bool logprobs{};
+  int top_logprobs{};
+  int n{};
+  const char* stop{};
+  double top_p{};
+  const char* user{};
+  const char* service_tier{};
   // Responses API only.
-  const char* previous_response_id;
-  const char* encrypted_reasoning;
-  const char* builtin_tools;  // JSON array of server-side tools, added to `tools`
+  const char* previous_response_id{};
+  const char* encrypted_reasoning{};
+  const char* builtin_tools{};  // JSON array of server-side tools, added to `tools`
 
   // Follows the upload of the request; see dovrik_http_progress_fn.
-  void (*progress)(size_t sent, size_t total, void* user);
-  void* progress_user;
+  void (*progress)(size_t sent, size_t total, void* user) = nullptr;
+  void* progress_user{};
 
   // Called with the `user` of the call when a broken reply is asked for again: everything that the
   // two delta callbacks received so far is void. `partial` still holds it.
-  void (*on_restart)(const dovrik_api_response_t* partial, void* user);
+  void (*on_restart)(const dovrik_api_response_t* partial, void* user) = nullptr;
 };
 
 enum dovrik_api_artifact_kind_t : int {

@@ -29,33 +29,33 @@ enum dovrik_api_persistence_t : int {
 };
 
 struct dovrik_api_exchange_t {
-  const char* path;  // below the base URL's own path, from its "/" on: "/models"
+  const char* path{};  // below the base URL's own path, from its "/" on: "/models"
 
   // What to send: a JSON text, which is repaired in place where it is no UTF-8; or form parts,
   // always on a connection of this thread; or neither, for a GET.
-  char* body;
-  const dovrik_http_part_t* parts;
-  size_t part_count;
+  char* body{};
+  const dovrik_http_part_t* parts{};
+  size_t part_count{};
 
-  const char* model;  // learns its context window from an error; NULL: the configured one
-  dovrik_api_persistence_t persistence;
-  bool direct;                       // keep off the worker pool
-  bool keep_alive;                   // use the configured connection pool when off the worker pool
-  bool client_header;                // send the configured client header,
-  bool request_id;                   // and a request id
-  dovrik_http_progress_fn progress;  // keeps off the worker pool too; may be NULL
-  void* progress_user;
+  const char* model{};  // learns its context window from an error; NULL: the configured one
+  dovrik_api_persistence_t persistence{};
+  bool direct{};         // keep off the worker pool
+  bool keep_alive{};     // use the configured connection pool when off the worker pool
+  bool client_header{};  // send the configured client header,
+  bool request_id{};     // and a request id
+  dovrik_http_progress_fn progress{};  // keeps off the worker pool too; may be NULL
+  void* progress_user{};
 
   // All optional. `on_begin` comes before each attempt. `on_chunk` takes the body of a 2xx answer
   // in pieces, which is collected into the reply otherwise; its negative result ends the transfer.
   //
   // `on_end` judges a 2xx answer: `rc` is 0, or the negative result of on_chunk. It returns 0 to
-  // accept; a negative code to give up with; or DOVRIK_ERR_HTTP_STATUS after it has put status and
+  // accept; a code of api.h to give up with; or DOVRIK_ERR_HTTP_STATUS after it has put status and
   // body of an error into the reply, to have it treated as if the server had answered with that.
-  int (*on_begin)(void* user);
-  dovrik_http_chunk_fn on_chunk;
-  int (*on_end)(int rc, dovrik_api_reply_t* reply, void* user);
-  void* user;
+  int (*on_begin)(void* user) = nullptr;
+  dovrik_http_chunk_fn on_chunk{};
+  int (*on_end)(int rc, dovrik_api_reply_t* reply, void* user) = nullptr;
+  void* user{};
 };
 
 // Runs the exchange. 0 with *reply (may be NULL) in the arena, which may hold large bodies: hand in
@@ -64,9 +64,11 @@ struct dovrik_api_exchange_t {
 int dovrik_api_exchange(const dovrik_api_config_t* config, const dovrik_api_exchange_t* exchange,
                         dovrik_arena_t* arena, dovrik_api_reply_t* reply);
 
-// Tells whether a parsed body is an error object, whatever the status that it came with. 0 when it
-// is not; else DOVRIK_ERR_HTTP_STATUS, with the status that the error stands for. For on_end.
-int dovrik_api_error_object(const dovrik_json_t* root, int* status);
+// Servers report failures under any status. When a parsed body is such a report, stores the error
+// that it stands for in *reply, with its text in the arena, and returns DOVRIK_ERR_HTTP_STATUS;
+// else 0. For on_end. Without a reply it only tells.
+int dovrik_api_reply_error(const dovrik_json_t* root, dovrik_arena_t* arena,
+                           dovrik_api_reply_t* reply);
 
 // A path segment made of any text, percent-encoded; in the arena, NULL without memory.
 const char* dovrik_api_path_segment(dovrik_arena_t* arena, const char* text);

@@ -1,0 +1,348 @@
+#include "api/api_error.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <string_view>
+
+#include "base/arena.h"
+#include "base/json.h"
+#include "base/runtime.h"
+#include "base/utf8.h"
+#include "net/http.h"
+#include "net/tls.h"
+#include "term/output.h"
+
+namespace {
+
+struct phrase_t {
+  const char* text;
+  int code;
+};
+
+// Values of error.code.
+constexpr phrase_t kErrorCodes[] = {
+    {"context_length_exceeded", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"model_not_found", DOVRIK_ERR_API_MODEL_UNAVAIL},
+    {"model_not_supported", DOVRIK_ERR_API_MODEL_UNAVAIL},
+    {"unknown_model", DOVRIK_ERR_API_MODEL_UNAVAIL},
+    {"invalid_api_key", DOVRIK_ERR_API_AUTH},
+    {"token_expired", DOVRIK_ERR_API_AUTH_EXPIRED},
+    {"expired_token", DOVRIK_ERR_API_AUTH_EXPIRED},
+    {"insufficient_quota", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
+    {"billing_hard_limit_reached", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
+};
+
+// What servers without such codes say. The first phrase found decides.
+constexpr phrase_t kPhrases[] = {
+    {"context_length_exceeded", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"maximum context length", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"prompt is too long", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"too many tokens", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"input is too long", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"input too large", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"request too large", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"message too long", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"exceeds the maximum", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"exceeds maximum", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"ModelError", DOVRIK_ERR_API_MODEL_UNAVAIL},
+    {"model_not_found", DOVRIK_ERR_API_MODEL_UNAVAIL},
+    {"model not found", DOVRIK_ERR_API_MODEL_UNAVAIL},
+    {"model not supported", DOVRIK_ERR_API_MODEL_UNAVAIL},
+    {"unknown model", DOVRIK_ERR_API_MODEL_UNAVAIL},
+    {"invalid model", DOVRIK_ERR_API_MODEL_UNAVAIL},
+    {"no such model", DOVRIK_ERR_API_MODEL_UNAVAIL},
+    {"token_expired", DOVRIK_ERR_API_AUTH_EXPIRED},
+    {"expired_token", DOVRIK_ERR_API_AUTH_EXPIRED},
+    {"invalid_api_key", DOVRIK_ERR_API_AUTH},
+    {"insufficient_quota", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
+    {"billing_hard_limit_reached", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
+};
+
+constexpr const char* kModalityPhrases[] = {
+    "image_url",
+    "image input",
+    "image_content",
+    "vision is not supported",
+    "does not support vision",
+    "does not support image",
+    "does not support multi-modal",
+    "does not support multimodal",
+    "input_image",
+    "no vision capability",
+    "does not support pdf",
+    "pdf input",
+    "input_pdf",
+    "does not support audio",
+    "audio input",
+    "input_audio",
+};
+
+bool is_set(const char* s) {
+  return s && *s;
+}
+
+// A proxy that choked on the streamed output of the model behind it.
+bool is_proxy_failure(const char* body) {
+  return strstr(body, "Unterminated string") && strstr(body, "Model Group");
+}
+
+int code_of_body(int status, const char* body) {
+  if (*body) {
+    const dovrik_arena_scope_t scratch;
+    dovrik_api_error_detail_t detail;
+    if (scratch && dovrik_api_parse_error_detail(body, scratch, &detail) == 0)
+      for (const auto& [text, code] : kErrorCodes)
+        if (strcmp(detail.code, text) == 0) return code;
+  }
+  if (status == 413) return DOVRIK_ERR_API_CONTEXT_OVERFLOW;
+  for (const auto& [text, code] : kPhrases)
+    if (strstr(body, text)) return code;
+  if (is_proxy_failure(body)) return DOVRIK_ERR_API_SERVER;
+  if (status == 400 || status == 415 || status == 422)
+    for (const char* text : kModalityPhrases)
+      if (strstr(body, text)) return DOVRIK_ERR_API_MODALITY;
+  return 0;
+}
+
+// Text of a server, safe to print: it must not steer the terminal.
+std::string printable(std::string_view text) {
+  std::string out(text);
+  for (size_t i = 0; i < out.size(); i++) {
+    const auto c = static_cast<unsigned char>(out[i]);
+    const bool c1 = i > 0 && out[i - 1] == '\xc2' && c >= 0x80 && c < 0xa0;
+    if (c1) out[i - 1] = ' ';
+    if (c1 || (c < 0x20 && c != '\n' && c != '\t') || c == 0x7f) out[i] = ' ';
+  }
+  return out;
+}
+
+void dovrik_api_print_excerpt(std::string_view text, size_t limit) {
+  if (text.empty()) {
+    dovrik_out_printf(stderr, "  (empty)\n");
+    return;
+  }
+  const size_t shown = dovrik_utf8_safe_len_n(text.data(), text.size(), limit);
+  dovrik_out_printf(stderr, "  %s\n", printable(text.substr(0, shown)).c_str());
+  if (shown < text.size())
+    dovrik_out_printf(stderr, "  ... (truncated, %zu bytes more)\n", text.size() - shown);
+}
+
+void print_response(const char* body, size_t limit) {
+  if (!is_set(body)) {
+    dovrik_out_printf(stderr, "  server response: (none — server returned an empty body)\n");
+    return;
+  }
+  const dovrik_arena_scope_t scratch;
+  dovrik_api_error_detail_t detail;
+  if (scratch && dovrik_api_parse_error_detail(body, scratch, &detail) == 0 &&
+      (*detail.type || *detail.code || *detail.param)) {
+    std::string line = "  error detail:";
+    if (*detail.type) line += " type=" + printable(detail.type);
+    if (*detail.code) line += " code=" + printable(detail.code);
+    if (*detail.param) line += " param=" + printable(detail.param);
+    dovrik_out_printf(stderr, "%s\n", line.c_str());
+  }
+  const std::string_view text = body;
+  dovrik_out_printf(stderr, "  server response (%zu bytes):\n", text.size());
+  dovrik_api_print_excerpt(text, limit);
+}
+
+// The first message of the request that carries tool calls, which servers reject most.
+void print_tool_calls(const char* request_body) {
+  if (!strstr(request_body, "\"tool_calls\"")) return;
+  const dovrik_arena_scope_t scratch;
+  dovrik_json_t* root;
+  if (!scratch || dovrik_json_parse(request_body, 0, scratch, &root) != 0) return;
+  const dovrik_json_t* messages = dovrik_json_object_get(root, "messages");
+  const dovrik_json_t* calls = nullptr;
+  for (size_t i = 0; !calls; i++) {
+    const dovrik_json_t* message = dovrik_json_array_get(messages, i);
+    if (!message) return;
+    calls = dovrik_json_object_get(message, "tool_calls");
+  }
+  dovrik_out_printf(stderr, "  tool calls in request:\n");
+  for (size_t i = 0; const dovrik_json_t* call = dovrik_json_array_get(calls, i); i++) {
+    const dovrik_json_t* function = dovrik_json_object_get(call, "function");
+    const char* name = dovrik_json_str(dovrik_json_object_get(function, "name"), "");
+    if (!*name) continue;
+    const char* id = dovrik_json_str(dovrik_json_object_get(call, "id"), "");
+    const std::string_view args =
+        dovrik_json_str(dovrik_json_object_get(function, "arguments"), "");
+    const size_t shown = dovrik_utf8_safe_len_n(args.data(), args.size(), 80);
+    dovrik_out_printf(stderr, "    [%zu] id=%s name=%s args=%s%s\n", i, printable(id).c_str(),
+                      printable(name).c_str(), printable(args.substr(0, shown)).c_str(),
+                      shown < args.size() ? "..." : "");
+  }
+}
+
+struct report_t {
+  int code;
+  const char* label;
+  const char* hint;
+};
+
+constexpr report_t kReports[] = {
+    {DOVRIK_ERR_API_AUTH, "authentication failed",
+     "Check api_key in ~/.config/dovrik/config or run 'dovrik setup' to reconfigure."},
+    {DOVRIK_ERR_API_RATELIMIT, "rate limit exceeded",
+     "The API provider is throttling requests — wait a moment before trying again."},
+    {DOVRIK_ERR_API_CONTEXT_OVERFLOW, "context window exceeded",
+     "The prompt (system prompt + user message) is too large for this model.  Use --minimal to "
+     "strip AGENTS.md, instructions, memory and skills from the system prompt, or "
+     "--no-system-prompt to omit it entirely."},
+    {DOVRIK_ERR_API_AUTH_EXPIRED, "API key expired",
+     "Refresh or replace the key in ~/.config/dovrik/config."},
+    {DOVRIK_ERR_API_QUOTA_EXHAUSTED, "quota exhausted",
+     "Check your usage limits at the provider's billing dashboard."},
+    {DOVRIK_ERR_API_MODEL_UNAVAIL, "model not available",
+     "Run 'dovrik /models' or pass --model to choose an available model."},
+    {DOVRIK_ERR_API_INVALID_REQUEST, "request rejected by server",
+     "The request body did not satisfy the API schema — check the model name, parameter types, and "
+     "tool schema format.  Large project docs (AGENTS.md, DESIGN.md) may exceed the provider's "
+     "limit: try dovrik --minimal to reduce prompt size."},
+};
+
+constexpr const char* kProxyHint =
+    "The proxy failed to parse the model's streaming output (likely a literal newline inside a "
+    "JSON string field from a model with thinking/reasoning mode enabled).  Connect directly to "
+    "the model endpoint instead of through the proxy, or try disabling streaming: dovrik "
+    "--no-stream";
+
+void print_header(int code, int status, const char* body) {
+  const auto* known = std::find_if(std::begin(kReports), std::end(kReports),
+                                   [code](const report_t& r) { return r.code == code; });
+  const bool listed = known != std::end(kReports);
+  const char* hint = listed                                   ? known->hint
+                     : is_set(body) && is_proxy_failure(body) ? kProxyHint
+                                                              : nullptr;
+  dovrik_out_printf(stderr, "[api] HTTP %d %s.\n", status, listed ? known->label : "server error");
+  if (hint) dovrik_out_printf(stderr, "  hint: %s\n", hint);
+}
+
+struct switch_hint_t {
+  const char *param, *other;  // parts of the rejected parameter's name
+  const char* text;
+};
+
+constexpr switch_hint_t kSwitchHints[] = {
+    {"stream_options", "stream_usage",
+     "  → provider rejected stream_options: /config set provider_supports_stream_usage -1\n"},
+    {"tool_choice", "tool_choice",
+     "  → provider rejected tool_choice: /config set provider_supports_tool_choice -1\n"},
+    {"tools", "functions", "  → provider rejected tools: /config set provider_supports_tools -1\n"},
+    {"parallel_tool", "parallel_calls",
+     "  → provider rejected parallel_tool_calls: /config set provider_supports_parallel_tool_calls "
+     "-1\n"},
+    {"temperature", "temperature",
+     "  → provider rejected temperature: /config set provider_supports_temperature -1\n"},
+};
+
+const char* invalid_request_hint(const char* label, const char* body) {
+  char param[64];
+  if (dovrik_api_error_param(body, param, sizeof param))
+    for (const switch_hint_t& hint : kSwitchHints)
+      if (strstr(param, hint.param) || strstr(param, hint.other)) return hint.text;
+  if (label && strstr(label, "stream"))
+    return "  → streaming rejected: try /config set provider_supports_stream_usage -1\n";
+  if (label && strstr(label, "tool"))
+    return "  → tool schema rejected: try /config set provider_supports_tools -1\n"
+           "     or: /config set provider_supports_tool_choice -1\n";
+  return "  → check model name, parameter types, and provider compatibility\n"
+         "  → request body may exceed the provider's limit: try dovrik --minimal to reduce prompt "
+         "size\n";
+}
+
+const char* fix_hint(const char* label, int code, const char* body) {
+  switch (code) {
+    case DOVRIK_ERR_API_INVALID_REQUEST:
+      return invalid_request_hint(label, body);
+    case DOVRIK_ERR_API_AUTH:
+    case DOVRIK_ERR_API_AUTH_EXPIRED:
+      return "  → check API key: /setup  or  /config set api_key <key>\n";
+    case DOVRIK_ERR_API_MODEL_UNAVAIL:
+      return "  → check model name: /models  then  /model <name>\n";
+    case DOVRIK_ERR_API_CONNECT:
+    case DOVRIK_ERR_HTTP_CONNECT:
+    case DOVRIK_ERR_HTTP_DNS:
+    case DOVRIK_ERR_HTTP_CONNECT_TIMEOUT:
+      return "  → check api_base URL and network: /config show api_base\n";
+    case DOVRIK_ERR_TLS_VERIFY:
+      return "  → TLS cert error: /config set insecure true  (debugging only)\n";
+    default:
+      return nullptr;
+  }
+}
+
+}  // namespace
+
+int dovrik_api_classify_error(int status, const char* body) {
+  if (const int code = code_of_body(status, body ? body : "")) return code;
+  switch (status) {
+    case 400:
+      return DOVRIK_ERR_API_INVALID_REQUEST;
+    case 401:
+    case 403:
+      return DOVRIK_ERR_API_AUTH;
+    case 404:
+      return DOVRIK_ERR_API_MODEL_UNAVAIL;
+    case 429:
+      return DOVRIK_ERR_API_RATELIMIT;
+    default:
+      return status >= 500 ? DOVRIK_ERR_API_SERVER : DOVRIK_ERR_API_REQUEST;
+  }
+}
+
+int dovrik_api_parse_error_detail(const char* body, dovrik_arena_t* arena,
+                                  dovrik_api_error_detail_t* out) {
+  if (!body || !arena || !out) return -22;
+  *out = {};
+  dovrik_json_t* root;
+  if (dovrik_json_parse(body, 0, arena, &root) != 0) return DOVRIK_ERR_API_PARSE;
+  const dovrik_json_t* error = dovrik_json_object_get(root, "error");
+  if (!error || error->type != DOVRIK_JSON_OBJECT) return DOVRIK_ERR_API_PARSE;
+  const auto member = [error](const char* key) {
+    return dovrik_json_str(dovrik_json_object_get(error, key), "");
+  };
+  *out = {member("code"), member("type"), member("param"), member("message")};
+  return 0;
+}
+
+char* dovrik_api_error_param(const char* body, char* out, size_t cap) {
+  if (!body || !out || cap == 0) return nullptr;
+  const char* p = nullptr;
+  for (const char* key : {"\"param\"", "\"parameter\""})
+    if (!p && (p = strstr(body, key))) p += strlen(key);
+  if (!p) return nullptr;
+  p += strspn(p, "\t :");
+  if (*p++ != '"') return nullptr;
+  const size_t len = std::min(strcspn(p, "\""), cap - 1);
+  if (len == 0) return nullptr;
+  memcpy(out, p, len);
+  out[len] = '\0';
+  return out;
+}
+
+void dovrik_api_show_error_body(int code, int status, const char* body, const char* request_body) {
+  const bool verbose = dovrik_runtime_verbose() > 0;
+  const size_t limit = verbose ? 8192 : 256;
+  print_header(code, status, body);
+  print_response(body, limit);
+  if (!is_set(request_body)) return;
+
+  const bool rejected = code == DOVRIK_ERR_API_INVALID_REQUEST;
+  if (verbose && (rejected || code == DOVRIK_ERR_API_CONTEXT_OVERFLOW)) {
+    const std::string_view text = request_body;
+    dovrik_out_printf(stderr, "  sent request (%zu bytes):\n", text.size());
+    dovrik_api_print_excerpt(text, limit);
+  }
+  if (rejected) print_tool_calls(request_body);
+  char model[128];
+  if (code == DOVRIK_ERR_API_MODEL_UNAVAIL &&
+      dovrik_json_peek_str(request_body, "model", model, sizeof model) > 0)
+    dovrik_out_printf(stderr, "  requested model: %s\n", printable(model).c_str());
+}
+
+void dovrik_api_print_fix_hints(const char* label, int code, const char* body) {
+  if (const char* hint = fix_hint(label, code, body)) dovrik_out_puts(stdout, hint);
+}

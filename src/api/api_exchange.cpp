@@ -1,0 +1,402 @@
+#include "api/api_exchange.h"
+
+#include <algorithm>
+#include <bit>
+#include <cctype>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <string_view>
+
+#include "api/api_error.h"
+#include "api/api_retry.h"
+#include "base/arena.h"
+#include "base/io_interrupt.h"
+#include "base/json.h"
+#include "base/random.h"
+#include "base/utf8.h"
+#include "net/http_pool.h"
+#include "net/tls.h"
+#include "net/url.h"
+#include "net/worker.h"
+#include "platform/signals.h"
+#include "term/keys.h"
+#include "term/output.h"
+
+namespace {
+
+constexpr size_t kMaxBody = 32 << 20;
+constexpr size_t kMaxReply = 64 << 20;
+constexpr size_t kMaxAuthLine = 8191;  // servers refuse longer header lines
+constexpr int kDefaultTimeoutMs = 600000;
+constexpr int kReconnectPauseMs = 1000;
+constexpr size_t kErrorSize = 4096;
+constexpr const char* kJson = "application/json";
+constexpr dovrik_api_reply_t kNoReply = {0, 0, "", "", 0};
+
+bool is_set(const char* s) {
+  return s && *s;
+}
+
+// A reply that arrives in pieces, NUL-terminated once it holds anything.
+struct dovrik_api_body_buf_t {
+  char* data;
+  size_t len, cap;
+};
+
+int dovrik_api_body_collect(const void* data, size_t len, dovrik_api_body_buf_t* buf) {
+  if (len > kMaxReply - buf->len) return DOVRIK_ERR_HTTP_TOO_LARGE;
+  if (buf->len + len >= buf->cap) {
+    const size_t cap = std::bit_ceil(std::max<size_t>(buf->len + len + 1, 4096));
+    char* grown = static_cast<char*>(realloc(buf->data, cap));
+    if (!grown) return -ENOMEM;
+    buf->data = grown;
+    buf->cap = cap;
+  }
+  memcpy(buf->data + buf->len, data, len);
+  buf->len += len;
+  buf->data[buf->len] = '\0';
+  return 0;
+}
+
+// One run of dovrik_api_exchange.
+struct call_t {
+  const dovrik_api_config_t* config;
+  const dovrik_api_exchange_t* exchange;
+  dovrik_arena_t* arena;
+  dovrik_url_t url = {};  // the base URL
+  std::string path = {};
+  std::string headers = {};
+  size_t body_len = 0;
+  int timeout_ms = 0;
+
+  dovrik_api_reply_t reply = kNoReply;
+  dovrik_api_body_buf_t collected = {};
+  int refused = 0;           // what ended the transfer from this side
+  bool unreachable = false;  // the attempt got no connection of its own
+
+  ~call_t() { free(collected.data); }
+  int* cancel_flag() const {
+    return config->cancel_flag ? config->cancel_flag : &dovrik_interrupted;
+  }
+  bool cancelled() const { return dovrik_flag_get(cancel_flag()) != 0; }
+};
+
+int take_chunk(const void* data, size_t len, void* user) {
+  call_t* call = static_cast<call_t*>(user);
+  const dovrik_api_exchange_t* exchange = call->exchange;
+  const int rc = exchange->on_chunk ? exchange->on_chunk(data, len, exchange->user)
+                                    : dovrik_api_body_collect(data, len, &call->collected);
+  if (rc < 0) call->refused = rc;
+  return rc;
+}
+
+int keep_collected(call_t* call) {
+  const auto& [data, len, cap] = call->collected;
+  if (len == 0) return 0;
+  char* body = static_cast<char*>(dovrik_arena_push(call->arena, len + 1));
+  if (!body) return -ENOMEM;
+  memcpy(body, data, len + 1);
+  call->reply.body = body;
+  call->reply.body_len = len;
+  return 0;
+}
+
+int keep_error(call_t* call, int rc, const char* error) {
+  const char* body = dovrik_arena_strdup(call->arena, error);
+  call->reply.body = body ? body : "";
+  call->reply.body_len = strlen(call->reply.body);
+  return rc;
+}
+
+// --- Preparation ---
+
+int dovrik_api_parse_base(call_t* call) {
+  if (dovrik_url_parse(call->config->api_base, &call->url) != 0) return DOVRIK_ERR_API_REQUEST;
+  if (call->config->no_tls) call->url.use_tls = 0;
+  std::string_view prefix = call->url.path;
+  while (prefix.ends_with('/')) prefix.remove_suffix(1);
+  call->path = std::string(prefix) + call->exchange->path;
+  return 0;
+}
+
+// A control character would let the key write headers of its own.
+int dovrik_api_check_key(const char* key, bool silent) {
+  const auto is_control = [](unsigned char c) { return c < 0x20 || c == 0x7f; };
+  const std::string_view text = key ? key : "";
+  const auto found = std::find_if(text.begin(), text.end(), is_control);
+  if (found == text.end()) return 0;
+  if (!silent)
+    dovrik_out_printf(stderr,
+                      "[api] api_key contains a control character (0x%02x). Edit "
+                      "~/.config/dovrik/config or run 'dovrik setup' to reconfigure.\n",
+                      static_cast<unsigned char>(*found));
+  return DOVRIK_ERR_API_AUTH;
+}
+
+bool dovrik_api_has_crlf(const char* s) {
+  return strpbrk(s, "\r\n") != nullptr;
+}
+
+int make_headers(call_t* call) {
+  const dovrik_api_config_t* config = call->config;
+  const bool silent = call->exchange->persistence == DOVRIK_API_SILENT;
+  if (const int rc = dovrik_api_check_key(config->api_key, silent)) return rc;
+  std::string& out = call->headers;
+  if (is_set(config->api_key)) {
+    out = std::string("Authorization: Bearer ") + config->api_key + "\r\n";
+    if (out.size() > kMaxAuthLine) {
+      if (!silent) dovrik_out_printf(stderr, "[api] api_key too long for header buffer.\n");
+      return DOVRIK_ERR_API_AUTH;
+    }
+  }
+  out += "User-Agent: dovrik/0.1\r\n";
+
+  const char* name = config->client_header_name;
+  const char* value = config->client_header_value;
+  if (call->exchange->client_header && is_set(name) && value) {
+    if (dovrik_api_has_crlf(name) || dovrik_api_has_crlf(value))
+      dovrik_out_printf(stderr, "[api] client_header contains CR/LF, skipped.\n");
+    else
+      out += std::string(name) + ": " + value + "\r\n";
+  }
+  name = config->request_id_header_name;
+  if (call->exchange->request_id && is_set(name)) {
+    char id[9];
+    dovrik_random_id_hex(id, 8);
+    if (dovrik_api_has_crlf(name))
+      dovrik_out_printf(stderr, "[api] request_id_header_name contains CR/LF, skipped.\n");
+    else
+      out += std::string(name) + ": " + id + "\r\n";
+  }
+  return 0;
+}
+
+// Servers answer a body that is no JSON with riddles, so the fault is named here.
+void check_control_chars(const char* body, size_t len) {
+  const char* const end = body + len;
+  const char* at =
+      std::find_if(body, end, [](char c) { return static_cast<unsigned char>(c) < 0x20; });
+  if (at == end || dovrik_json_is_valid(body, len)) return;  // blanks between values are fine
+  const char* from = at - std::min<ptrdiff_t>(at - body, 32);
+  dovrik_out_printf(
+      stderr,
+      "[api] BUG: unescaped control char 0x%02x at request body offset %zu; context: %.*s\n",
+      static_cast<unsigned char>(*at), static_cast<size_t>(at - body),
+      static_cast<int>(std::min<ptrdiff_t>(end - from, at - from + 32)), from);
+}
+
+int prepare_body(call_t* call) {
+  char* body = call->exchange->body;
+  if (!body) return 0;
+  call->body_len = dovrik_utf8_fix_inplace(body);
+  if (call->body_len > kMaxBody) return DOVRIK_ERR_API_BODY_TOO_LARGE;
+  check_control_chars(body, call->body_len);
+  return 0;
+}
+
+// --- Transports: run one attempt, fill in the reply and return the HTTP client's result ---
+
+int run_on_worker(call_t* call) {
+  const dovrik_api_config_t* config = call->config;
+  const dovrik_url_t& url = call->url;
+  const char* body = call->exchange->body;
+  const char* path = call->path.c_str();
+  const char* headers = call->headers.c_str();
+  const uint64_t task =
+      body ? dovrik_worker_submit_post_stream(config->worker_pool, url.host, url.port, url.use_tls,
+                                              config->insecure, call->timeout_ms, path, kJson, body,
+                                              call->body_len, headers, call->cancel_flag())
+           : dovrik_worker_submit_get_stream(config->worker_pool, url.host, url.port, url.use_tls,
+                                             config->insecure, call->timeout_ms, path, headers,
+                                             call->cancel_flag());
+  if (task == DOVRIK_WORKER_TASK_INVALID) return DOVRIK_ERR_API_REQUEST;
+
+  dovrik_api_reply_t* reply = &call->reply;
+  char error[kErrorSize] = "";
+  int rc = 0;
+  if (dovrik_worker_await(config->worker_pool, task, take_chunk, call, &reply->status, &rc,
+                          &reply->retry_after_secs, error, sizeof error) != 0)
+    return DOVRIK_ERR_API_REQUEST;
+  return rc == 0 ? keep_collected(call) : keep_error(call, rc, error);
+}
+
+// A connection for one attempt: from the connection pool, or opened and closed again.
+class connection_t {
+ public:
+  explicit connection_t(const call_t& call)
+      : pool_(call.exchange->keep_alive ? call.config->http_pool : nullptr) {
+    const dovrik_url_t& url = call.url;
+    const bool insecure = call.config->insecure;
+    if (pool_) {
+      conn_ = dovrik_http_pool_checkout(pool_, url.host, url.port, url.use_tls, insecure,
+                                        call.timeout_ms, dovrik_term_poll);
+      error = conn_ ? 0 : DOVRIK_ERR_HTTP_CONNECT;
+    } else {
+      error = dovrik_http_connect(url.host, url.port, url.use_tls, insecure, call.timeout_ms,
+                                  dovrik_term_poll, &conn_, nullptr);
+    }
+  }
+  ~connection_t() {
+    if (pool_ && conn_)
+      dovrik_http_pool_return(pool_, conn_);
+    else
+      dovrik_http_close(conn_);
+  }
+  connection_t(const connection_t&) = delete;
+  connection_t& operator=(const connection_t&) = delete;
+  operator dovrik_http_conn_t*() const { return conn_; }
+
+  int error = 0;
+
+ private:
+  dovrik_http_pool_t* pool_;
+  dovrik_http_conn_t* conn_ = nullptr;
+};
+
+int stream_direct(call_t* call, dovrik_http_conn_t* conn) {
+  const dovrik_api_exchange_t* exchange = call->exchange;
+  char error[kErrorSize] = "";
+  const int rc = dovrik_http_post_stream_ex(
+      conn, call->path.c_str(), kJson, exchange->body, call->body_len, call->headers.c_str(),
+      exchange->progress, exchange->progress_user, &call->reply.status, error, sizeof error,
+      &call->reply.retry_after_secs, take_chunk, call);
+  return rc == 0 ? 0 : keep_error(call, rc, error);
+}
+
+int run_direct(call_t* call) {
+  const connection_t conn(*call);
+  call->unreachable = conn.error != 0;
+  if (call->unreachable) return conn.error;
+  const dovrik_api_exchange_t* exchange = call->exchange;
+  if (exchange->on_chunk) return stream_direct(call, conn);
+
+  const char* path = call->path.c_str();
+  const char* headers = call->headers.c_str();
+  dovrik_http_response_t response = {};
+  const int rc =
+      exchange->parts
+          ? dovrik_http_post_multipart(conn, path, exchange->parts, exchange->part_count, headers,
+                                       call->arena, &response)
+      : exchange->body
+          ? dovrik_http_post_ex(conn, path, kJson, exchange->body, call->body_len, headers,
+                                exchange->progress, exchange->progress_user, call->arena, &response)
+          : dovrik_http_get(conn, path, headers, call->arena, &response);
+  if (rc != 0 && rc != DOVRIK_ERR_HTTP_STATUS) return rc;
+  call->reply = {response.status, response.retry_after_secs,
+                 response.content_type ? response.content_type : "",
+                 response.body ? response.body : "", response.body_len};
+  return rc;
+}
+
+bool uses_worker(const call_t& call) {
+  const dovrik_api_exchange_t* exchange = call.exchange;
+  return call.config->worker_pool && !exchange->direct && !exchange->progress && !exchange->parts;
+}
+
+int run_attempt(call_t* call) {
+  const dovrik_api_exchange_t* exchange = call->exchange;
+  call->reply = kNoReply;
+  call->collected.len = 0;
+  call->refused = 0;
+  call->unreachable = false;
+  int rc = uses_worker(*call) ? run_on_worker(call) : run_direct(call);
+  if (call->refused) rc = call->refused;
+  if (exchange->on_end && (rc == 0 || call->refused))
+    rc = exchange->on_end(rc, &call->reply, exchange->user);
+  return rc;
+}
+
+int run_once(call_t* call) {
+  const int rc = run_attempt(call);
+  if (call->exchange->persistence == DOVRIK_API_SILENT) return rc;
+  if (rc != 0 && call->cancelled()) return DOVRIK_ERR_API_INTERRUPTED;
+  if (rc != DOVRIK_ERR_HTTP_STATUS) return rc;
+  const int code = dovrik_api_classify_error(call->reply.status, call->reply.body);
+  dovrik_api_show_error_body(code, call->reply.status, call->reply.body, nullptr);
+  return code;
+}
+
+int run_with_retries(call_t* call) {
+  const dovrik_api_exchange_t* exchange = call->exchange;
+  const char* model = exchange->model ? exchange->model : call->config->model;
+  int auth_retries_left = 1;
+  for (int attempt = 0;; attempt++) {
+    if (call->cancelled()) return DOVRIK_ERR_API_INTERRUPTED;
+    if (const int rc = exchange->on_begin ? exchange->on_begin(exchange->user) : 0) return rc;
+    const int rc = run_attempt(call);
+    if (call->unreachable && rc != DOVRIK_ERR_TLS_VERIFY && !call->cancelled()) {
+      if (attempt > 0) return rc;
+      dovrik_api_sleep_ms(kReconnectPauseMs);
+      continue;
+    }
+    const dovrik_api_reply_t& reply = call->reply;
+    dovrik_api_retry_decision_t decision;
+    dovrik_api_retry_decide(rc, reply.status, reply.retry_after_secs, reply.body, model, attempt,
+                            call->cancelled(), &auth_retries_left, &decision);
+    const dovrik_api_retry_result_t result =
+        dovrik_api_retry_apply(&decision, reply.status, reply.body, exchange->body);
+    if (result.action != DOVRIK_API_AGAIN) return result.code;
+  }
+}
+
+int run(call_t* call) {
+  if (const int rc = dovrik_api_parse_base(call)) return rc;
+  if (const int rc = prepare_body(call)) return rc;
+  if (const int rc = make_headers(call)) return rc;
+  call->timeout_ms = call->config->timeout_ms > 0 ? call->config->timeout_ms : kDefaultTimeoutMs;
+  return call->exchange->persistence == DOVRIK_API_RETRY ? run_with_retries(call) : run_once(call);
+}
+
+}  // namespace
+
+int dovrik_api_exchange(const dovrik_api_config_t* config, const dovrik_api_exchange_t* exchange,
+                        dovrik_arena_t* arena, dovrik_api_reply_t* reply) {
+  call_t call = {.config = config, .exchange = exchange, .arena = arena};
+  dovrik_interrupt_register(call.cancel_flag());
+  const int rc = run(&call);
+  if (reply) *reply = call.reply;
+  return rc;
+}
+
+int dovrik_api_reply_error(const dovrik_json_t* root, dovrik_arena_t* arena,
+                           dovrik_api_reply_t* reply) {
+  const dovrik_json_t* error = dovrik_json_object_get(root, "error");
+  if (!error || error->type == DOVRIK_JSON_NULL)
+    error = dovrik_json_object_get(dovrik_json_object_get(root, "response"), "error");
+  if (strcmp(dovrik_json_str(dovrik_json_object_get(root, "type"), ""), "error") == 0 && !error)
+    error = root;
+  if (!error || (error->type != DOVRIK_JSON_OBJECT && error->type != DOVRIK_JSON_STRING)) return 0;
+  if (!reply) return DOVRIK_ERR_HTTP_STATUS;
+
+  dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
+  dovrik_json_buf_begin_object(w);
+  dovrik_json_buf_key(w, "error");
+  dovrik_json_buf_value(w, error);
+  dovrik_json_buf_end_object(w);
+  const char* text = dovrik_json_buf_finish(w);
+  const int64_t code = dovrik_json_int(dovrik_json_object_get(error, "code"), 0);
+  *reply = {.status = code >= 400 && code <= 599 ? static_cast<int>(code) : 500,
+            .retry_after_secs = 0,
+            .content_type = kJson,
+            .body = text ? text : "",
+            .body_len = text ? strlen(text) : 0};
+  return DOVRIK_ERR_HTTP_STATUS;
+}
+
+const char* dovrik_api_path_segment(dovrik_arena_t* arena, const char* text) {
+  std::string out;
+  for (const char* p = text; *p; p++) {
+    const auto c = static_cast<unsigned char>(*p);
+    if (isalnum(c) || strchr("-._~", c)) {
+      out += *p;
+    } else {
+      out += '%';
+      out += "0123456789ABCDEF"[c >> 4];
+      out += "0123456789ABCDEF"[c & 15];
+    }
+  }
+  return dovrik_arena_strdup(arena, out.c_str());
+}

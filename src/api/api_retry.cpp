@@ -1,0 +1,147 @@
+#include "api/api_retry.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdint>
+#include <cstdio>
+
+#include "api/api_capability.h"
+#include "api/api_error.h"
+#include "base/io_interrupt.h"
+#include "base/random.h"
+#include "net/http.h"
+#include "net/tls.h"
+#include "term/keys.h"
+#include "term/output.h"
+
+namespace {
+
+constexpr int kLimitRetries = 5;
+constexpr int kServerRetries = 3;
+constexpr int kAuthDelayMs = 500;
+constexpr int kMaxServerDelaySecs = 60;
+constexpr int kSleepSliceMs = 100;
+
+void (*sleep_in_place)(int ms) = nullptr;
+
+using decision_t = dovrik_api_retry_decision_t;
+
+decision_t fail(int code, bool show_body = false) {
+  return {DOVRIK_API_FAIL, 0, code, show_body};
+}
+
+decision_t again(int attempt, int max, int delay_ms, int status, int rc) {
+  dovrik_api_retry_notice(attempt, max, delay_ms, status, rc);
+  return {DOVRIK_API_AGAIN, delay_ms, 0, 0};
+}
+
+// A failing server, or a connection that broke.
+decision_t after_failure(int attempt, int status, int rc) {
+  if (attempt >= kServerRetries) return fail(DOVRIK_ERR_API_SERVER, true);
+  return again(attempt, kServerRetries, dovrik_api_backoff_ms(attempt, 3000, 8000, 1, 1, 1000),
+               status, rc);
+}
+
+decision_t after_status(int status, int retry_after_secs, const char* body, const char* model,
+                        int attempt, int* auth_retries_left) {
+  const int code = dovrik_api_classify_error(status, body);
+  switch (code) {
+    case DOVRIK_ERR_API_CONTEXT_OVERFLOW:
+      dovrik_api_caps_learn_context(model, body);
+      return fail(code);
+    case DOVRIK_ERR_API_INVALID_REQUEST:
+    case DOVRIK_ERR_API_MODEL_UNAVAIL:
+    case DOVRIK_ERR_API_QUOTA_EXHAUSTED:
+      return fail(code, true);
+  }
+  if (status == 429) {
+    if (attempt >= kLimitRetries) return fail(DOVRIK_ERR_API_RATELIMIT);
+    const int delay_ms = retry_after_secs > 0
+                             ? std::min(retry_after_secs, kMaxServerDelaySecs) * 1000
+                             : dovrik_api_backoff_ms(attempt, 3000, 32000, 1, 0, 0);
+    return again(attempt, kLimitRetries, delay_ms, status, 0);
+  }
+  if (status == 401 || status == 403) {
+    if (*auth_retries_left <= 0) return fail(code, true);
+    --*auth_retries_left;
+    return again(attempt, 1, kAuthDelayMs, status, 0);
+  }
+  if (status < 500) return fail(code);
+  return after_failure(attempt, status, 0);
+}
+
+decision_t decide(int rc, int status, int retry_after_secs, const char* body, const char* model,
+                  int attempt, int cancelled, int* auth_retries_left) {
+  if (cancelled) return fail(DOVRIK_ERR_API_INTERRUPTED);
+  switch (rc) {
+    case 0:
+      return {DOVRIK_API_DONE, 0, 0, 0};
+    case DOVRIK_ERR_HTTP_STATUS:
+      return after_status(status, retry_after_secs, body, model, attempt, auth_retries_left);
+    case DOVRIK_ERR_HTTP_INTERRUPTED:
+      return fail(DOVRIK_ERR_API_INTERRUPTED);
+    case DOVRIK_ERR_HTTP_TIMEOUT:
+    case DOVRIK_ERR_HTTP_WRITE_TIMEOUT:
+      return fail(DOVRIK_ERR_API_TIMEOUT);
+    case DOVRIK_ERR_HTTP_CONNECT:
+    case DOVRIK_ERR_HTTP_DNS:
+    case DOVRIK_ERR_HTTP_CONNECT_TIMEOUT:
+    case DOVRIK_ERR_HTTP_TOO_LARGE:
+    case DOVRIK_ERR_TLS_VERIFY:
+    case DOVRIK_ERR_STREAM_ABORTED:
+      return fail(rc);
+    default:
+      // The client's own codes are verdicts already.
+      if (rc <= DOVRIK_ERR_API_REQUEST && rc >= DOVRIK_ERR_API_BODY_TOO_LARGE) return fail(rc);
+      return after_failure(attempt, 0, rc);
+  }
+}
+
+}  // namespace
+
+void dovrik_api_retry_decide(int rc, int status, int retry_after_secs, const char* body,
+                             const char* model, int attempt, int cancelled, int* auth_retries_left,
+                             dovrik_api_retry_decision_t* out) {
+  *out = decide(rc, status, retry_after_secs, body, model, attempt, cancelled, auth_retries_left);
+}
+
+dovrik_api_retry_result_t dovrik_api_retry_apply(const dovrik_api_retry_decision_t* decision,
+                                                 int status, const char* body,
+                                                 const char* request_body) {
+  if (decision->action == DOVRIK_API_AGAIN) dovrik_api_sleep_ms(decision->delay_ms);
+  if (decision->action != DOVRIK_API_FAIL) return {decision->action, 0};
+  if (decision->show_body) dovrik_api_show_error_body(decision->code, status, body, request_body);
+  return {DOVRIK_API_FAIL, decision->code};
+}
+
+int dovrik_api_backoff_ms(int attempt, int base_ms, int cap_ms, int jitter, int linear,
+                          int step_ms) {
+  const int64_t wanted = linear ? base_ms + int64_t{attempt} * step_ms
+                                : int64_t{base_ms} << std::clamp(attempt, 0, 30);
+  int64_t delay = std::min<int64_t>(wanted, cap_ms);
+  if (jitter && delay >= 10) {
+    const int64_t tenth = delay / 10;
+    uint32_t random = 0;
+    dovrik_random_strong(&random, sizeof random);
+    delay += random % (2 * tenth + 1) - tenth;
+  }
+  return static_cast<int>(std::max<int64_t>(delay, 0));
+}
+
+void dovrik_api_sleep_ms(int ms) {
+  if (sleep_in_place) return sleep_in_place(ms);
+  for (int left = ms; left > 0 && !dovrik_is_interrupted(); left -= kSleepSliceMs) {
+    usleep(std::min(left, kSleepSliceMs) * 1000);
+    dovrik_term_poll();
+  }
+}
+
+void dovrik_api_set_sleep(void (*sleep)(int ms)) {
+  sleep_in_place = sleep;
+}
+
+void dovrik_api_retry_notice(int attempt, int max, int delay_ms, int status, int rc) {
+  dovrik_out_printf(stderr, "[retry %d/%d after %.1fs (%s %d)]\n", attempt + 1, max,
+                    delay_ms / 1000.0, status > 0 ? "HTTP" : "rc", status > 0 ? status : rc);
+}
