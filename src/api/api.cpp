@@ -1,0 +1,239 @@
+#include "api/api.h"
+
+#include <cstring>
+
+#include "api/api_capability.h"
+#include "api/api_dialect.h"
+#include "api/api_exchange.h"
+#include "api/stream.h"
+#include "base/arena.h"
+#include "base/json.h"
+#include "base/strutils.h"
+#include "term/output.h"
+
+namespace {
+
+const dovrik_api_dialect_t* dialect_of(const dovrik_api_config_t* config) {
+  return config->api_mode == 1 ? &dovrik_api_responses_dialect : &dovrik_api_completions_dialect;
+}
+
+// --- Checks before anything is sent ---
+
+bool starts_with_any(const char* url, std::initializer_list<const char*> schemes) {
+  for (const char* scheme : schemes)
+    if (url && dovrik_startswith(url, scheme)) return true;
+  return false;
+}
+
+bool can_send(const dovrik_api_part_t& part) {
+  switch (part.kind) {
+    case DOVRIK_API_PART_TEXT:
+      return part.text != nullptr;
+    case DOVRIK_API_PART_FILE_ID:
+      return part.file_id && *part.file_id;
+    case DOVRIK_API_PART_INPUT_AUDIO:
+      return starts_with_any(part.url, {"data:"});
+    case DOVRIK_API_PART_IMAGE_URL:
+    case DOVRIK_API_PART_FILE_DATA:
+      return starts_with_any(part.url, {"data:", "https://", "http://"});
+    default:
+      return false;
+  }
+}
+
+bool takes_input(const dovrik_api_caps_t* caps, int part_kind) {
+  switch (part_kind) {
+    case DOVRIK_API_PART_IMAGE_URL:
+      return caps->supports_vision;
+    case DOVRIK_API_PART_FILE_DATA:
+    case DOVRIK_API_PART_FILE_ID:
+      return caps->supports_pdf;
+    case DOVRIK_API_PART_INPUT_AUDIO:
+      return caps->supports_audio_input;
+    default:
+      return true;
+  }
+}
+
+template <class Check>
+bool all_parts(const dovrik_api_request_t* request, Check check) {
+  for (size_t i = 0; i < request->message_count; i++) {
+    const dovrik_api_message_t& message = request->messages[i];
+    for (size_t k = 0; message.parts && k < message.part_count; k++)
+      if (!check(message, message.parts[k])) return false;
+  }
+  return true;
+}
+
+int dovrik_api_check_parts(const dovrik_api_request_t* request) {
+  const bool ok = all_parts(request, [](const auto& message, const auto& part) {
+    return message.role == DOVRIK_API_ROLE_USER && !message.content && can_send(part);
+  });
+  return ok ? 0 : DOVRIK_ERR_API_MULTIPART;
+}
+
+int dovrik_api_check_modality(const dovrik_api_config_t* config,
+                              const dovrik_api_request_t* request) {
+  const dovrik_api_caps_t* caps = dovrik_api_capabilities(config->model);
+  const bool ok = all_parts(
+      request, [caps](const auto&, const auto& part) { return takes_input(caps, part.kind); });
+  return ok ? 0 : DOVRIK_ERR_API_MODALITY;
+}
+
+// --- One round ---
+
+struct round_t {
+  const dovrik_api_config_t* config;
+  const dovrik_api_dialect_t* dialect;
+  const dovrik_api_request_t* request;
+  dovrik_arena_t* arena;
+  dovrik_api_delta_fn on_content, on_reasoning;
+  void* user;
+  dovrik_api_response_t* response;
+
+  dovrik_arena_t* scratch;  // of one attempt
+  dovrik_stream_t* parser{};
+  bool readable{};               // anything that came was part of a reply
+  dovrik_api_reply_t failure{};  // reported inside the stream
+};
+
+int deliver(const round_t* round, dovrik_api_delta_fn callback, const char* text, size_t from,
+            size_t len) {
+  if (!callback || len <= from) return 0;
+  return callback(text + from, round->response, round->user);
+}
+
+int keep_failure(round_t* round, const dovrik_stream_event_t* event) {
+  dovrik_json_t* root;
+  if (dovrik_json_parse(event->data, event->length, round->scratch, &root) != 0 ||
+      dovrik_api_reply_error(root, round->scratch, &round->failure) == 0) {
+    char* text = dovrik_arena_strdup(round->scratch, event->data);
+    round->failure = {500, 0, "", text ? text : "", text ? event->length : 0};
+  }
+  return DOVRIK_ERR_HTTP_STATUS;
+}
+
+int on_event(const dovrik_stream_event_t* event, void* user) {
+  round_t* round = static_cast<round_t*>(user);
+  dovrik_api_response_t* response = round->response;
+  const size_t content = response->content_len, reasoning = response->reasoning_len;
+  const int rc = round->dialect->add_event(event, round->arena, response);
+  if (rc == DOVRIK_ERR_HTTP_STATUS) return keep_failure(round, event);
+  round->readable |= rc != DOVRIK_ERR_API_PARSE;
+  if (deliver(round, round->on_reasoning, response->reasoning, reasoning, response->reasoning_len) <
+      0)
+    return DOVRIK_ERR_STREAM_ABORTED;
+  return deliver(round, round->on_content, response->content, content, response->content_len);
+}
+
+int begin_attempt(void* user) {
+  round_t* round = static_cast<round_t*>(user);
+  dovrik_api_response_t* response = round->response;
+  if (round->request->on_restart && (response->content_len || response->reasoning_len))
+    round->request->on_restart(response, round->user);
+  *response = {};
+  round->readable = false;
+  round->failure = {};
+  dovrik_arena_reset(round->scratch);
+  round->parser = dovrik_stream_new(round->scratch, on_event, round, round->config->stream_line_max,
+                                    round->config->stream_event_max);
+  return round->parser ? 0 : DOVRIK_ERR_API_REQUEST;
+}
+
+int on_chunk(const void* data, size_t len, void* user) {
+  const round_t* round = static_cast<round_t*>(user);
+  const int rc = dovrik_stream_feed(round->parser, static_cast<const char*>(data), len);
+  return rc == 0 || rc == DOVRIK_ERR_STREAM_ABORTED ? rc : DOVRIK_ERR_HTTP_INTERRUPTED;
+}
+
+int end_stream(int rc, dovrik_api_reply_t* reply, void* user) {
+  round_t* round = static_cast<round_t*>(user);
+  // The last event may lack the line that completes it.
+  if (rc == 0) rc = on_chunk("\n\n", 2, user);
+  if (dovrik_stream_oversize_dropped(round->parser))
+    dovrik_out_printf(stderr, "%s", round->dialect->truncated);
+  if (round->failure.status != 0) {
+    *reply = round->failure;
+    return DOVRIK_ERR_HTTP_STATUS;
+  }
+  if (rc != 0) return rc;
+  if (!round->readable) return reply->status == 204 ? 0 : DOVRIK_ERR_API_PARSE;
+
+  dovrik_api_response_t* response = round->response;
+  dovrik_api_tool_calls_finish(round->arena, response);
+  if (!response->finish_reason && round->dialect->open_finish)
+    response->finish_reason =
+        dovrik_arena_strdup(round->arena, round->dialect->open_finish(response));
+  return 0;
+}
+
+int end_whole(int, dovrik_api_reply_t* reply, void* user) {
+  round_t* round = static_cast<round_t*>(user);
+  if (reply->status == 204) return 0;
+  dovrik_json_t* root;
+  if (reply->body_len == 0 ||
+      dovrik_json_parse(reply->body, reply->body_len, round->scratch, &root) != 0)
+    return DOVRIK_ERR_API_PARSE;
+  if (const int rc = dovrik_api_reply_error(root, round->scratch, reply)) return rc;
+  dovrik_api_response_t* response = round->response;
+  if (const int rc = round->dialect->read_reply(root, round->arena, response)) return rc;
+  dovrik_api_tool_calls_finish(round->arena, response);
+  if (round->dialect->hands_out_whole) {
+    deliver(round, round->on_content, response->content, 0, response->content_len);
+    deliver(round, round->on_reasoning, response->reasoning, 0, response->reasoning_len);
+  }
+  return 0;
+}
+
+}  // namespace
+
+int dovrik_api_chat(const dovrik_api_config_t* config, const dovrik_api_request_t* request,
+                    dovrik_arena_t* arena, dovrik_api_delta_fn on_content,
+                    dovrik_api_delta_fn on_reasoning, void* user, dovrik_api_response_t* response) {
+  dovrik_api_response_t dropped;
+  if (!response) on_content = on_reasoning = nullptr;
+  if (!response) response = &dropped;
+  *response = {};
+  if (const int rc = dovrik_api_check_parts(request)) return rc;
+  if (const int rc = dovrik_api_check_modality(config, request)) return rc;
+
+  const dovrik_api_dialect_t* dialect = dialect_of(config);
+  const dovrik_arena_scope_t sent, scratch;
+  if (!sent || !scratch) return DOVRIK_ERR_API_REQUEST;
+  round_t round = {.config = config,
+                   .dialect = dialect,
+                   .request = request,
+                   .arena = arena,
+                   .on_content = on_content,
+                   .on_reasoning = on_reasoning,
+                   .user = user,
+                   .response = response,
+                   .scratch = scratch};
+  const bool streamed = !request->no_stream;
+  const dovrik_api_exchange_t exchange = {.path = dialect->path,
+                                          .body = dialect->build_body(sent, config, request),
+                                          .direct = !streamed,
+                                          .keep_alive = dialect->keep_alive,
+                                          .client_header = true,
+                                          .request_id = dialect->request_id,
+                                          .progress = request->progress,
+                                          .progress_user = request->progress_user,
+                                          .on_begin = begin_attempt,
+                                          .on_chunk = streamed ? on_chunk : nullptr,
+                                          .on_end = streamed ? end_stream : end_whole,
+                                          .user = &round};
+  if (!exchange.body) return DOVRIK_ERR_API_REQUEST;
+  return dovrik_api_exchange(config, &exchange, sent, nullptr);
+}
+
+int dovrik_api_request_body_size(const dovrik_api_config_t* config,
+                                 const dovrik_api_request_t* request, dovrik_arena_t* arena,
+                                 size_t* out) {
+  if (!config || !request || !arena || !out) return DOVRIK_ERR_API_REQUEST;
+  *out = 0;
+  const dovrik_arena_scope_t scratch;
+  const char* body = scratch ? dialect_of(config)->build_body(scratch, config, request) : nullptr;
+  if (!body) return DOVRIK_ERR_API_REQUEST;
+  *out = strlen(body);
+  return 0;
+}

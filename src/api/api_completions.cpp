@@ -1,0 +1,300 @@
+// The chat-completions API.
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <initializer_list>
+#include <string>
+#include <string_view>
+
+#include "api/api_dialect.h"
+#include "api/api_exchange.h"
+#include "api/api_writer.h"
+#include "base/arena.h"
+#include "base/json.h"
+
+namespace {
+
+// --- Request ---
+
+// Servers take the bare base64 text and the short name of its format.
+void write_audio(const dovrik_api_writer_t& w, const char* uri) {
+  const char* comma = strchr(uri, ',');
+  const std::string_view head(uri, comma ? comma - uri : 0);  // "data:audio/mpeg;base64"
+  const size_t slash = head.find('/');
+  std::string format(slash == head.npos ? "" : head.substr(slash + 1));
+  format.resize(std::min(format.find(';'), format.size()));
+  if (format.starts_with("x-")) format.erase(0, 2);
+  if (format == "mpeg") format = "mp3";
+  if (format == "wave" || format == "vnd.wave") format = "wav";
+  w.open("input_audio");
+  w.text("data", comma ? comma + 1 : uri);
+  w.text("format", format.c_str());
+  w.close();
+}
+
+void write_part(const dovrik_api_writer_t& w, const dovrik_api_part_t& part) {
+  w.open();
+  switch (part.kind) {
+    case DOVRIK_API_PART_TEXT:
+      w.text("type", "text");
+      w.text("text", part.text);
+      break;
+    case DOVRIK_API_PART_IMAGE_URL:
+      w.text("type", "image_url");
+      w.open("image_url");
+      w.text("url", part.url);
+      w.opt_text("detail", part.detail);
+      w.close();
+      break;
+    case DOVRIK_API_PART_FILE_DATA:
+    case DOVRIK_API_PART_FILE_ID:
+      w.text("type", "file");
+      w.open("file");
+      if (part.kind == DOVRIK_API_PART_FILE_DATA)
+        w.text("file_data", part.url);
+      else
+        w.text("file_id", part.file_id);
+      w.close();
+      break;
+    case DOVRIK_API_PART_INPUT_AUDIO:
+      w.text("type", "input_audio");
+      write_audio(w, part.url);
+      break;
+  }
+  w.close();
+}
+
+void write_tool_call(const dovrik_api_writer_t& w, const dovrik_api_tool_call_t& call) {
+  w.open();
+  w.text("id", call.id);
+  w.text("type", "function");
+  w.open("function");
+  w.text("name", call.name);
+  w.text("arguments", call.arguments ? call.arguments : "{}");
+  w.close();
+  dovrik_api_write_signature(w, call);
+  w.close();
+}
+
+// Servers expect their reasoning back under the name that they gave it.
+void write_reasoning(const dovrik_api_writer_t& w, const dovrik_api_message_t& message) {
+  const std::string_view key = message.reasoning_key ? message.reasoning_key : "";
+  if (key == "reasoning" || key == "reasoning_content") w.opt_text(key.data(), message.reasoning);
+}
+
+void write_message(const dovrik_api_writer_t& w, const dovrik_api_message_t& message) {
+  static constexpr const char* kRoles[] = {"system", "user", "assistant", "tool", "developer"};
+  const bool known = message.role >= 0 && message.role < static_cast<int>(std::size(kRoles));
+  w.open();
+  w.text("role", known ? kRoles[message.role] : "user");
+  if (message.parts && message.part_count > 0) {
+    w.open_array("content");
+    for (size_t i = 0; i < message.part_count; i++) write_part(w, message.parts[i]);
+    w.close_array();
+  } else {
+    w.text("content", message.content);
+  }
+  if (message.role == DOVRIK_API_ROLE_ASSISTANT) {
+    write_reasoning(w, message);
+    if (message.tool_call_count > 0) {
+      w.open_array("tool_calls");
+      for (size_t i = 0; i < message.tool_call_count; i++)
+        write_tool_call(w, message.tool_calls[i]);
+      w.close_array();
+    }
+  }
+  if (message.role == DOVRIK_API_ROLE_TOOL && message.tool_call_id)
+    w.text("tool_call_id", message.tool_call_id);
+  w.close();
+}
+
+void write_tools(const dovrik_api_writer_t& w, const dovrik_api_request_t& request) {
+  if (!request.tools || request.tool_count == 0) return;
+  w.open_array("tools");
+  for (size_t i = 0; i < request.tool_count; i++) {
+    const dovrik_api_tool_t& tool = request.tools[i];
+    w.open();
+    w.text("type", "function");
+    w.open("function");
+    w.text("name", tool.name);
+    w.text("description", tool.description);
+    w.json("parameters", tool.parameters);
+    w.close();
+    w.close();
+  }
+  w.close_array();
+  dovrik_api_write_choice(w, request);
+}
+
+void write_response_format(const dovrik_api_writer_t& w, const dovrik_api_request_t& request) {
+  if (!request.response_format) return;
+  w.open("response_format");
+  w.text("type", request.response_format);
+  if (strcmp(request.response_format, "json_schema") == 0 && w.is_set(request.json_schema)) {
+    w.open("json_schema");
+    dovrik_api_write_schema(w, request);
+    w.close();
+  }
+  w.close();
+}
+
+char* build_body(dovrik_arena_t* arena, const dovrik_api_config_t* config,
+                 const dovrik_api_request_t* request) {
+  const dovrik_api_writer_t w = {dovrik_json_buf_new(arena)};
+  w.open();
+  w.text("model", config->model);
+  w.open_array("messages");
+  for (size_t i = 0; i < request->message_count; i++) write_message(w, request->messages[i]);
+  w.close_array();
+  write_tools(w, *request);
+  dovrik_api_write_parallel(w, *config, *request);
+  w.boolean("stream", !request->no_stream);
+  if (!request->no_stream && !request->no_stream_options) {
+    w.open("stream_options");
+    w.boolean("include_usage", true);
+    w.close();
+  }
+  if (!std::isnan(request->temperature)) w.number("temperature", request->temperature);
+  if (request->max_completion_tokens > 0)
+    w.integer("max_completion_tokens", request->max_completion_tokens);
+  else
+    w.opt_count("max_tokens", request->max_tokens);
+  if (request->seed >= 0) w.integer("seed", request->seed);
+  w.opt_text("reasoning_effort", request->reasoning_effort);
+  write_response_format(w, *request);
+  w.opt_true("store", request->store);
+  w.opt_json("metadata", request->metadata);
+  w.opt_number("frequency_penalty", request->frequency_penalty);
+  w.opt_number("presence_penalty", request->presence_penalty);
+  w.opt_json("logit_bias", request->logit_bias);
+  w.opt_true("logprobs", request->logprobs);
+  w.opt_count("top_logprobs", request->top_logprobs);
+  w.opt_count("n", request->n);
+  w.opt_text("stop", request->stop);
+  w.opt_number("top_p", request->top_p);
+  w.opt_text("user", request->user);
+  w.opt_text("service_tier", request->service_tier);
+  w.close();
+  return dovrik_json_buf_finish(w.w);
+}
+
+// --- Reply ---
+
+constexpr dovrik_api_usage_keys_t kUsageKeys = {
+    "prompt_tokens", "completion_tokens", "prompt_tokens_details", "completion_tokens_details"};
+
+const dovrik_json_t* first_text(std::initializer_list<const dovrik_json_t*> nodes) {
+  for (const dovrik_json_t* node : nodes)
+    if (*dovrik_json_str(node, "")) return node;
+  return nullptr;
+}
+
+// The slot that collects the call with this index. Some servers send several whole calls under one
+// index: a further id with a name of its own then starts the next slot.
+dovrik_api_tool_call_t* find_slot(dovrik_arena_t* arena, dovrik_api_response_t* response, int index,
+                                  const char* id, const char* name) {
+  if (index < 0 || index >= 1024) return nullptr;
+  const size_t count = response->tool_call_count;
+  for (size_t i = count; i-- > 0;) {
+    dovrik_api_tool_call_t* call = &response->tool_calls[i];
+    if (call->stream_index != index + 1) continue;
+    if (*id && *name && call->id && strcmp(call->id, id) != 0) break;
+    return call;
+  }
+  size_t place = index;
+  if (place < count && response->tool_calls[place].stream_index != 0) place = count;
+  if (dovrik_api_tool_calls_reserve(arena, response, place + 1) != 0) return nullptr;
+  response->tool_calls[place].stream_index = index + 1;
+  return &response->tool_calls[place];
+}
+
+void add_tool_call(dovrik_arena_t* arena, dovrik_api_response_t* response,
+                   const dovrik_json_t* item, int index) {
+  const dovrik_json_t* id = dovrik_json_object_get(item, "id");
+  const dovrik_json_t* function = dovrik_json_object_get(item, "function");
+  const dovrik_json_t* name = dovrik_json_object_get(function, "name");
+  dovrik_api_tool_call_t* call =
+      find_slot(arena, response, index, dovrik_json_str(id, ""), dovrik_json_str(name, ""));
+  if (!call) return;
+  if (!call->id) dovrik_api_copy_text(arena, &call->id, id);
+  if (!call->name) dovrik_api_copy_text(arena, &call->name, name);
+  dovrik_api_append_text(arena, &call->arguments, &call->arguments_len,
+                         dovrik_json_object_get(function, "arguments"));
+  if (call->thought_signature) return;
+  const dovrik_json_t* google =
+      dovrik_json_object_get(dovrik_json_object_get(item, "extra_content"), "google");
+  dovrik_api_copy_text(arena, &call->thought_signature,
+                       first_text({dovrik_json_object_get(google, "thought_signature"),
+                                   dovrik_json_object_get(google, "thoughtSignature"),
+                                   dovrik_json_object_get(item, "thought_signature"),
+                                   dovrik_json_object_get(item, "thoughtSignature")}));
+}
+
+// Adds a whole message or the next piece of one.
+void add_message(dovrik_arena_t* arena, dovrik_api_response_t* response,
+                 const dovrik_json_t* message, bool whole) {
+  const dovrik_json_t* content = dovrik_json_object_get(message, "content");
+  dovrik_api_append_text(arena, &response->content, &response->content_len, content);
+  if (whole && !response->content && dovrik_json_str(content, nullptr))
+    dovrik_api_str_append(arena, &response->content, &response->content_len, "", 0);
+  dovrik_api_append_text(arena, &response->refusal, &response->refusal_len,
+                         dovrik_json_object_get(message, "refusal"));
+  for (const char* key : {"reasoning", "reasoning_content"}) {  // some send both, with one text
+    const dovrik_json_t* reasoning = dovrik_json_object_get(message, key);
+    if (!*dovrik_json_str(reasoning, "")) continue;
+    if (!response->reasoning_key) response->reasoning_key = key;
+    dovrik_api_append_text(arena, &response->reasoning, &response->reasoning_len, reasoning);
+    break;
+  }
+  const dovrik_json_t* calls = dovrik_json_object_get(message, "tool_calls");
+  for (int i = 0; const dovrik_json_t* item = dovrik_json_array_get(calls, i); i++)
+    add_tool_call(arena, response, item,
+                  whole ? i : dovrik_api_to_int(dovrik_json_object_get(item, "index")));
+}
+
+int add_reply(const dovrik_json_t* root, dovrik_arena_t* arena, dovrik_api_response_t* response) {
+  const dovrik_json_t* choices = dovrik_json_object_get(root, "choices");
+  const dovrik_json_t* choice = dovrik_json_array_get(choices, 0);
+  const dovrik_json_t* delta = dovrik_json_object_get(choice, "delta");
+  const bool empty = !response->content && response->tool_call_count == 0;
+  if (delta)
+    add_message(arena, response, delta, false);
+  else if (empty)  // some servers end a stream with a copy of the whole message
+    add_message(arena, response, dovrik_json_object_get(choice, "message"), true);
+  if (!response->system_fingerprint)
+    dovrik_api_copy_text(arena, &response->system_fingerprint,
+                         dovrik_json_object_get(root, "system_fingerprint"));
+  dovrik_api_copy_text(arena, &response->finish_reason,
+                       dovrik_json_object_get(choice, "finish_reason"));
+  dovrik_api_read_usage(dovrik_json_object_get(root, "usage"), &kUsageKeys, response);
+  return choices && choices->type == DOVRIK_JSON_ARRAY ? 0 : DOVRIK_ERR_API_PARSE;
+}
+
+}  // namespace
+
+int dovrik_stream_accumulate(const dovrik_stream_event_t* event, dovrik_arena_t* arena,
+                             dovrik_api_response_t* response) {
+  if (strcmp(event->data, "[DONE]") == 0) return 1;
+  const dovrik_arena_scope_t scratch;
+  dovrik_json_t* root;
+  if (!scratch || event->length == 0 ||
+      dovrik_json_parse(event->data, event->length, scratch, &root) != 0)
+    return DOVRIK_ERR_API_PARSE;
+  if (const int rc = dovrik_api_reply_error(root, nullptr, nullptr)) return rc;
+  add_reply(root, arena, response);
+  return 0;
+}
+
+constinit const dovrik_api_dialect_t dovrik_api_completions_dialect = {
+    .path = "/chat/completions",
+    .truncated =
+        "dovrik: stream truncated by internal parser limits (64 KiB line / 512 KiB event) "
+        "— assistant output may be incomplete for this turn\n",
+    .keep_alive = true,
+    .request_id = true,
+    .hands_out_whole = false,
+    .build_body = build_body,
+    .add_event = dovrik_stream_accumulate,
+    .read_reply = add_reply,
+    .open_finish = nullptr,
+};

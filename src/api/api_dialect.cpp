@@ -1,0 +1,128 @@
+#include "api/api_dialect.h"
+
+#include <algorithm>
+#include <bit>
+#include <climits>
+#include <cstring>
+
+#include "base/arena.h"
+#include "base/json.h"
+
+namespace {
+
+constexpr size_t kMaxToolCalls = 1024;
+
+// The room that a text or an array of this length has; nothing else remembers it.
+size_t room_for(size_t used, size_t least) {
+  return std::bit_ceil(std::max(used, least));
+}
+
+}  // namespace
+
+void dovrik_api_write_signature(const dovrik_api_writer_t& w, const dovrik_api_tool_call_t& call) {
+  if (!w.is_set(call.thought_signature)) return;
+  w.open("extra_content");
+  w.open("google");
+  w.text("thought_signature", call.thought_signature);
+  w.close();
+  w.close();
+}
+
+void dovrik_api_write_schema(const dovrik_api_writer_t& w, const dovrik_api_request_t& request) {
+  w.opt_text("name", request.json_schema_name);
+  w.json("schema", request.json_schema);
+  w.opt_true("strict", request.json_schema_strict);
+}
+
+void dovrik_api_write_parallel(const dovrik_api_writer_t& w, const dovrik_api_config_t& config,
+                               const dovrik_api_request_t& request) {
+  if (request.parallel_tool_calls != 0 && config.supports_parallel_tool_calls >= 0)
+    w.boolean("parallel_tool_calls", request.parallel_tool_calls > 0);
+}
+
+void dovrik_api_write_choice(const dovrik_api_writer_t& w, const dovrik_api_request_t& request) {
+  if (!request.omit_tool_choice)
+    w.text("tool_choice", request.tool_choice ? request.tool_choice : "auto");
+}
+
+char* dovrik_api_str_append(dovrik_arena_t* arena, char** text, size_t* len, const char* piece,
+                            size_t n) {
+  constexpr size_t kLeast = 64;
+  const size_t need = *len + n + 1;
+  char* out = *text;
+  if (!out || need > room_for(*len + 1, kLeast)) {
+    out = static_cast<char*>(dovrik_arena_push(arena, room_for(need, kLeast)));
+    if (!out) return nullptr;
+    if (*len) memcpy(out, *text, *len);
+  }
+  char* const place = out + *len;
+  memcpy(place, piece, n);
+  place[n] = '\0';
+  *text = out;
+  *len += n;
+  return place;
+}
+
+int dovrik_api_tool_calls_reserve(dovrik_arena_t* arena, dovrik_api_response_t* response,
+                                  size_t n) {
+  constexpr size_t kLeast = 4;
+  const size_t count = response->tool_call_count;
+  if (n <= count) return 0;
+  if (n > kMaxToolCalls) return -1;
+  if (count == 0 || n > room_for(count, kLeast)) {
+    auto* grown = dovrik_arena_array<dovrik_api_tool_call_t>(arena, room_for(n, kLeast));
+    if (!grown) return -1;
+    std::copy_n(response->tool_calls, count, grown);
+    response->tool_calls = grown;
+  }
+  response->tool_call_count = n;
+  return 0;
+}
+
+void dovrik_api_tool_calls_finish(dovrik_arena_t* arena, dovrik_api_response_t* response) {
+  dovrik_api_tool_call_t* const begin = response->tool_calls;
+  dovrik_api_tool_call_t* const end =
+      std::remove_if(begin, begin + response->tool_call_count,
+                     [](const auto& call) { return !call.id && !call.name && !call.arguments; });
+  response->tool_call_count = end - begin;
+  for (dovrik_api_tool_call_t* call = begin; call < end; call++) {
+    call->stream_index = 0;
+    if (!call->arguments)
+      dovrik_api_str_append(arena, &call->arguments, &call->arguments_len, "{}", 2);
+    call->invalid_json = !dovrik_json_is_valid(call->arguments, call->arguments_len);
+  }
+}
+
+void dovrik_api_append_text(dovrik_arena_t* arena, char** text, size_t* len,
+                            const dovrik_json_t* node) {
+  if (!node || node->type != DOVRIK_JSON_STRING) return;
+  // An escaped NUL would hide what follows it.
+  char* const begin = node->string.bytes;
+  char* const end = std::remove(begin, begin + node->string.length, '\0');
+  if (end > begin) dovrik_api_str_append(arena, text, len, begin, end - begin);
+}
+
+void dovrik_api_copy_text(dovrik_arena_t* arena, char** text, const dovrik_json_t* node) {
+  const char* value = dovrik_json_str(node, "");
+  if (!*value) return;
+  if (char* copy = dovrik_arena_strdup(arena, value)) *text = copy;
+}
+
+int dovrik_api_to_int(const dovrik_json_t* node) {
+  const double value = dovrik_json_num(node, 0);
+  return value > INT_MIN && value < INT_MAX ? static_cast<int>(value) : 0;
+}
+
+void dovrik_api_read_usage(const dovrik_json_t* usage, const dovrik_api_usage_keys_t* keys,
+                           dovrik_api_response_t* response) {
+  const auto read = [](const dovrik_json_t* object, const char* key, int* count) {
+    const int value = dovrik_api_to_int(dovrik_json_object_get(object, key));
+    if (value > 0) *count = value;
+  };
+  read(usage, keys->prompt, &response->prompt_tokens);
+  read(usage, keys->completion, &response->completion_tokens);
+  read(dovrik_json_object_get(usage, keys->prompt_details), "cached_tokens",
+       &response->cached_tokens);
+  read(dovrik_json_object_get(usage, keys->completion_details), "reasoning_tokens",
+       &response->reasoning_tokens);
+}

@@ -1,0 +1,441 @@
+// The responses API.
+#include <cmath>
+#include <cstring>
+#include <string>
+#include <string_view>
+
+#include "api/api_dialect.h"
+#include "api/api_exchange.h"
+#include "base/arena.h"
+#include "base/json.h"
+
+namespace {
+
+using json_t = dovrik_json_t;
+
+const json_t* get(const json_t* object, const char* key) {
+  return dovrik_json_object_get(object, key);
+}
+const char* text_of(const json_t* object, const char* key) {
+  return dovrik_json_str(get(object, key), "");
+}
+
+// --- Request ---
+
+void write_instructions(const dovrik_api_writer_t& w, const dovrik_api_request_t& request) {
+  std::string text;
+  for (size_t i = 0; i < request.message_count; i++) {
+    const dovrik_api_message_t& message = request.messages[i];
+    if (message.role != DOVRIK_API_ROLE_SYSTEM && message.role != DOVRIK_API_ROLE_DEVELOPER)
+      continue;
+    if (!w.is_set(message.content)) continue;
+    if (!text.empty()) text += "\n\n";
+    text += message.content;
+  }
+  w.opt_text("instructions", text.c_str());
+}
+
+void write_part(const dovrik_api_writer_t& w, const dovrik_api_part_t& part) {
+  w.open();
+  switch (part.kind) {
+    case DOVRIK_API_PART_TEXT:
+      w.text("type", "input_text");
+      w.text("text", part.text);
+      break;
+    case DOVRIK_API_PART_IMAGE_URL:
+      w.text("type", "input_image");
+      w.text("image_url", part.url);
+      w.opt_text("detail", part.detail);
+      break;
+    case DOVRIK_API_PART_FILE_DATA:
+      w.text("type", "input_file");
+      w.text("file_data", part.url);
+      break;
+    case DOVRIK_API_PART_FILE_ID:
+      w.text("type", "input_file");
+      w.text("file_id", part.file_id);
+      break;
+    case DOVRIK_API_PART_INPUT_AUDIO:
+      w.text("type", "input_audio");
+      w.text("audio", part.url);
+      break;
+  }
+  w.close();
+}
+
+void write_user_message(const dovrik_api_writer_t& w, const dovrik_api_message_t& message) {
+  w.open();
+  w.text("role", "user");
+  if (message.parts && message.part_count > 0) {
+    w.open_array("content");
+    for (size_t i = 0; i < message.part_count; i++) write_part(w, message.parts[i]);
+    w.close_array();
+  } else {
+    w.text("content", message.content);
+  }
+  w.close();
+}
+
+void write_assistant_message(const dovrik_api_writer_t& w, const dovrik_api_message_t& message) {
+  if (w.is_set(message.content)) {
+    w.open();
+    w.text("role", "assistant");
+    w.text("content", message.content);
+    w.close();
+  }
+  for (size_t i = 0; i < message.tool_call_count; i++) {
+    const dovrik_api_tool_call_t& call = message.tool_calls[i];
+    w.open();
+    w.text("type", "function_call");
+    w.text("call_id", call.id);
+    w.text("name", call.name);
+    w.text("arguments", call.arguments ? call.arguments : "{}");
+    dovrik_api_write_signature(w, call);
+    w.close();
+  }
+}
+
+void write_input(const dovrik_api_writer_t& w, const dovrik_api_request_t& request) {
+  w.open_array("input");
+  for (size_t i = 0; i < request.message_count; i++) {
+    const dovrik_api_message_t& message = request.messages[i];
+    switch (message.role) {
+      case DOVRIK_API_ROLE_SYSTEM:
+      case DOVRIK_API_ROLE_DEVELOPER:
+        break;  // among the instructions
+      case DOVRIK_API_ROLE_ASSISTANT:
+        write_assistant_message(w, message);
+        break;
+      case DOVRIK_API_ROLE_TOOL:
+        w.open();
+        w.text("type", "function_call_output");
+        w.text("call_id", message.tool_call_id);
+        w.text("output", message.content);
+        w.close();
+        break;
+      default:
+        write_user_message(w, message);
+    }
+  }
+  w.close_array();
+}
+
+void write_builtin_tools(const dovrik_api_writer_t& w, const char* text) {
+  if (!w.is_set(text)) return;
+  const dovrik_arena_scope_t scratch;
+  json_t* tools;
+  if (!scratch || dovrik_json_parse(text, 0, scratch, &tools) != 0) return;
+  for (size_t i = 0; const json_t* tool = dovrik_json_array_get(tools, i); i++)
+    dovrik_json_buf_value(w.w, tool);
+}
+
+void write_tools(const dovrik_api_writer_t& w, const dovrik_api_request_t& request) {
+  const size_t count = request.tools ? request.tool_count : 0;
+  if (count == 0 && !w.is_set(request.builtin_tools)) return;
+  w.open_array("tools");
+  for (size_t i = 0; i < count; i++) {
+    const dovrik_api_tool_t& tool = request.tools[i];
+    w.open();
+    w.text("type", "function");
+    w.text("name", tool.name);
+    w.opt_text("description", tool.description);
+    w.json("parameters", tool.parameters);
+    w.close();
+  }
+  write_builtin_tools(w, request.builtin_tools);
+  w.close_array();
+  dovrik_api_write_choice(w, request);
+}
+
+void write_reasoning(const dovrik_api_writer_t& w, const dovrik_api_request_t& request) {
+  if (!w.is_set(request.reasoning_effort) && !w.is_set(request.encrypted_reasoning)) return;
+  w.open("reasoning");
+  w.opt_text("effort", request.reasoning_effort);
+  w.opt_text("encrypted_content", request.encrypted_reasoning);
+  w.close();
+}
+
+void write_text_format(const dovrik_api_writer_t& w, const dovrik_api_request_t& request) {
+  if (!request.response_format) return;
+  w.open("text");
+  w.open("format");
+  w.text("type", request.response_format);
+  if (strcmp(request.response_format, "json_schema") == 0 && w.is_set(request.json_schema))
+    dovrik_api_write_schema(w, request);
+  w.close();
+  w.close();
+}
+
+char* build_body(dovrik_arena_t* arena, const dovrik_api_config_t* config,
+                 const dovrik_api_request_t* request) {
+  const dovrik_api_writer_t w = {dovrik_json_buf_new(arena)};
+  w.open();
+  w.text("model", config->model);
+  write_instructions(w, *request);
+  write_input(w, *request);
+  write_tools(w, *request);
+  dovrik_api_write_parallel(w, *config, *request);
+  w.boolean("stream", !request->no_stream);
+  w.boolean("store", w.is_set(request->previous_response_id));  // else the server forgets it
+  w.opt_text("previous_response_id", request->previous_response_id);
+  if (!std::isnan(request->temperature)) w.number("temperature", request->temperature);
+  w.opt_count("max_output_tokens", request->max_completion_tokens > 0
+                                       ? request->max_completion_tokens
+                                       : request->max_tokens);
+  write_reasoning(w, *request);
+  write_text_format(w, *request);
+  w.close();
+  return dovrik_json_buf_finish(w.w);
+}
+
+// --- Reply ---
+
+constexpr dovrik_api_usage_keys_t kUsageKeys = {"input_tokens", "output_tokens",
+                                                "input_tokens_details", "output_tokens_details"};
+
+void set_text(dovrik_arena_t* arena, char** text, const char* value) {
+  *text = dovrik_arena_strdup(arena, value);
+}
+
+void add_content(dovrik_arena_t* arena, dovrik_api_response_t* response, const json_t* node) {
+  dovrik_api_append_text(arena, &response->content, &response->content_len, node);
+}
+
+void add_reasoning(dovrik_arena_t* arena, dovrik_api_response_t* response, const json_t* node) {
+  dovrik_api_append_text(arena, &response->reasoning, &response->reasoning_len, node);
+  if (response->reasoning) response->reasoning_key = "reasoning";
+}
+
+// What stands around the output of a reply.
+void read_frame(const json_t* root, dovrik_arena_t* arena, dovrik_api_response_t* response) {
+  dovrik_api_copy_text(arena, &response->response_id, get(root, "id"));
+  const json_t* output = get(root, "output");
+  for (size_t i = 0; const json_t* item = dovrik_json_array_get(output, i); i++) {
+    if (strcmp(text_of(item, "type"), "reasoning") != 0 || !*text_of(item, "encrypted_content"))
+      continue;
+    dovrik_api_copy_text(arena, &response->encrypted_reasoning, get(item, "encrypted_content"));
+    break;
+  }
+  dovrik_api_read_usage(get(root, "usage"), &kUsageKeys, response);
+}
+
+dovrik_api_tool_call_t* slot_of(const json_t* event, dovrik_arena_t* arena,
+                                dovrik_api_response_t* response) {
+  const int index = dovrik_api_to_int(get(event, "output_index"));
+  if (index < 0 || dovrik_api_tool_calls_reserve(arena, response, size_t(index) + 1) != 0)
+    return nullptr;
+  return &response->tool_calls[index];
+}
+
+void add_call_text(dovrik_arena_t* arena, dovrik_api_tool_call_t* call, const json_t* text) {
+  dovrik_api_append_text(arena, &call->arguments, &call->arguments_len, text);
+}
+
+const char* open_finish(const dovrik_api_response_t* response) {
+  return response->tool_call_count > 0 ? "tool_calls" : "stop";
+}
+
+int on_text(const json_t* event, dovrik_arena_t* arena, dovrik_api_response_t* response) {
+  add_content(arena, response, get(event, "delta"));
+  return 0;
+}
+
+int on_reasoning(const json_t* event, dovrik_arena_t* arena, dovrik_api_response_t* response) {
+  add_reasoning(arena, response, get(event, "delta"));
+  return 0;
+}
+
+int on_refusal(const json_t* event, dovrik_arena_t* arena, dovrik_api_response_t* response) {
+  dovrik_api_append_text(arena, &response->refusal, &response->refusal_len, get(event, "delta"));
+  return 0;
+}
+
+int on_item(const json_t* event, dovrik_arena_t* arena, dovrik_api_response_t* response) {
+  const json_t* item = get(event, "item");
+  if (strcmp(text_of(item, "type"), "function_call") != 0) return 0;
+  if (dovrik_api_tool_call_t* call = slot_of(event, arena, response)) {
+    dovrik_api_copy_text(arena, &call->id, get(item, "call_id"));
+    dovrik_api_copy_text(arena, &call->name, get(item, "name"));
+    add_call_text(arena, call, get(item, "arguments"));
+  }
+  return 0;
+}
+
+int on_arguments(const json_t* event, dovrik_arena_t* arena, dovrik_api_response_t* response) {
+  if (!*text_of(event, "delta")) return 0;
+  if (dovrik_api_tool_call_t* call = slot_of(event, arena, response))
+    add_call_text(arena, call, get(event, "delta"));
+  return 0;
+}
+
+int on_completed(const json_t* event, dovrik_arena_t* arena, dovrik_api_response_t* response) {
+  read_frame(get(event, "response"), arena, response);
+  set_text(arena, &response->finish_reason, open_finish(response));
+  return 1;
+}
+
+int on_incomplete(const json_t* event, dovrik_arena_t* arena, dovrik_api_response_t* response) {
+  read_frame(get(event, "response"), arena, response);
+  set_text(arena, &response->finish_reason,
+           response->tool_call_count > 0 ? "tool_calls" : "length");
+  return 1;
+}
+
+int on_failure(const json_t*, dovrik_arena_t*, dovrik_api_response_t*) {
+  return DOVRIK_ERR_HTTP_STATUS;
+}
+
+constexpr struct {
+  std::string_view name;
+  int (*handle)(const json_t* event, dovrik_arena_t* arena, dovrik_api_response_t* response);
+} kEvents[] = {
+    {"response.output_text.delta", on_text},
+    {"response.reasoning_summary_text.delta", on_reasoning},
+    {"response.reasoning_text.delta", on_reasoning},
+    {"response.reasoning.delta", on_reasoning},
+    {"response.refusal.delta", on_refusal},
+    {"response.output_item.added", on_item},
+    {"response.function_call_arguments.delta", on_arguments},
+    {"response.completed", on_completed},
+    {"response.incomplete", on_incomplete},
+    {"response.failed", on_failure},
+    {"response.error", on_failure},
+    {"error", on_failure},
+};
+
+// --- Reply in one piece ---
+
+using reply_t = dovrik_api_response_t;
+
+void read_message(const json_t* item, dovrik_arena_t* arena, reply_t* response) {
+  const json_t* content = get(item, "content");
+  for (size_t i = 0; const json_t* part = dovrik_json_array_get(content, i); i++) {
+    const std::string_view type = text_of(part, "type");
+    if (type == "output_text") add_content(arena, response, get(part, "text"));
+    if (type == "refusal")
+      dovrik_api_append_text(arena, &response->refusal, &response->refusal_len,
+                             get(part, "refusal"));
+  }
+}
+
+void read_reasoning(const json_t* item, dovrik_arena_t* arena, reply_t* response) {
+  const json_t* summary = get(item, "summary");
+  for (size_t i = 0; const json_t* part = dovrik_json_array_get(summary, i); i++) {
+    if (!*text_of(part, "text")) continue;
+    if (response->reasoning)
+      dovrik_api_str_append(arena, &response->reasoning, &response->reasoning_len, "\n", 1);
+    add_reasoning(arena, response, get(part, "text"));
+  }
+}
+
+void read_call(const json_t* item, dovrik_arena_t* arena, reply_t* response) {
+  if (dovrik_api_tool_calls_reserve(arena, response, response->tool_call_count + 1) != 0) return;
+  dovrik_api_tool_call_t* call = &response->tool_calls[response->tool_call_count - 1];
+  set_text(arena, &call->id, text_of(item, "call_id"));
+  set_text(arena, &call->name, text_of(item, "name"));
+  add_call_text(arena, call, get(item, "arguments"));
+}
+
+void read_image_url(const json_t* item, dovrik_arena_t* arena, reply_t* response) {
+  const json_t* image = get(item, "image");
+  const bool wrapped = image && image->type == DOVRIK_JSON_OBJECT;
+  add_content(arena, response, get(wrapped ? image : item, "url"));
+}
+
+// Base64 data goes aside, a marker stands in the text for it.
+void add_artifact(dovrik_arena_t* arena, reply_t* response, int kind, const json_t* data,
+                  std::string_view marker) {
+  dovrik_api_artifact_t artifact = {kind, nullptr, 0};
+  dovrik_api_append_text(arena, &artifact.b64_data, &artifact.b64_len, data);
+  if (artifact.b64_data) response->artifacts[response->artifact_count++] = artifact;
+  dovrik_api_str_append(arena, &response->content, &response->content_len, marker.data(),
+                        marker.size());
+}
+
+void read_generated_image(const json_t* item, dovrik_arena_t* arena, reply_t* response) {
+  add_artifact(arena, response, DOVRIK_API_ARTIFACT_IMAGE, get(item, "result"),
+               "[image generated]");
+}
+
+void read_audio(const json_t* item, dovrik_arena_t* arena, reply_t* response) {
+  const json_t* audio = get(item, "audio");
+  add_artifact(arena, response, DOVRIK_API_ARTIFACT_AUDIO, get(audio ? audio : item, "data"),
+               "[audio generated]");
+}
+
+void read_program_output(const json_t* item, dovrik_arena_t* arena, reply_t* response) {
+  const json_t* results = get(item, "results");
+  for (size_t i = 0; const json_t* result = dovrik_json_array_get(results, i); i++)
+    add_content(arena, response, get(result, "text"));
+}
+
+constexpr struct {
+  std::string_view type;
+  void (*read)(const json_t* item, dovrik_arena_t* arena, reply_t* response);
+} kItems[] = {
+    {"message", read_message},
+    {"reasoning", read_reasoning},
+    {"function_call", read_call},
+    {"image", read_image_url},
+    {"image_generation_call", read_generated_image},
+    {"output_audio", read_audio},
+    {"code_interpreter", read_program_output},
+};
+
+const char* finish_reason(const json_t* root, const reply_t* response) {
+  const std::string_view status = dovrik_json_str(get(root, "status"), "completed");
+  const bool calls = response->tool_call_count > 0;
+  if (status == "completed") return calls ? "tool_calls" : "stop";
+  if (status == "failed") return "error";
+  if (status != "incomplete") return status.data();
+  const std::string_view reason = text_of(get(root, "incomplete_details"), "reason");
+  return calls && reason != "max_output_tokens" ? "tool_calls" : "length";
+}
+
+int read_reply(const json_t* root, dovrik_arena_t* arena, reply_t* response) {
+  const json_t* output = get(root, "output");
+  if (!output || output->type != DOVRIK_JSON_ARRAY) return DOVRIK_ERR_API_PARSE;
+  if (output->array.count > 0) {
+    response->artifacts = dovrik_arena_array<dovrik_api_artifact_t>(arena, output->array.count);
+    if (!response->artifacts) return DOVRIK_ERR_API_PARSE;
+  }
+  for (size_t i = 0; const json_t* item = dovrik_json_array_get(output, i); i++) {
+    const std::string_view type = text_of(item, "type");
+    for (const auto& known : kItems)
+      if (known.type == type) known.read(item, arena, response);
+  }
+  if (response->artifact_count == 0) response->artifacts = nullptr;
+  set_text(arena, &response->finish_reason, finish_reason(root, response));
+  read_frame(root, arena, response);
+  return 0;
+}
+
+}  // namespace
+
+int dovrik_stream_on_responses_event(const dovrik_stream_event_t* event, dovrik_arena_t* arena,
+                                     dovrik_api_response_t* response) {
+  const std::string_view name = event->name ? event->name : "";
+  const dovrik_arena_scope_t scratch;
+  json_t* root;
+  if (!scratch || event->length == 0 ||
+      dovrik_json_parse(event->data, event->length, scratch, &root) != 0)
+    return name == "error" ? DOVRIK_ERR_HTTP_STATUS : DOVRIK_ERR_API_PARSE;
+  if (const int rc = dovrik_api_reply_error(root, nullptr, nullptr)) return rc;
+  for (const auto& known : kEvents)
+    if (known.name == name) return known.handle(root, arena, response);
+  return name.empty() ? DOVRIK_ERR_API_PARSE : 0;
+}
+
+constinit const dovrik_api_dialect_t dovrik_api_responses_dialect = {
+    .path = "/responses",
+    .truncated =
+        "dovrik: responses stream truncated by internal parser limits (64 KiB line / 512 "
+        "KiB event)\n",
+    .keep_alive = false,
+    .request_id = false,
+    .hands_out_whole = true,
+    .build_body = build_body,
+    .add_event = dovrik_stream_on_responses_event,
+    .read_reply = read_reply,
+    .open_finish = open_finish,
+};

@@ -1,0 +1,734 @@
+#include "api/api.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cmath>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "api/api_capability.h"
+#include "api/api_dialect.h"
+#include "api/api_error.h"
+#include "api/api_retry.h"
+#include "api/api_testing.h"
+#include "base/arena.h"
+#include "base/io_interrupt.h"
+#include "base/runtime.h"
+#include "net/http.h"
+#include "net/worker.h"
+#include "selftest/tap.h"
+#include "term/output.h"
+
+namespace {
+
+std::vector<int> delays;
+void note_delay(int ms) {
+  delays.push_back(ms);
+}
+
+// Runs `action` and returns what it wrote to standard error.
+template <class Action>
+std::string errors_of(Action action) {
+  char path[512];
+  const int file = dovrik_test_mkstemp(path, sizeof path, "api_stderr");
+  const int saved = fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, 3);
+  fflush(stderr);
+  dup2(file, STDERR_FILENO);
+  action();
+  dovrik_out_flush(stderr);
+  fflush(stderr);
+  dup2(saved, STDERR_FILENO);
+  std::string text(1 << 16, '\0');
+  text.resize(std::max<ssize_t>(pread(file, text.data(), text.size(), 0), 0));
+  close(saved);
+  close(file);
+  unlink(path);
+  return text;
+}
+
+// --- What is sent ---
+
+dovrik_api_request_t plain_request() {
+  static constexpr dovrik_api_message_t kHello = {.role = DOVRIK_API_ROLE_USER, .content = "hello"};
+  dovrik_api_request_t request = {};
+  request.messages = &kHello;
+  request.message_count = 1;
+  request.temperature = NAN;
+  request.seed = -1;
+  return request;
+}
+
+char kCallId[] = "call_1", kCallName[] = "noop", kArguments[] = R"({"a":1})", kSignature[] = "sig";
+const dovrik_api_tool_call_t kCall = {kCallId, kCallName, kArguments, 7, 0, kSignature, 0};
+const dovrik_api_part_t kParts[] = {
+    {.kind = DOVRIK_API_PART_TEXT, .text = "look"},
+    {.kind = DOVRIK_API_PART_IMAGE_URL, .url = "https://x/i.png", .detail = "low"},
+    {.kind = DOVRIK_API_PART_FILE_DATA, .url = "data:application/pdf;base64,QQ=="},
+    {.kind = DOVRIK_API_PART_FILE_ID, .file_id = "file-1"},
+    {.kind = DOVRIK_API_PART_INPUT_AUDIO, .url = "data:audio/mpeg;base64,QUJD"},
+};
+const dovrik_api_message_t kConversation[] = {
+    {.role = DOVRIK_API_ROLE_SYSTEM, .content = "be brief"},
+    {.role = DOVRIK_API_ROLE_DEVELOPER, .content = "be kind"},
+    {.role = DOVRIK_API_ROLE_USER, .parts = kParts, .part_count = 5},
+    {.role = DOVRIK_API_ROLE_ASSISTANT,
+     .reasoning = "hm",
+     .reasoning_key = "reasoning_content",
+     .tool_calls = &kCall,
+     .tool_call_count = 1},
+    {.role = DOVRIK_API_ROLE_TOOL, .content = "done", .tool_call_id = "call_1"},
+};
+const dovrik_api_tool_t kTool = {"noop", nullptr, R"({"type":"object"})"};
+
+dovrik_api_request_t full_request() {
+  dovrik_api_request_t request = {};
+  request.messages = kConversation;
+  request.message_count = std::size(kConversation);
+  request.tools = &kTool;
+  request.tool_count = 1;
+  request.max_tokens = 999;
+  request.max_completion_tokens = 1024;
+  request.response_format = "json_schema";
+  request.json_schema_name = "answer";
+  request.json_schema = R"({"type":"object"})";
+  request.json_schema_strict = true;
+  request.reasoning_effort = "high";
+  request.parallel_tool_calls = 1;
+  request.store = true;
+  request.metadata = R"({"session":"abc"})";
+  request.frequency_penalty = 0.5;
+  request.presence_penalty = NAN;
+  request.logit_bias = R"({"50256":-100})";
+  request.logprobs = true;
+  request.top_logprobs = 5;
+  request.n = 1;
+  request.stop = "END";
+  request.top_p = 0.25;
+  request.user = "user-123";
+  request.service_tier = "auto";
+  request.previous_response_id = "resp_0";
+  request.encrypted_reasoning = "enc";
+  request.builtin_tools = R"([{"type":"web_search"}])";
+  return request;
+}
+
+void bodies() {
+  dovrik_api_request_t bare = plain_request();
+  bare.no_stream = true;
+  const dovrik_api_request_t plain = plain_request(), full = full_request();
+  const struct {
+    const char* what;
+    const dovrik_api_dialect_t* dialect;
+    const dovrik_api_request_t* request;
+    const char* body;
+  } cases[] = {
+      {"chat completions, bare", &dovrik_api_completions_dialect, &bare,
+       R"({"model":"m","messages":[{"role":"user","content":"hello"}],"stream":false})"},
+      {"chat completions, streamed", &dovrik_api_completions_dialect, &plain,
+       R"({"model":"m","messages":[{"role":"user","content":"hello"}],"stream":true,)"
+       R"("stream_options":{"include_usage":true}})"},
+      {"chat completions, everything", &dovrik_api_completions_dialect, &full,
+       R"({"model":"m","messages":[{"role":"system","content":"be brief"},)"
+       R"({"role":"developer","content":"be kind"},{"role":"user","content":[)"
+       R"({"type":"text","text":"look"},)"
+       R"({"type":"image_url","image_url":{"url":"https://x/i.png","detail":"low"}},)"
+       R"({"type":"file","file":{"file_data":"data:application/pdf;base64,QQ=="}},)"
+       R"({"type":"file","file":{"file_id":"file-1"}},)"
+       R"({"type":"input_audio","input_audio":{"data":"QUJD","format":"mp3"}}]},)"
+       R"({"role":"assistant","content":"","reasoning_content":"hm","tool_calls":[{"id":"call_1",)"
+       R"("type":"function","function":{"name":"noop","arguments":"{\"a\":1}"},)"
+       R"("extra_content":{"google":{"thought_signature":"sig"}}}]},)"
+       R"({"role":"tool","content":"done","tool_call_id":"call_1"}],)"
+       R"("tools":[{"type":"function","function":{"name":"noop","description":"",)"
+       R"("parameters":{"type":"object"}}}],"tool_choice":"auto","parallel_tool_calls":true,)"
+       R"("stream":true,"stream_options":{"include_usage":true},"temperature":0,)"
+       R"("max_completion_tokens":1024,"seed":0,"reasoning_effort":"high",)"
+       R"("response_format":{"type":"json_schema","json_schema":{"name":"answer",)"
+       R"("schema":{"type":"object"},"strict":true}},"store":true,"metadata":{"session":"abc"},)"
+       R"("frequency_penalty":0.5,"logit_bias":{"50256":-100},"logprobs":true,"top_logprobs":5,)"
+       R"("n":1,"stop":"END","top_p":0.25,"user":"user-123","service_tier":"auto"})"},
+      {"responses, streamed", &dovrik_api_responses_dialect, &plain,
+       R"({"model":"m","input":[{"role":"user","content":"hello"}],"stream":true,"store":false})"},
+      {"responses, everything", &dovrik_api_responses_dialect, &full,
+       R"({"model":"m","instructions":"be brief\n\nbe kind","input":[{"role":"user","content":[)"
+       R"({"type":"input_text","text":"look"},)"
+       R"({"type":"input_image","image_url":"https://x/i.png","detail":"low"},)"
+       R"({"type":"input_file","file_data":"data:application/pdf;base64,QQ=="},)"
+       R"({"type":"input_file","file_id":"file-1"},)"
+       R"({"type":"input_audio","audio":"data:audio/mpeg;base64,QUJD"}]},)"
+       R"({"type":"function_call","call_id":"call_1","name":"noop","arguments":"{\"a\":1}",)"
+       R"("extra_content":{"google":{"thought_signature":"sig"}}},)"
+       R"({"type":"function_call_output","call_id":"call_1","output":"done"}],)"
+       R"("tools":[{"type":"function","name":"noop","parameters":{"type":"object"}},)"
+       R"({"type":"web_search"}],"tool_choice":"auto","parallel_tool_calls":true,"stream":true,)"
+       R"("store":true,"previous_response_id":"resp_0","temperature":0,"max_output_tokens":1024,)"
+       R"("reasoning":{"effort":"high","encrypted_content":"enc"},)"
+       R"("text":{"format":{"type":"json_schema","name":"answer","schema":{"type":"object"},)"
+       R"("strict":true}}})"},
+  };
+  for (const auto& c : cases) {
+    const dovrik_arena_scope_t arena;
+    dovrik_api_config_t config = {};
+    config.model = "m";
+    config.api_mode = c.dialect == &dovrik_api_responses_dialect;
+    const char* body = c.dialect->build_body(arena, &config, c.request);
+    size_t size = 0;
+    const int rc = dovrik_api_request_body_size(&config, c.request, arena, &size);
+    dovrik_test_ok(strcmp(body, c.body) == 0 && rc == 0 && size == strlen(body), c.what);
+    if (strcmp(body, c.body) != 0) printf("# %s\n", body);
+  }
+}
+
+// Nothing listens where these requests would go.
+void rejected_requests() {
+  const std::string huge = "data:image/png;base64," + std::string(33 << 20, 'A');
+  const struct {
+    const char* what;
+    dovrik_api_message_t message;
+    dovrik_api_part_t part;
+    int rc;
+    const char* key = nullptr;
+    const char* base = "http://127.0.0.1:1";
+  } cases[] = {
+      {"parts beside content", {.role = 1, .content = ""}, kParts[0], DOVRIK_ERR_API_MULTIPART},
+      {"parts of the assistant", {.role = 2}, kParts[0], DOVRIK_ERR_API_MULTIPART},
+      {"a local file",
+       {.role = 1},
+       {.kind = 1, .url = "file:///etc/passwd"},
+       DOVRIK_ERR_API_MULTIPART},
+      {"a text part without text", {.role = 1}, {.kind = 0}, DOVRIK_ERR_API_MULTIPART},
+      {"audio that is no data",
+       {.role = 1},
+       {.kind = 4, .url = "https://x/a.mp3"},
+       DOVRIK_ERR_API_MULTIPART},
+      {"an unknown part",
+       {.role = 1},
+       {.kind = 5, .text = "x", .url = "data:,"},
+       DOVRIK_ERR_API_MULTIPART},
+      {"an image for a model without eyes", {.role = 1}, kParts[1], DOVRIK_ERR_API_MODALITY},
+      {"a body beyond the limit",
+       {.role = 1},
+       {.kind = 0, .text = huge.c_str()},
+       DOVRIK_ERR_API_BODY_TOO_LARGE},
+      {"a key that would add a header",
+       {.role = 1},
+       kParts[0],
+       DOVRIK_ERR_API_AUTH,
+       "key\r\nX-Evil: 1"},
+      {"no base URL", {.role = 1}, kParts[0], DOVRIK_ERR_API_REQUEST, nullptr, "example.org"},
+  };
+  for (const auto& c : cases) {
+    const dovrik_arena_scope_t arena;
+    dovrik_api_config_t config = {};
+    config.api_base = c.base;
+    config.api_key = c.key;
+    config.model = "gpt-3.5-turbo";
+    dovrik_api_message_t message = c.message;
+    message.parts = &c.part;
+    message.part_count = 1;
+    dovrik_api_request_t request = plain_request();
+    request.messages = &message;
+    int rc = 0;
+    delays.clear();
+    errors_of([&] {
+      rc = dovrik_api_chat(&config, &request, arena, nullptr, nullptr, nullptr, nullptr);
+    });
+    dovrik_test_ok(rc == c.rc && delays.empty(), c.what);
+  }
+}
+
+void headers() {
+  const dovrik_api_endpoint_t server({dovrik_api_answer(R"({"choices":[]})")});
+  const std::string base = std::string(server.base()) + "//";
+  dovrik_api_config_t config = server.config();
+  config.api_base = base.c_str();
+  config.api_key = "secret";
+  config.client_header_name = "x-client";
+  config.client_header_value = "dovrik";
+  config.request_id_header_name = "x-request";
+  dovrik_api_request_t request = plain_request();
+  request.no_stream = true;
+  const dovrik_arena_scope_t arena;
+  const int rc = dovrik_api_chat(&config, &request, arena, nullptr, nullptr, nullptr, nullptr);
+  const std::string sent = server.request();
+  const auto has = [&sent](const char* text) { return sent.find(text) != sent.npos; };
+  dovrik_test_ok(rc == 0 && has("POST /v1/chat/completions HTTP/1.1\r\n") &&
+                     has("Authorization: Bearer secret\r\nUser-Agent: dovrik/0.1\r\n") &&
+                     has("x-client: dovrik\r\n") && has("x-request: "),
+                 "path and headers");
+  config.client_header_value = "a\r\nX-Evil: 1";
+  errors_of([&] { dovrik_api_chat(&config, &request, arena, nullptr, nullptr, nullptr, nullptr); });
+  dovrik_test_ok(server.requests() == 2 && server.request().find("Evil") == std::string::npos,
+                 "a header with a line break is left out");
+}
+
+// --- What comes back ---
+
+std::string events(std::initializer_list<const char*> data) {
+  std::string out;
+  for (const char* item : data)
+    out += item[0] == '{' ? std::string("data: ") + item + "\n\n" : item;
+  return out;
+}
+
+std::string stream_answer(const std::string& body) {
+  return dovrik_api_answer(body, "text/event-stream");
+}
+
+// A stream that breaks off before its announced end.
+std::string broken(const std::string& body) {
+  return "HTTP/1.1 200 OK\r\nContent-Length: 100000\r\n\r\n" + body;
+}
+
+struct transcript_t {
+  std::string text{};  // content and reasoning as they arrive, the latter in brackets
+  int stop_after = -1;
+};
+
+int on_content(const char* delta, const dovrik_api_response_t*, void* user) {
+  transcript_t* seen = static_cast<transcript_t*>(user);
+  seen->text += std::string(delta) + ",";
+  return seen->stop_after-- == 0 ? -1 : 0;
+}
+
+int on_reasoning(const char* delta, const dovrik_api_response_t*, void* user) {
+  static_cast<transcript_t*>(user)->text += std::string("[") + delta + "]";
+  return 0;
+}
+
+void on_restart(const dovrik_api_response_t* partial, void* user) {
+  static_cast<transcript_t*>(user)->text += "<void " + std::to_string(partial->content_len) + ">";
+}
+
+void on_progress(size_t, size_t, void*) {}
+
+// The fields that are set.
+std::string describe(const dovrik_api_response_t& r) {
+  std::string out;
+  const auto add = [&out](const char* name, const char* value) {
+    if (value) out += std::string(name) + "=" + value + " ";
+  };
+  add("content", r.content);
+  add(r.reasoning_key ? r.reasoning_key : "?", r.reasoning);
+  add("refusal", r.refusal);
+  add("print", r.system_fingerprint);
+  for (size_t i = 0; i < r.tool_call_count; i++) {
+    const dovrik_api_tool_call_t& call = r.tool_calls[i];
+    add("call", call.id);
+    add("name", call.name);
+    add(call.invalid_json ? "invalid" : "args", call.arguments);
+    add("sig", call.thought_signature);
+  }
+  add("finish", r.finish_reason);
+  add("id", r.response_id);
+  add("enc", r.encrypted_reasoning);
+  for (size_t i = 0; i < r.artifact_count; i++)
+    add(r.artifacts[i].kind == DOVRIK_API_ARTIFACT_IMAGE ? "image" : "audio",
+        r.artifacts[i].b64_data);
+  if (r.prompt_tokens || r.completion_tokens)
+    out += std::to_string(r.prompt_tokens) + "/" + std::to_string(r.completion_tokens) + "/" +
+           std::to_string(r.cached_tokens) + "/" + std::to_string(r.reasoning_tokens) + " ";
+  return out;
+}
+
+struct round_case_t {
+  const char* what;
+  int api_mode;
+  bool streamed;
+  std::vector<std::string> answers;
+  int rc;
+  const char* response;
+  const char* transcript;
+  int stop_after = -1;
+};
+
+const char* const kHi = R"({"choices":[{"delta":{"content":"Hi"}}]})";
+const char* const kFinish = R"({"choices":[{"delta":{},"finish_reason":"stop"}]})";
+const char* const kDone = "data: [DONE]\n\n";
+const char* const kHalfCall =
+    R"({"choices":[{"delta":{"content":"Let me","tool_calls":[{"index":0,"id":"a","function":{"name":"f","arguments":"{\"a\":"}}]}}]})";
+const char* const kRestOfCall =
+    R"({"choices":[{"delta":{"tool_calls":[{"index":0,"function":{"arguments":"1}"}}]},"finish_reason":"tool_calls"}]})";
+
+std::vector<round_case_t> rounds() {
+  return {
+      {"a streamed chat",
+       0,
+       true,
+       {stream_answer(events(
+           {R"({"system_fingerprint":"fp","choices":[{"delta":{"reasoning":"hm","content":"Hi"}}]})",
+            R"({"choices":[{"delta":{"content":" you","refusal":"No"}}]})",
+            R"({"choices":[{"delta":{},"finish_reason":"stop"}],"usage":{"prompt_tokens":11,"completion_tokens":3,"prompt_tokens_details":{"cached_tokens":5},"completion_tokens_details":{"reasoning_tokens":2}}})",
+            kDone}))},
+       0,
+       "content=Hi you reasoning=hm refusal=No print=fp finish=stop 11/3/5/2 ",
+       "[hm]Hi, you,"},
+      {"a last event without its end",
+       0,
+       true,
+       {stream_answer(std::string("data: ") + kHi)},
+       0,
+       "content=Hi ",
+       "Hi,"},
+      {"a whole chat",
+       0,
+       false,
+       {dovrik_api_answer(
+           R"({"system_fingerprint":"fp","choices":[{"finish_reason":"tool_calls","message":{"content":null,"refusal":"No","reasoning_content":"hm","tool_calls":[{"id":"a","function":{"name":"f","arguments":"{\"x\":1}"},"extra_content":{"google":{"thought_signature":"sig"}}},{"id":"b","function":{"name":"g"}}]}}],"usage":{}})")},
+       0,
+       "reasoning_content=hm refusal=No print=fp call=a name=f args={\"x\":1} sig=sig call=b "
+       "name=g "
+       "args={} finish=tool_calls ",
+       ""},
+      {"an empty answer",
+       0,
+       true,
+       {"HTTP/1.1 204 No Content\r\nContent-Length: 0\r\n\r\n"},
+       0,
+       "",
+       ""},
+      {"a stream cut inside a call, then whole",
+       0,
+       true,
+       {broken(events({kHalfCall})), stream_answer(events({kHalfCall, kRestOfCall, kDone}))},
+       0,
+       "content=Let me call=a name=f args={\"a\":1} finish=tool_calls ",
+       "Let me,<void 6>Let me,"},
+      {"a stream that fails half-way, then whole",
+       0,
+       true,
+       {stream_answer(events({kHi, R"({"error":{"message":"overloaded","code":503}})"})),
+        stream_answer(events({kHi, kFinish, kDone}))},
+       0,
+       "content=Hi finish=stop ",
+       "Hi,<void 2>Hi,"},
+      {"a refusal inside a stream",
+       0,
+       true,
+       {stream_answer(events({R"({"error":{"message":"no such model","code":404}})"}))},
+       DOVRIK_ERR_API_MODEL_UNAVAIL,
+       "",
+       ""},
+      {"a refusal with status 200",
+       0,
+       false,
+       {dovrik_api_answer(R"({"error":{"code":"insufficient_quota"}})")},
+       DOVRIK_ERR_API_QUOTA_EXHAUSTED,
+       "",
+       ""},
+      {"a web page for a stream",
+       0,
+       true,
+       {dovrik_api_answer("<html>\n\nHello\n\n</html>", "text/html")},
+       DOVRIK_ERR_API_PARSE,
+       "",
+       ""},
+      {"a web page for a reply",
+       0,
+       false,
+       {dovrik_api_answer("<html></html>", "text/html")},
+       DOVRIK_ERR_API_PARSE,
+       "",
+       ""},
+      {"a callback that stops",
+       0,
+       true,
+       {stream_answer(events({kHi, kHi, kHi, kFinish, kDone}))},
+       DOVRIK_ERR_STREAM_ABORTED,
+       "content=HiHi ",
+       "Hi,Hi,",
+       1},
+      {"an event beyond the limit",
+       0,
+       true,
+       {stream_answer(events({kHi}) + "data: " + std::string(300000, 'x') +
+                      "\ndata: " + std::string(300000, 'x') + "\n\n")},
+       DOVRIK_ERR_STREAM_ABORTED,
+       "content=Hi ",
+       "Hi,"},
+      {"streamed responses",
+       1,
+       true,
+       {stream_answer(
+           "event: response.created\ndata: {\"response\":{\"id\":\"r1\",\"error\":null}}\n\n"
+           "event: response.reasoning_summary_text.delta\ndata: {\"delta\":\"hm…\"}\n\n"
+           "event: response.output_item.added\ndata: {\"output_index\":1,\"item\":{\"type\":"
+           "\"function_call\",\"call_id\":\"a\",\"name\":\"f\",\"arguments\":\"\"}}\n\n"
+           "event: response.function_call_arguments.delta\ndata: "
+           "{\"output_index\":1,\"delta\":\"{\\\"q\\\":\"}\n\n"
+           "event: response.function_call_arguments.delta\ndata: "
+           "{\"output_index\":1,\"delta\":\"1}\"}\n\n"
+           "event: response.output_text.delta\ndata: {\"delta\":\"Hello \"}\n\n"
+           "event: response.output_text.delta\ndata: {\"delta\":\"you\"}\n\n"
+           "event: response.completed\ndata: {\"response\":{\"id\":\"r1\",\"output\":[{\"type\":"
+           "\"reasoning\",\"encrypted_content\":\"e\"}],\"usage\":{\"input_tokens\":11,\"output_"
+           "tokens\":5,\"output_tokens_details\":{\"reasoning_tokens\":3}}}}\n\n")},
+       0,
+       "content=Hello you reasoning=hm… call=a name=f args={\"q\":1} finish=tool_calls id=r1 enc=e "
+       "11/5/0/3 ",
+       "[hm…]Hello ,you,"},
+      {"responses that end early",
+       1,
+       true,
+       {stream_answer("event: response.output_text.delta\ndata: {\"delta\":\"cut\"}\n\n")},
+       0,
+       "content=cut finish=stop ",
+       "cut,"},
+      {"responses that fail",
+       1,
+       true,
+       {stream_answer("event: response.failed\ndata: {\"response\":{\"error\":{\"code\":"
+                      "\"context_length_exceeded\"}}}\n\n")},
+       DOVRIK_ERR_API_CONTEXT_OVERFLOW,
+       "",
+       ""},
+      {"whole responses",
+       1,
+       false,
+       {dovrik_api_answer(
+           R"({"id":"r2","error":null,"status":"completed","output":[{"type":"reasoning","summary":[{"text":"one"},{"text":"two"}],"encrypted_content":"e"},{"type":"message","content":[{"type":"output_text","text":"Hello "}]},{"type":"function_call","call_id":"a","name":"f","arguments":"{"},{"type":"image","image":{"url":"data:image/png,x"}},{"type":"image_generation_call","result":"SU1H"},{"type":"output_audio","data":"QVVE"},{"type":"code_interpreter","results":[{"text":"42"}]}],"usage":{"input_tokens":42,"output_tokens":17,"input_tokens_details":{"cached_tokens":10}}})")},
+       0,
+       "content=Hello data:image/png,x[image generated][audio generated]42 reasoning=one\ntwo "
+       "call=a name=f invalid={ finish=tool_calls id=r2 enc=e image=SU1H audio=QVVE 42/17/10/0 ",
+       "Hello data:image/png,x[image generated][audio generated]42,[one\ntwo]"},
+  };
+}
+
+// Streams take the worker pool, or a connection of this thread when the upload is followed.
+void replies(dovrik_worker_t* pool) {
+  for (const round_case_t& c : rounds()) {
+    bool pass = true;
+    for (const bool direct : {false, true}) {
+      if (!direct && !c.streamed) continue;
+      const dovrik_api_endpoint_t server(c.answers);
+      const dovrik_arena_scope_t arena;
+      dovrik_api_config_t config = server.config();
+      config.api_mode = c.api_mode;
+      config.worker_pool = pool;
+      config.stream_line_max = 400000;
+      dovrik_api_request_t request = plain_request();
+      request.no_stream = !c.streamed;
+      request.progress = direct ? on_progress : nullptr;
+      request.on_restart = on_restart;
+      transcript_t seen = {.text = "", .stop_after = c.stop_after};
+      dovrik_api_response_t response;
+      int rc = 0;
+      errors_of([&] {
+        rc = dovrik_api_chat(&config, &request, arena, on_content, on_reasoning, &seen, &response);
+      });
+      const std::string got = describe(response);
+      const bool ok = rc == c.rc && got == c.response && seen.text == c.transcript;
+      if (!ok) printf("# direct %d: %d, %s, %s\n", direct, rc, got.c_str(), seen.text.c_str());
+      pass &= ok;
+    }
+    dovrik_test_ok(pass, c.what);
+  }
+}
+
+// --- Failures ---
+
+void classification() {
+  constexpr struct {
+    int status;
+    const char* body;
+    int code;
+  } cases[] = {
+      {401, nullptr, DOVRIK_ERR_API_AUTH},
+      {403, "", DOVRIK_ERR_API_AUTH},
+      {404, nullptr, DOVRIK_ERR_API_MODEL_UNAVAIL},
+      {413, nullptr, DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+      {418, "", DOVRIK_ERR_API_REQUEST},
+      {429, nullptr, DOVRIK_ERR_API_RATELIMIT},
+      {502, "<html>", DOVRIK_ERR_API_SERVER},
+      {400, R"({"error":{"message":"prompt is too long"}})", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+      {400, R"({"error":{"message":"input exceeds maximum"}})", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+      {400, R"({"error":{"message":"The 'model' parameter is required."}})",
+       DOVRIK_ERR_API_INVALID_REQUEST},
+      {400, R"({"error":{"code":"unknown_parameter","param":null}})",
+       DOVRIK_ERR_API_INVALID_REQUEST},
+      {400, R"({"error":{"message":"image input is not enabled"}})", DOVRIK_ERR_API_MODALITY},
+      {401, R"({"error":{"code":"token_expired"}})", DOVRIK_ERR_API_AUTH_EXPIRED},
+      {401, R"({"error":{"message":"ModelError: model not found"}})", DOVRIK_ERR_API_MODEL_UNAVAIL},
+      {429, R"({"error":{"code":"insufficient_quota"}})", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
+      {500, R"({"error":"Unterminated string … Received Model Group=x"})", DOVRIK_ERR_API_SERVER},
+  };
+  for (const auto& c : cases)
+    dovrik_test_ok(dovrik_api_classify_error(c.status, c.body) == c.code,
+                   c.body && *c.body ? c.body : std::to_string(c.status).c_str());
+}
+
+bool near(int ms, int wanted) {
+  return abs(ms - wanted) <= wanted / 10;
+}
+
+void retries(dovrik_worker_t* pool) {
+  const std::string fine = stream_answer(events({kHi, kFinish, kDone}));
+  const std::string limited = dovrik_api_refusal("429 Too Many Requests", "{}");
+  const std::string denied = dovrik_api_refusal("401 Unauthorized", "");
+  const std::string failing = dovrik_api_refusal("503 Service Unavailable", "down");
+  const struct {
+    const char* what;
+    std::vector<std::string> answers;
+    int rc;
+    std::vector<int> delays;
+    const char* notice;
+  } cases[] = {
+      {"a limit that names its end",
+       {dovrik_api_refusal("429 Slow Down", "{}", "Retry-After: 1\r\n"), fine},
+       0,
+       {1000},
+       "[retry 1/5 after 1.0s (HTTP 429)]\n"},
+      {"a limit that stays",
+       {limited},
+       DOVRIK_ERR_API_RATELIMIT,
+       {3000, 6000, 12000, 24000, 32000},
+       "[retry 5/5 after "},
+      {"a quota that is used up",
+       {dovrik_api_refusal("429 Too Many Requests",
+                           R"({"error":{"code":"insufficient_quota","type":"x"}})")},
+       DOVRIK_ERR_API_QUOTA_EXHAUSTED,
+       {},
+       "[api] HTTP 429 quota exhausted.\n  hint: "},
+      {"a key that is refused twice",
+       {denied},
+       DOVRIK_ERR_API_AUTH,
+       {500},
+       "authentication failed"},
+      {"a server that fails",
+       {failing},
+       DOVRIK_ERR_API_SERVER,
+       {3000, 4000, 5000},
+       "  server response (4 bytes):\n  down\n"},
+      {"a server that fails once", {failing, fine}, 0, {3000}, "[retry 1/3 after "},
+  };
+  for (const auto& c : cases) {
+    bool pass = true;
+    for (const bool direct : {false, true}) {
+      const dovrik_api_endpoint_t server(c.answers);
+      const dovrik_arena_scope_t arena;
+      dovrik_api_config_t config = server.config();
+      config.worker_pool = direct ? nullptr : pool;
+      const dovrik_api_request_t request = plain_request();
+      delays.clear();
+      int rc = 0;
+      const std::string errors = errors_of([&] {
+        rc = dovrik_api_chat(&config, &request, arena, nullptr, nullptr, nullptr, nullptr);
+      });
+      bool ok = rc == c.rc && delays.size() == c.delays.size() &&
+                errors.find(c.notice) != errors.npos &&
+                server.requests() == static_cast<int>(delays.size()) + 1;
+      for (size_t i = 0; ok && i < delays.size(); i++) ok = near(delays[i], c.delays[i]);
+      if (!ok)
+        printf("# direct %d: %d, %zu delays: %s\n", direct, rc, delays.size(), errors.c_str());
+      pass &= ok;
+    }
+    dovrik_test_ok(pass, c.what);
+  }
+}
+
+void learned_window() {
+  const dovrik_api_endpoint_t server({dovrik_api_refusal(
+      "400 Bad Request",
+      R"({"error":{"code":"context_length_exceeded","message":"maximum context length is 12,345"}})")});
+  const dovrik_arena_scope_t arena;
+  const dovrik_api_config_t config = server.config("learns");
+  const dovrik_api_request_t request = plain_request();
+  const int rc = dovrik_api_chat(&config, &request, arena, nullptr, nullptr, nullptr, nullptr);
+  dovrik_test_ok(rc == DOVRIK_ERR_API_CONTEXT_OVERFLOW &&
+                     dovrik_api_capabilities("learns")->context_limit == 12345,
+                 "a refusal teaches the context window");
+}
+
+void out_of_reach(dovrik_worker_t* pool) {
+  const dovrik_arena_scope_t arena;
+  const dovrik_api_request_t request = plain_request();
+  for (dovrik_worker_t* worker : {pool, static_cast<dovrik_worker_t*>(nullptr)}) {
+    const dovrik_api_endpoint_t silent({""});
+    dovrik_api_config_t config = silent.config();
+    config.worker_pool = worker;
+    config.timeout_ms = 200;
+    delays.clear();
+    const int waited =
+        dovrik_api_chat(&config, &request, arena, nullptr, nullptr, nullptr, nullptr);
+    int stop = 1;
+    config.cancel_flag = &stop;
+    const int stopped =
+        dovrik_api_chat(&config, &request, arena, nullptr, nullptr, nullptr, nullptr);
+    dovrik_interrupt_register(nullptr);
+    dovrik_test_ok(waited == DOVRIK_ERR_API_TIMEOUT && stopped == DOVRIK_ERR_API_INTERRUPTED &&
+                       delays.empty() && silent.requests() == 1,
+                   "a silent server; a round that was stopped before it began");
+
+    config = {};
+    config.api_base = "http://127.0.0.1:1";
+    config.worker_pool = worker;
+    const int rc = dovrik_api_chat(&config, &request, arena, nullptr, nullptr, nullptr, nullptr);
+    dovrik_test_ok(rc == DOVRIK_ERR_HTTP_CONNECT && delays.size() == (worker ? 0 : 1),
+                   "a closed port");
+  }
+}
+
+void reports() {
+  const std::string calls =
+      R"({"model":"m-1","messages":[{"tool_calls":[{"id":"a","function":{"name":"f","arguments":"{\"x\":{}}"}},{"id":"b","function":{"name":"g","arguments":")" +
+      std::string(90, 'z') + R"("}}]}]})";
+  const struct {
+    const char* what;
+    int code, status;
+    const char* body;
+    const char* request;
+    int verbose;
+    const char* has;
+    const char* lacks;
+  } cases[] = {
+      {"the request, when asked to be verbose", DOVRIK_ERR_API_INVALID_REQUEST, 400,
+       R"({"error":"bad schema"})", "SENT", 1, "  sent request (4 bytes):\n  SENT\n",
+       "error detail"},
+      {"the tool calls of a rejected request", DOVRIK_ERR_API_INVALID_REQUEST, 400, "",
+       calls.c_str(), 0, "    [0] id=a name=f args={\"x\":{}}\n    [1] id=b name=g args=zzz",
+       "sent request"},
+      {"details, but no request, for a refused key", DOVRIK_ERR_API_AUTH, 401,
+       R"({"error":{"code":"c","param":null}})", "SENT", 1, "  error detail: code=c\n", "SENT"},
+      {"the name of a missing model", DOVRIK_ERR_API_MODEL_UNAVAIL, 404, "x", calls.c_str(), 1,
+       "  requested model: m-1\n", "messages"},
+      {"an answer that would steer the terminal", DOVRIK_ERR_API_RATELIMIT, 429,
+       "a\033[2Jb\xc2\x9b", nullptr, 0, "  a [2Jb  \n", "server error"},
+  };
+  for (const auto& c : cases) {
+    dovrik_runtime_set_verbose(c.verbose);
+    const std::string text =
+        errors_of([&] { dovrik_api_show_error_body(c.code, c.status, c.body, c.request); });
+    dovrik_runtime_set_verbose(0);
+    const bool ok = text.find(c.has) != text.npos && text.find(c.lacks) == text.npos;
+    dovrik_test_ok(ok, c.what);
+    if (!ok) printf("# %s\n", text.c_str());
+  }
+  char param[8];
+  dovrik_test_ok(
+      dovrik_api_error_param(R"({"error":{"param" : "tool_choice"}})", param, sizeof param) &&
+          strcmp(param, "tool_ch") == 0 &&
+          !dovrik_api_error_param(R"({"error":{"param":null}})", param, sizeof param),
+      "the rejected parameter");
+}
+
+}  // namespace
+
+int test_api() {
+  dovrik_worker_t* pool = dovrik_worker_alloc(1, 1, 1000);
+  dovrik_test_plan(5 + 10 + 2 + rounds().size() + 16 + 6 + 1 + 4 + 6);
+  dovrik_api_set_sleep(note_delay);
+  bodies();
+  rejected_requests();
+  headers();
+  replies(pool);
+  classification();
+  retries(pool);
+  learned_window();
+  out_of_reach(pool);
+  reports();
+  dovrik_api_set_sleep(nullptr);
+  dovrik_worker_free(pool);
+  return dovrik_test_done();
+}
