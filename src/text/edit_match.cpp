@@ -1,0 +1,728 @@
+#include "text/edit_match.h"
+
+#include <ctype.h>
+#include <limits.h>
+#include <stdio.h>
+#include <string.h>
+#include <algorithm>
+#include <memory>
+#include <new>
+#include <string_view>
+#include <vector>
+
+#include "base/arena.h"
+#include "base/buffer.h"
+#include "base/io_interrupt.h"
+#include "base/json.h"
+#include "base/utf8.h"
+#include "text/regex.h"
+
+namespace {
+
+constexpr int kDefaultThreshold = 85;
+constexpr size_t kMaxFuzzyNeedle = 512;
+constexpr size_t kMaxFuzzyRegion = 16384;
+constexpr size_t kPollBlock = size_t{4} << 20;
+
+enum {
+  kFailed = -1,
+  kNoMarker = -2,
+  kInterrupted = -4,
+  kFuzzyLimit = -7,
+  kNoMemory = -12,
+  kInvalid = -22
+};
+
+struct span_t {
+  size_t start;
+  size_t end;
+};
+
+bool is_blank(char c) {
+  return c == ' ' || c == '\t';
+}
+
+char lower(char c) {
+  return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c;
+}
+
+// ---- Comparators: the number of bytes of `text` that the needle matches from `pos` on, 0 for none
+
+using comparator_t = size_t (*)(std::string_view text, size_t pos, std::string_view needle);
+
+size_t dovrik_match_casefold_at(std::string_view text, size_t pos, std::string_view needle) {
+  if (text.size() - pos < needle.size()) return 0;
+  for (size_t i = 0; i < needle.size(); i++)
+    if (lower(text[pos + i]) != lower(needle[i])) return 0;
+  return needle.size();
+}
+
+size_t dovrik_match_ws_at(std::string_view text, size_t pos, std::string_view needle) {
+  // Runs of blanks match as a whole: none starts in the middle.
+  if (is_blank(needle[0]) && pos > 0 && is_blank(text[pos - 1])) return 0;
+  size_t at = pos;
+  for (size_t i = 0; i < needle.size();) {
+    if (!is_blank(needle[i])) {
+      if (at == text.size() || text[at] != needle[i]) return 0;
+      at++, i++;
+      continue;
+    }
+    while (i < needle.size() && is_blank(needle[i])) i++;
+    if (at == text.size()) return i == needle.size() ? at - pos : 0;
+    if (!is_blank(text[at])) return 0;
+    while (at < text.size() && is_blank(text[at])) at++;
+  }
+  return at - pos;
+}
+
+size_t dovrik_match_indent_at(std::string_view text, size_t pos, std::string_view needle) {
+  size_t at = pos;
+  bool line_start = pos == 0 || text[pos - 1] == '\n';
+  for (size_t i = 0; i < needle.size(); i++) {
+    if (line_start) {
+      while (i < needle.size() && is_blank(needle[i])) i++;
+      while (at < text.size() && is_blank(text[at])) at++;
+      if (i == needle.size()) break;
+    }
+    if (at == text.size() || text[at] != needle[i]) return 0;
+    line_start = text[at++] == '\n';
+  }
+  return at - pos;
+}
+
+size_t dovrik_match_unicode_at(std::string_view text, size_t pos, std::string_view needle) {
+  size_t at = pos;
+  for (size_t i = 0; i < needle.size();) {
+    uint32_t a = 0, b = 0;
+    i += dovrik_utf8_decode(needle.data() + i, needle.size() - i, &a);
+    if (at == text.size()) return 0;
+    at += dovrik_utf8_decode(text.data() + at, text.size() - at, &b);
+    if (dovrik_match_unicode_fold(a) != dovrik_match_unicode_fold(b)) return 0;
+  }
+  return at - pos;
+}
+
+// ---- Edit distance
+
+// Compares one pattern with many texts, byte after byte. A column of the usual table is kept as the
+// steps between its cells, one bit each for up and down, so that 64 cells take a few operations
+// (Myers 1999, in the form for long patterns by Hyyrö).
+class distance_meter_t {
+ public:
+  bool open(std::string_view pattern) {
+    size_ = pattern.size();
+    blocks_ = (size_ + 63) / 64;
+    equal_.reset(new (std::nothrow) uint64_t[blocks_ * 256]());
+    up_.reset(new (std::nothrow) uint64_t[blocks_]);
+    down_.reset(new (std::nothrow) uint64_t[blocks_]);
+    if (!equal_ || !up_ || !down_) return false;
+    for (size_t i = 0; i < size_; i++)
+      equal_[static_cast<unsigned char>(pattern[i]) * blocks_ + i / 64] |= uint64_t{1} << i % 64;
+    restart();
+    return true;
+  }
+
+  void restart() {
+    std::fill_n(up_.get(), blocks_, ~uint64_t{0});
+    std::fill_n(down_.get(), blocks_, 0);
+    distance_ = static_cast<int64_t>(size_);
+  }
+
+  // Takes the next byte of the text; the distance between the pattern and the text so far.
+  int64_t add(char c) {
+    const uint64_t* equal = &equal_[static_cast<unsigned char>(c) * blocks_];
+    uint64_t step_up = 1, step_down = 0;  // between this column and the one before, above the block
+    for (size_t b = 0; b < blocks_; b++) {
+      const uint64_t up = up_[b], down = down_[b];
+      const uint64_t match = equal[b] | step_down;
+      const uint64_t diagonal = (((match & up) + up) ^ up) | match;
+      uint64_t right_up = down | ~(diagonal | up);
+      uint64_t right_down = up & diagonal;
+      const size_t last = b + 1 == blocks_ ? (size_ - 1) % 64 : 63;
+      const uint64_t out_up = right_up >> last & 1, out_down = right_down >> last & 1;
+      right_up = right_up << 1 | step_up;
+      right_down = right_down << 1 | step_down;
+      up_[b] = right_down | ~(equal[b] | down | right_up);
+      down_[b] = right_up & (equal[b] | down);
+      step_up = out_up;
+      step_down = out_down;
+    }
+    return distance_ += static_cast<int64_t>(step_up) - static_cast<int64_t>(step_down);
+  }
+
+ private:
+  size_t size_ = 0, blocks_ = 0;
+  std::unique_ptr<uint64_t[]> equal_, up_, down_;
+  int64_t distance_ = 0;
+};
+
+// ---- The region of the text that a location leaves
+
+// Start of the line after `lines` line feeds, or the end of the text.
+size_t skip_lines(std::string_view text, int lines) {
+  size_t at = 0;
+  for (; lines > 0; lines--) {
+    const size_t end = text.find('\n', at);
+    if (end == text.npos) return text.size();
+    at = end + 1;
+  }
+  return at;
+}
+
+std::string_view marker(const char* text) {
+  return text ? text : std::string_view();  // tools are often called with an empty one
+}
+
+int dovrik_match_location_check(const dovrik_match_location_t& at, std::string_view text,
+                                dovrik_arena_t* arena, const char** message) {
+  if (at.line_start < 0 || at.line_end < 0) {
+    *message = dovrik_arena_sprintf(arena, "line_start/line_end must be >= 0 (got %d/%d)",
+                                    at.line_start, at.line_end);
+    return kInvalid;
+  }
+  if (at.line_start && at.line_end && at.line_start > at.line_end) {
+    *message = dovrik_arena_sprintf(arena, "line_start (%d) must be <= line_end (%d)",
+                                    at.line_start, at.line_end);
+    return kInvalid;
+  }
+  if (at.nth_occurrence < 0) {
+    *message =
+        dovrik_arena_sprintf(arena, "nth_occurrence must be >= 0 (got %d)", at.nth_occurrence);
+    return kInvalid;
+  }
+  if (text.find(marker(at.after_marker)) == text.npos) {
+    *message =
+        dovrik_arena_sprintf(arena, "after_marker '%.40s' not found in file", at.after_marker);
+    return kNoMarker;
+  }
+  if (text.find(marker(at.before_marker)) == text.npos) {
+    *message =
+        dovrik_arena_sprintf(arena, "before_marker '%.40s' not found in file", at.before_marker);
+    return kNoMarker;
+  }
+  return 0;
+}
+
+span_t dovrik_match_location_region(const dovrik_match_location_t& at, std::string_view text) {
+  span_t region{skip_lines(text, at.line_start - 1),
+                at.line_end > 0 ? skip_lines(text, at.line_end) : text.size()};
+  const std::string_view after = marker(at.after_marker), before = marker(at.before_marker);
+  if (!after.empty()) {
+    const size_t found = text.find(after, region.start);
+    if (found < region.end) {
+      region.start = found + after.size();
+    } else if (text.find(after) >= region.start) {
+      region.start = region.end;  // it only comes later
+    }
+  }
+  if (!before.empty()) {
+    const size_t found = text.find(before, region.start);
+    region.end = found == text.npos ? region.start : std::min(region.end, found);
+  }
+  region.start = std::min(region.start, region.end);
+  return region;
+}
+
+// ---- Searching
+
+// Yields the matches of one needle in order, without overlap.
+class search_t {
+ public:
+  search_t(dovrik_arena_t* arena, std::string_view text) : arena_(arena), text_(text) {}
+  ~search_t() { dovrik_regex_free(regex_); }
+  search_t(const search_t&) = delete;
+  search_t& operator=(const search_t&) = delete;
+
+  // 0, or a negative code with a message. An empty needle is no error; it matches nothing.
+  int open(std::string_view needle, dovrik_match_mode_t mode, const dovrik_match_options_t* options,
+           const dovrik_match_location_t* location);
+
+  // 1 with the next match, 0 behind the last one, or a negative code with a message.
+  int next(span_t* match);
+
+  // The match that an edit without replace_all means. Returns like next(). With `count` all matches
+  // are counted; a regular expression stops at the match that is asked for.
+  int choose(span_t* match, int* count);
+
+  const char* message = nullptr;
+  int score = 0;      // of the chosen match
+  bool crlf = false;  // line feeds of the replacement become CR LF
+
+ private:
+  int fail(int code, const char* text) {
+    message = text ? text : "out of memory";
+    return code;
+  }
+  bool has_crlf(span_t region) const;
+  bool fold_line_ends(span_t region, size_t lead);
+  int open_regex(const char* flags);
+  int open_fuzzy(int threshold);
+  bool cuts_character(span_t span) const;
+  int misfit(span_t span) const;
+  int next_exact(span_t* match);
+  int next_compared(span_t* match);
+  int next_regex(span_t* match);
+  size_t original(size_t pos);
+
+  dovrik_arena_t* const arena_;
+  const std::string_view text_;
+  std::string_view needle_;
+  dovrik_match_mode_t mode_ = DOVRIK_MATCH_EXACT;
+  comparator_t compare_ = nullptr;
+  int nth_ = 0;
+
+  // What is searched: the region, with one byte of context when it starts inside a line.
+  std::string_view hay_;
+  size_t pos_ = 0;
+  std::unique_ptr<char[]> folded_;
+  dovrik_buffer_t needle_copy_;
+
+  // Where hay_ stands in the text, and for folded regions how far original() has come.
+  size_t base_ = 0;
+  size_t end_ = 0;  // of the region in the text
+  size_t seen_ = 0, seen_original_ = 0, next_cr_ = 0;
+
+  dovrik_regex_t* regex_ = nullptr;
+  size_t last_end_ = SIZE_MAX;
+
+  struct pick_t {
+    span_t span;
+    int64_t distance;
+    int rank;  // lower is better among equally distant ones
+  };
+  std::vector<pick_t> picks_;  // at most three for each byte of a region of kMaxFuzzyRegion
+  size_t next_pick_ = 0, best_pick_ = 0;
+};
+
+int search_t::open(std::string_view needle, dovrik_match_mode_t mode,
+                   const dovrik_match_options_t* options, const dovrik_match_location_t* location) {
+  if (mode < DOVRIK_MATCH_EXACT || mode > DOVRIK_MATCH_LINE_ANCHOR)
+    return fail(kInvalid, "unknown match_mode");
+  span_t region{0, text_.size()};
+  if (location) {
+    const int rc = dovrik_match_location_check(*location, text_, arena_, &message);
+    if (rc != 0) return fail(rc, message);
+    region = dovrik_match_location_region(*location, text_);
+    nth_ = location->nth_occurrence;
+  }
+  mode_ = mode;
+  needle_ = needle;
+  if (needle.empty()) {
+    message = mode == DOVRIK_MATCH_REGEX ? "pattern is empty" : "needle is empty";
+    return 0;
+  }
+
+  const bool plain = mode == DOVRIK_MATCH_EXACT || mode == DOVRIK_MATCH_LINE_ANCHOR;
+  if (plain && options) {
+    if (options->normalize_escape) {
+      for (size_t i = 0; i < needle.size(); i++) {
+        static constexpr std::string_view kNames = "nrt\\", kBytes = "\n\r\t\\";
+        const size_t name =
+            needle[i] == '\\' && i + 1 < needle.size() ? kNames.find(needle[i + 1]) : kNames.npos;
+        needle_copy_.append(name == kNames.npos ? needle[i] : kBytes[name]);
+        i += name != kNames.npos;
+      }
+      if (needle_copy_.failed()) return fail(kNoMemory, nullptr);
+      needle_ = needle_copy_.view();
+    } else if (options->ignore_indent) {
+      compare_ = dovrik_match_indent_at;
+    } else if (options->ignore_whitespace) {
+      compare_ = dovrik_match_ws_at;
+    } else if (options->normalize_unicode) {
+      compare_ = dovrik_match_unicode_at;
+    } else if (!options->case_sensitive) {
+      compare_ = dovrik_match_casefold_at;
+    }
+  }
+
+  const size_t lead = region.start > 0 && text_[region.start - 1] != '\n';
+  hay_ = text_.substr(region.start - lead, region.end - region.start + lead);
+  base_ = region.start - lead;
+  pos_ = lead;
+  crlf = options && options->normalize_crlf && has_crlf(region);
+  // Where the needle has no line end, folding changes nothing.
+  if (crlf && (!plain || needle_.find_first_of("\r\n") != needle_.npos) &&
+      !fold_line_ends(region, lead))
+    return fail(kNoMemory, "out of memory for CRLF normalization");
+
+  if (mode == DOVRIK_MATCH_REGEX) return open_regex(options ? options->regex_flags : nullptr);
+  if (mode == DOVRIK_MATCH_FUZZY) return open_fuzzy(options ? options->fuzzy_threshold : 0);
+  return 0;
+}
+
+// The first CR tells. A region inside one line follows the rest of the text.
+bool search_t::has_crlf(span_t region) const {
+  std::string_view part = text_.substr(region.start, region.end - region.start);
+  if (part.find_first_of("\r\n") == part.npos) part = text_;
+  const size_t cr = part.find('\r');
+  return cr != part.npos && part.substr(cr).starts_with("\r\n");
+}
+
+size_t fold(std::string_view text, char* out) {
+  char* to = out;
+  for (size_t at = 0; at < text.size();) {
+    size_t cr = text.find("\r\n", at);
+    if (cr == text.npos) cr = text.size();
+    memcpy(to, text.data() + at, cr - at);
+    to += cr - at;
+    at = cr + 1;  // the line feed stays
+  }
+  return static_cast<size_t>(to - out);
+}
+
+bool search_t::fold_line_ends(span_t region, size_t lead) {
+  folded_.reset(new (std::nothrow) char[hay_.size() + needle_.size()]);
+  if (!folded_) return false;
+  if (lead) folded_[0] = hay_[0];
+  const size_t len = lead + fold(hay_.substr(lead), folded_.get() + lead);
+  char* needle = folded_.get() + hay_.size();
+  needle_ = {needle, fold(needle_, needle)};
+  hay_ = {folded_.get(), len};
+  end_ = region.end;
+  seen_ = lead;
+  seen_original_ = region.start;
+  next_cr_ = region.start;
+  return true;
+}
+
+// Place in the text of a place in hay_. Cheap when asked in increasing order.
+size_t search_t::original(size_t pos) {
+  if (!folded_) return base_ + pos;
+  while (seen_ < pos) {
+    if (next_cr_ <= seen_original_) {
+      next_cr_ = std::min(text_.substr(0, end_).find("\r\n", seen_original_), end_);
+    }
+    if (next_cr_ == seen_original_) {
+      seen_++;
+      seen_original_ += 2;
+    } else {
+      const size_t step = std::min(next_cr_ - seen_original_, pos - seen_);
+      seen_ += step;
+      seen_original_ += step;
+    }
+  }
+  return seen_original_;
+}
+
+int search_t::next(span_t* match) {
+  if (needle_.empty()) return 0;
+  if (dovrik_is_interrupted()) return fail(kInterrupted, "interrupted");
+  int rc;
+  if (mode_ == DOVRIK_MATCH_FUZZY) {
+    rc = next_pick_ < picks_.size();
+    if (rc) *match = picks_[next_pick_++].span;
+  } else if (mode_ == DOVRIK_MATCH_REGEX) {
+    rc = next_regex(match);
+  } else {
+    rc = compare_ ? next_compared(match) : next_exact(match);
+  }
+  if (rc == 1) {
+    match->start = original(match->start);
+    match->end = original(match->end);
+  }
+  return rc;
+}
+
+int search_t::choose(span_t* match, int* count) {
+  const bool all = count && mode_ != DOVRIK_MATCH_REGEX;
+  const int wanted = std::max(nth_, 1);
+  int seen = 0, found = 0;
+  for (;;) {
+    span_t next_match;
+    const int rc = next(&next_match);
+    if (rc < 0) return rc;
+    if (rc == 0) break;
+    if (seen < INT_MAX) seen++;
+    const bool chosen =
+        mode_ == DOVRIK_MATCH_FUZZY && nth_ == 0 ? next_pick_ - 1 == best_pick_ : seen == wanted;
+    if (chosen) {
+      *match = next_match;
+      found = 1;
+      if (mode_ == DOVRIK_MATCH_FUZZY) {
+        const int64_t size = static_cast<int64_t>(needle_.size());
+        score = static_cast<int>((size - picks_[next_pick_ - 1].distance) * 100 / size);
+      }
+      if (!all) break;
+    }
+  }
+  if (count) *count = seen;
+  return found;
+}
+
+int search_t::next_exact(span_t* match) {
+  while (hay_.size() - pos_ >= needle_.size()) {
+    const size_t block = std::min(hay_.size() - pos_, kPollBlock + needle_.size() - 1);
+    const void* found = memmem(hay_.data() + pos_, block, needle_.data(), needle_.size());
+    if (found) {
+      const size_t start = static_cast<size_t>(static_cast<const char*>(found) - hay_.data());
+      *match = {start, pos_ = start + needle_.size()};
+      return 1;
+    }
+    pos_ += block - needle_.size() + 1;
+    if (dovrik_is_interrupted()) return fail(kInterrupted, "interrupted");
+  }
+  return 0;
+}
+
+int search_t::next_compared(span_t* match) {
+  for (; pos_ < hay_.size(); pos_++) {
+    if (pos_ % 65536 == 0 && dovrik_is_interrupted()) return fail(kInterrupted, "interrupted");
+    const size_t len = compare_(hay_, pos_, needle_);
+    if (len == 0) continue;
+    *match = {pos_, pos_ + len};
+    pos_ += len;
+    return 1;
+  }
+  return 0;
+}
+
+int search_t::open_regex(const char* flags) {
+  const dovrik_regex_options_t options{true, flags && strchr(flags, 'i'),
+                                       flags && strchr(flags, 'm'), false};
+  const char* why = nullptr;
+  char* pattern = dovrik_arena_strndup(arena_, needle_.data(), needle_.size());
+  if (!pattern) return fail(kNoMemory, nullptr);
+  if (dovrik_regex_compile(&regex_, arena_, pattern, &options, &why) == 0) return 0;
+  return fail(kInvalid, dovrik_arena_sprintf(arena_, "regex compile error: %s",
+                                             why ? why : "compile failed"));
+}
+
+int search_t::next_regex(span_t* match) {
+  while (pos_ <= hay_.size()) {
+    dovrik_regex_span_t span;
+    const char* why = nullptr;
+    const int rc =
+        dovrik_regex_exec(regex_, hay_.data(), hay_.size(), pos_, &span, 1, nullptr, &why, arena_);
+    if (rc == DOVRIK_ERR_REGEX_NO_MATCH) break;
+    if (rc != 0)
+      return fail(kFailed,
+                  dovrik_arena_sprintf(arena_, "regex exec error: %s", why ? why : "exec failed"));
+    pos_ = span.end + (span.end == span.start);
+    if (span.end == last_end_) continue;  // an empty match right behind a match is none
+    last_end_ = span.end;
+    *match = {span.start, span.end};
+    return 1;
+  }
+  return 0;
+}
+
+bool search_t::cuts_character(span_t span) const {
+  auto inside = [&](size_t at) { return at < hay_.size() && (hay_[at] & 0xC0) == 0x80; };
+  return inside(span.start) || inside(span.end);
+}
+
+// How many ends of the span are unlike the needle's: a word that begins the needle should begin in
+// the text there, too. Otherwise "get_valu(" would be as good a "get_value" as "get_valu" is.
+int search_t::misfit(span_t span) const {
+  auto word = [](char c) {
+    return c == '_' || (c & 0x80) || isalnum(static_cast<unsigned char>(c));
+  };
+  const bool first = word(needle_.front()), last = word(needle_.back());
+  const bool before = span.start > 0 && word(hay_[span.start - 1]);
+  const bool behind = span.end < hay_.size() && word(hay_[span.end]);
+  return (word(hay_[span.start]) != first || (first && before)) +
+         (word(hay_[span.end - 1]) != last || (last && behind));
+}
+
+// Finds every place that is like enough. Of places that overlap only the best one counts.
+int search_t::open_fuzzy(int threshold) {
+  if (needle_.size() > kMaxFuzzyNeedle)
+    return fail(kFuzzyLimit,
+                dovrik_arena_sprintf(arena_,
+                                     "fuzzy match rejected: old_string too long (%zu bytes, max "
+                                     "%zu) - use exact or line_anchor mode",
+                                     needle_.size(), kMaxFuzzyNeedle));
+  if (hay_.size() - pos_ > kMaxFuzzyRegion)
+    return fail(kFuzzyLimit, dovrik_arena_sprintf(
+                                 arena_,
+                                 "fuzzy match rejected: search region too large (%zu bytes, "
+                                 "max %zu) - narrow with location or use exact/line_anchor mode",
+                                 hay_.size() - pos_, kMaxFuzzyRegion));
+  if (hay_.size() - pos_ < needle_.size()) return 0;
+
+  distance_meter_t meter;
+  if (!meter.open(needle_)) return fail(kNoMemory, nullptr);
+  const int64_t size = static_cast<int64_t>(needle_.size());
+  if (threshold <= 0) threshold = kDefaultThreshold;
+  const int64_t allowed = size - (threshold * size + 99) / 100;
+  int64_t best = size;
+  for (size_t start = pos_; start < hay_.size(); start++) {
+    if (dovrik_is_interrupted()) return fail(kInterrupted, "interrupted");
+    meter.restart();
+    const size_t widest = std::min(needle_.size() + 1, hay_.size() - start);
+    for (size_t width = 1; width <= widest; width++) {
+      const int64_t distance = meter.add(hay_[start + width - 1]);
+      // Each further byte can bring the two nearer by one at most.
+      const int64_t least = distance - static_cast<int64_t>(widest - width);
+      if (least > allowed && least >= best) break;
+      if (width + 1 < needle_.size()) continue;
+      best = std::min(best, distance);
+      const span_t span{start, start + width};
+      if (distance <= allowed && !cuts_character(span))
+        picks_.push_back({span, distance, 2 * misfit(span) + (width != needle_.size())});
+    }
+  }
+  score = static_cast<int>((size - best) * 100 / size);
+
+  std::stable_sort(picks_.begin(), picks_.end(), [](const pick_t& a, const pick_t& b) {
+    return a.distance != b.distance ? a.distance < b.distance : a.rank < b.rank;
+  });
+  std::vector<bool> taken(hay_.size());
+  std::erase_if(picks_, [&](const pick_t& p) {
+    const auto from = taken.begin() + static_cast<ptrdiff_t>(p.span.start);
+    const auto to = taken.begin() + static_cast<ptrdiff_t>(p.span.end);
+    if (std::find(from, to, true) != to) return true;
+    std::fill(from, to, true);
+    return false;
+  });
+  if (picks_.empty()) return 0;
+  const size_t best_start = picks_[0].span.start;
+  std::sort(picks_.begin(), picks_.end(),
+            [](const pick_t& a, const pick_t& b) { return a.span.start < b.span.start; });
+  while (picks_[best_pick_].span.start != best_start) best_pick_++;
+  return 0;
+}
+
+// Gives the line feeds of a text a CR, where they have none.
+void append_crlf(dovrik_buffer_t& out, std::string_view text) {
+  char before = 0;
+  for (const char c : text) {
+    if (c == '\n' && before != '\r') out.append('\r');
+    out.append(c);
+    before = c;
+  }
+}
+
+int read_int(const dovrik_json_t* from, const char* key, int fallback) {
+  const int64_t value = dovrik_json_int(dovrik_json_object_get(from, key), fallback);
+  return static_cast<int>(std::clamp<int64_t>(value, INT_MIN, INT_MAX));
+}
+
+}  // namespace
+
+uint32_t dovrik_match_unicode_fold(uint32_t cp) {
+  static constexpr struct {
+    uint32_t first, last;
+    char plain;
+  } kFolds[] = {{0xA0, 0xA0, ' '},      {0x2000, 0x200A, ' '}, {0x2010, 0x2015, '-'},
+                {0x2018, 0x201B, '\''}, {0x201C, 0x201F, '"'}, {0x202F, 0x202F, ' '},
+                {0x205F, 0x205F, ' '},  {0x2212, 0x2212, '-'}, {0x3000, 0x3000, ' '}};
+  if (cp < 0x80) return cp;
+  for (const auto& f : kFolds)
+    if (cp >= f.first && cp <= f.last) return static_cast<uint32_t>(f.plain);
+  return cp;
+}
+
+int dovrik_match_edit_distance(const char* a, size_t a_len, const char* b, size_t b_len) {
+  if (a_len == 0 || b_len == 0) return static_cast<int>(a_len + b_len);
+  distance_meter_t meter;
+  if (!meter.open({a, a_len})) return kFailed;
+  int64_t distance = 0;
+  for (size_t i = 0; i < b_len; i++) {
+    if (dovrik_is_interrupted()) return kInterrupted;
+    distance = meter.add(b[i]);
+  }
+  return static_cast<int>(distance);
+}
+
+int dovrik_match_mode_parse(const char* name, dovrik_match_mode_t* out) {
+  static constexpr struct {
+    const char* name;
+    dovrik_match_mode_t mode;
+  } kModes[] = {{"exact", DOVRIK_MATCH_EXACT},
+                {"fuzzy", DOVRIK_MATCH_FUZZY},
+                {"regex", DOVRIK_MATCH_REGEX},
+                {"line_anchor", DOVRIK_MATCH_LINE_ANCHOR}};
+  for (const auto& m : kModes) {
+    if (name && strcmp(name, m.name) != 0) continue;
+    *out = m.mode;
+    return 0;
+  }
+  return -1;
+}
+
+dovrik_match_options_t* dovrik_match_options_parse(const dovrik_json_t* args,
+                                                   dovrik_match_options_t* out) {
+  if (!args || !out) return nullptr;
+  const dovrik_json_t* from = dovrik_json_object_get(args, "match_options");
+  auto flag = [&](const char* key, bool fallback) {
+    return dovrik_json_bool(dovrik_json_object_get(from, key), fallback) != 0;
+  };
+  out->case_sensitive = flag("case_sensitive", true);
+  out->ignore_whitespace = flag("ignore_whitespace", false);
+  out->ignore_indent = flag("ignore_indent", false);
+  out->normalize_unicode = flag("normalize_unicode", false);
+  out->normalize_crlf = flag("normalize_crlf", true);
+  out->normalize_escape = flag("normalize_escape", false);
+  out->fuzzy_threshold = read_int(from, "fuzzy_threshold", kDefaultThreshold);
+  out->regex_flags = dovrik_json_str(dovrik_json_object_get(from, "regex_flags"), "");
+  return out;
+}
+
+dovrik_match_location_t* dovrik_match_location_parse(const dovrik_json_t* args,
+                                                     dovrik_match_location_t* out) {
+  if (!args || !out) return nullptr;
+  const dovrik_json_t* from = dovrik_json_object_get(args, "location");
+  out->line_start = read_int(from, "line_start", 0);
+  out->line_end = read_int(from, "line_end", 0);
+  out->after_marker = dovrik_json_str(dovrik_json_object_get(from, "after_marker"), nullptr);
+  out->before_marker = dovrik_json_str(dovrik_json_object_get(from, "before_marker"), nullptr);
+  out->nth_occurrence = read_int(from, "nth_occurrence", 0);
+  return out;
+}
+
+int dovrik_match_find(dovrik_arena_t* arena, const char* text, size_t text_len, const char* needle,
+                      size_t needle_len, dovrik_match_mode_t mode,
+                      const dovrik_match_options_t* options,
+                      const dovrik_match_location_t* location, dovrik_match_result_t* result) {
+  *result = {};
+  search_t search(arena, {text, text_len});
+  int rc = search.open({needle, needle_len}, mode, options, location);
+  span_t match{};
+  if (rc == 0) rc = search.choose(&match, &result->count);
+  result->message = search.message;
+  if (rc < 0) return rc;
+  result->score = search.score;
+  if (rc == 0) return 0;
+  result->found = true;
+  result->offset = match.start;
+  result->length = match.end - match.start;
+  return 0;
+}
+
+int dovrik_match_replace(dovrik_arena_t* arena, const char* text, size_t text_len,
+                         const char* needle, size_t needle_len, const char* replacement,
+                         size_t replacement_len, dovrik_match_mode_t mode,
+                         const dovrik_match_options_t* options,
+                         const dovrik_match_location_t* location, bool replace_all,
+                         dovrik_match_out_t* out) {
+  const std::string_view whole(text, text_len);
+  search_t search(arena, whole);
+  int rc = search.open({needle, needle_len}, mode, options, location);
+  if (rc < 0) return rc;
+
+  std::string_view with(replacement, replacement_len ? replacement_len : strlen(replacement));
+  dovrik_buffer_t with_crlf, result;
+  if (search.crlf) {
+    append_crlf(with_crlf, with);
+    if (with_crlf.failed()) return kNoMemory;
+    with = with_crlf.view();
+  }
+  size_t copied = 0;
+  int count = 0;
+  for (span_t match;
+       (rc = replace_all ? search.next(&match) : search.choose(&match, nullptr)) > 0;) {
+    result.append(whole.substr(copied, match.start - copied));
+    result.append(with);
+    copied = match.end;
+    if (count < INT_MAX) count++;
+    if (!replace_all) break;
+  }
+  if (rc < 0) return rc;
+  result.append(whole.substr(copied));
+  const size_t len = result.size();
+  char* data = result.release();
+  if (!data) return kNoMemory;
+  *out = {data, len, len + 1};
+  return count;
+}

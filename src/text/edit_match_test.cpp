@@ -1,0 +1,162 @@
+#include "text/edit_match.h"
+
+#include <stdlib.h>
+#include <string.h>
+#include <algorithm>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/arena.h"
+#include "base/json.h"
+#include "selftest/tap.h"
+
+namespace {
+
+struct case_t {
+  const char* what;
+  const char* mode;
+  const char *text, *needle, *with;
+  const char* args;  // of the tool call
+  int count;         // what the search counts, or its code
+  const char* result;
+  bool all = false;
+};
+
+// Searches, then replaces what was found.
+bool edits(const case_t& c, dovrik_arena_t* arena) {
+  dovrik_json_t* args;
+  dovrik_match_mode_t mode;
+  dovrik_match_options_t options;
+  dovrik_match_location_t location;
+  if (dovrik_json_parse(c.args, 0, arena, &args) != 0 ||
+      dovrik_match_mode_parse(c.mode, &mode) != 0 || !dovrik_match_options_parse(args, &options) ||
+      !dovrik_match_location_parse(args, &location))
+    return false;
+  dovrik_match_result_t found;
+  const int rc = dovrik_match_find(arena, c.text, strlen(c.text), c.needle, strlen(c.needle), mode,
+                                   &options, &location, &found);
+  dovrik_match_out_t out{};
+  const int replaced =
+      dovrik_match_replace(arena, c.text, strlen(c.text), c.needle, strlen(c.needle), c.with,
+                           strlen(c.with), mode, &options, &location, c.all, &out);
+  if (rc < 0) return rc == c.count && replaced == rc && found.message && !out.data;
+  const std::string result(out.data, out.len);
+  free(out.data);
+  return found.count == c.count && found.found == (replaced > 0) && result == c.result;
+}
+
+int slow_distance(std::string_view a, std::string_view b) {
+  std::vector<int> row(b.size() + 1);
+  for (size_t j = 0; j <= b.size(); j++) row[j] = static_cast<int>(j);
+  for (size_t i = 1; i <= a.size(); i++) {
+    int diagonal = row[0]++;
+    for (size_t j = 1; j <= b.size(); j++) {
+      const int here = std::min({diagonal + (a[i - 1] != b[j - 1]), row[j] + 1, row[j - 1] + 1});
+      diagonal = row[j];
+      row[j] = here;
+    }
+  }
+  return row[b.size()];
+}
+
+}  // namespace
+
+int test_edit_match() {
+  const std::string long_needle(513, 'A'), long_text(16385, 'A');
+  const case_t cases[] = {
+      {"a region of lines", "line_anchor", "foo\nbar\nfoo\n", "foo", "BAZ",
+       R"({"location":{"line_start":2,"line_end":3}})", 1, "foo\nbar\nBAZ\n"},
+      {"the n-th match", "exact", "a\nb\na\nc\na\n", "a", "X",
+       R"({"location":{"nth_occurrence":2}})", 3, "a\nb\nX\nc\na\n"},
+      {"the n-th match of a region", "exact", "dup\ndup\ndup\ndup\n", "dup", "X",
+       R"({"location":{"line_start":2,"line_end":4,"nth_occurrence":2}})", 3, "dup\ndup\nX\ndup\n"},
+      {"between markers", "exact", "t\nSTART\nt\nEND\nt\n", "t", "X",
+       R"({"location":{"after_marker":"START","before_marker":"END"}})", 1,
+       "t\nSTART\nX\nEND\nt\n"},
+      {"empty markers are none", "exact", "t\n", "t", "X",
+       R"({"location":{"after_marker":"","before_marker":""}})", 1, "X\n"},
+      {"an after_marker below the region leaves nothing", "exact", "t\nt\nMARK\n", "t", "X",
+       R"({"location":{"line_end":2,"after_marker":"MARK"}})", 0, "t\nt\nMARK\n"},
+      {"a before_marker above the region leaves nothing", "exact", "MARK\nt\n", "t", "X",
+       R"({"location":{"line_start":2,"before_marker":"MARK"}})", 0, "MARK\nt\n"},
+      {"a missing marker", "exact", "t\n", "t", "X", R"({"location":{"after_marker":"NO"}})", -2,
+       ""},
+      {"lines in the wrong order", "exact", "t\n", "t", "X",
+       R"({"location":{"line_start":3,"line_end":2}})", -22, ""},
+      {"all matches", "exact", "foo bar foo\n", "foo", "\\1&", "{}", 2, "\\1& bar \\1&\n", true},
+      {"nothing to find", "exact", "foo\n", "bar", "X", "{}", 0, "foo\n"},
+      {"an empty needle", "exact", "foo\n", "", "X", "{}", 0, "foo\n"},
+
+      {"any case", "exact", "Hello World\nHELLO\n", "hello", "X",
+       R"({"match_options":{"case_sensitive":false}})", 2, "X World\nHELLO\n"},
+      {"blanks", "exact", "ab a \t b\n", "a b", "X",
+       R"({"match_options":{"ignore_whitespace":true}})", 1, "ab X\n"},
+      {"indentation", "exact", "f(x);\n\t  if (a)\n\t    b;\n  c;\n", "if (a)\n  b;\n", "  B;\n",
+       R"({"match_options":{"ignore_indent":true}})", 1, "f(x);\n  B;\n  c;\n"},
+      {"indentation is at line starts only", "exact", "x =   y;\n", "y", "z",
+       R"({"match_options":{"ignore_indent":true}})", 1, "x =   z;\n"},
+      {"escapes", "exact", "a\nb\\d\n", "a\\nb\\\\d", "X",
+       R"({"match_options":{"normalize_escape":true}})", 1, "X\n"},
+      {"typography", "exact", "say \u201chi\u201d \u2014 now\n", "\"hi\" - now", "X",
+       R"({"match_options":{"normalize_unicode":true}})", 1, "say X\n"},
+
+      {"line ends follow the text", "exact", "a\r\nfoo\r\nb\r\n", "foo\nb", "x\ny", "{}", 1,
+       "a\r\nx\r\ny\r\n"},
+      {"a needle with CR LF", "exact", "a\r\nfoo\r\nb\r\nc", "foo\r\nb", "x\r\ny", "{}", 1,
+       "a\r\nx\r\ny\r\nc"},
+      {"new lines inside a line", "exact", "f(a)\r\nb\r\n", "a", "\n", "{}", 1, "f(\r\n)\r\nb\r\n"},
+      {"mixed line ends outside stay", "exact", "a\r\nb\nfoo\r\nc\nfoo\r\n", "foo\n", "X\n", "{}",
+       2, "a\r\nb\nX\r\nc\nX\r\n", true},
+      {"line ends as they are", "exact", "a\r\nb\r\n", "a\nb", "X",
+       R"({"match_options":{"normalize_crlf":false}})", 0, "a\r\nb\r\n"},
+      {"regex over line ends", "regex", "a1\r\nb\r\nc\r\n", "[0-9]\nb$", "\nx",
+       R"({"match_options":{"regex_flags":"m"}})", 1, "a\r\nx\r\nc\r\n"},
+
+      {"regex, every match, literally", "regex", "ab1 cd2\n", "([a-z]+)[0-9]", "\\1&", "{}", 1,
+       "\\1& \\1&\n", true},
+      {"regex, the second match", "regex", "cat dog cat\n", "c.t", "X",
+       R"({"location":{"nth_occurrence":2}})", 2, "cat dog X\n"},
+      {"regex, any case", "regex", "Hello\n", "hello", "X",
+       R"({"match_options":{"regex_flags":"i"}})", 1, "X\n"},
+      {"a region inside a line is no line start", "regex", "x = foo\n", "^ ?foo", "X",
+       R"({"location":{"after_marker":"="}})", 0, "x = foo\n"},
+      {"a region of whole lines is one", "regex", "foo\nfoo\n", "^foo", "X",
+       R"({"location":{"line_start":2}})", 1, "foo\nX\n"},
+      {"an invalid regex", "regex", "foo\n", "(", "X", "{}", -22, ""},
+
+      {"fuzzy takes the best place whole", "fuzzy", "  return compute_total(a);\n",
+       "compute_total(a)", "sum", "{}", 1, "  return sum;\n"},
+      {"fuzzy allows a missing letter", "fuzzy", "Hello World\nabc\n", "Helo World", "X", "{}", 1,
+       "X\nabc\n"},
+      {"fuzzy prefers the better of two", "fuzzy", "colour_map\ncolor_map\n", "color_map", "X",
+       "{}", 2, "colour_map\nX\n"},
+      {"fuzzy, every place", "fuzzy", "get_value(); get_valu();\n", "get_value", "X", "{}", 2,
+       "X(); X();\n", true},
+      {"fuzzy keeps to its threshold", "fuzzy", "exact_string_here\n", "exact_strng_here", "X",
+       R"({"match_options":{"fuzzy_threshold":99}})", 0, "exact_string_here\n"},
+      {"fuzzy over line ends", "fuzzy", "a\r\nsome_long_line\r\nother\r\n", "some_long_lin\nother",
+       "x\ny", "{}", 1, "a\r\nx\r\ny\r\n"},
+      {"fuzzy with a long needle", "fuzzy", "x", long_needle.c_str(), "X", "{}", -7, ""},
+      {"fuzzy in a large region", "fuzzy", long_text.c_str(), "AAAA", "X", "{}", -7, ""},
+  };
+  dovrik_test_plan(static_cast<int>(std::size(cases)) + 2);
+  const dovrik_arena_scope_t arena;
+  for (const case_t& c : cases) dovrik_test_ok(edits(c, arena), c.what);
+
+  bool equal = true;
+  srand(1);
+  for (int round = 0; round < 300; round++) {
+    std::string a(static_cast<size_t>(1 + rand() % 200), 0),
+        b(static_cast<size_t>(rand() % 200), 0);
+    for (char& c : a) c = static_cast<char>('a' + rand() % 3);
+    for (char& c : b) c = static_cast<char>('a' + rand() % 3);
+    equal &=
+        dovrik_match_edit_distance(a.data(), a.size(), b.data(), b.size()) == slow_distance(a, b);
+  }
+  dovrik_test_ok(equal, "the edit distance agrees with the table of the textbooks");
+  dovrik_match_mode_t mode;
+  dovrik_test_ok(dovrik_match_mode_parse("Exact", &mode) == -1,
+                 "modes are written in small letters");
+  return dovrik_test_done();
+}
