@@ -160,7 +160,6 @@ int end_stream(int rc, dovrik_api_reply_t* reply, void* user) {
   if (!round->readable) return reply->status == 204 ? 0 : DOVRIK_ERR_API_PARSE;
 
   dovrik_api_response_t* response = round->response;
-  dovrik_api_tool_calls_finish(round->arena, response);
   if (!response->finish_reason && round->dialect->open_finish)
     response->finish_reason =
         dovrik_arena_strdup(round->arena, round->dialect->open_finish(response));
@@ -175,14 +174,7 @@ int end_whole(int, dovrik_api_reply_t* reply, void* user) {
       dovrik_json_parse(reply->body, reply->body_len, round->scratch, &root) != 0)
     return DOVRIK_ERR_API_PARSE;
   if (const int rc = dovrik_api_reply_error(root, round->scratch, reply)) return rc;
-  dovrik_api_response_t* response = round->response;
-  if (const int rc = round->dialect->read_reply(root, round->arena, response)) return rc;
-  dovrik_api_tool_calls_finish(round->arena, response);
-  if (round->dialect->hands_out_whole) {
-    deliver(round, round->on_content, response->content, 0, response->content_len);
-    deliver(round, round->on_reasoning, response->reasoning, 0, response->reasoning_len);
-  }
-  return 0;
+  return round->dialect->read_reply(root, round->arena, round->response);
 }
 
 }  // namespace
@@ -223,7 +215,13 @@ int dovrik_api_chat(const dovrik_api_config_t* config, const dovrik_api_request_
                                           .on_end = streamed ? end_stream : end_whole,
                                           .user = &round};
   if (!exchange.body) return DOVRIK_ERR_API_REQUEST;
-  return dovrik_api_exchange(config, &exchange, sent, nullptr);
+  const int rc = dovrik_api_exchange(config, &exchange, sent, nullptr);
+  dovrik_api_tool_calls_finish(arena, response);
+  if (rc == 0 && !streamed && dialect->hands_out_whole) {
+    deliver(&round, on_content, response->content, 0, response->content_len);
+    deliver(&round, on_reasoning, response->reasoning, 0, response->reasoning_len);
+  }
+  return rc;
 }
 
 int dovrik_api_request_body_size(const dovrik_api_config_t* config,

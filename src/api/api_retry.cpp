@@ -14,6 +14,7 @@
 #include "net/tls.h"
 #include "term/keys.h"
 #include "term/output.h"
+#include "term/terminal.h"
 
 namespace {
 
@@ -142,6 +143,13 @@ void dovrik_api_set_sleep(void (*sleep)(int ms)) {
 }
 
 void dovrik_api_retry_notice(int attempt, int max, int delay_ms, int status, int rc) {
+  // The broken reply may have left a line of the screen unfinished.
+  int* const midline = dovrik_out_midline_flag(stdout);
+  if (dovrik_flag_get(midline) && dovrik_term_stream_is_tty(stdout) &&
+      dovrik_term_stream_is_tty(stderr)) {
+    dovrik_out_puts(stderr, "\n");
+    dovrik_flag_set(midline, 0);
+  }
   dovrik_out_printf(stderr, "[retry %d/%d after %.1fs (%s %d)]\n", attempt + 1, max,
                     delay_ms / 1000.0, status > 0 ? "HTTP" : "rc", status > 0 ? status : rc);
 }
