@@ -122,8 +122,9 @@ double scaled_down(uint64_t mantissa, int digits) {
   return static_cast<double>(quotient) * std::bit_cast<double>(exponent << 52);
 }
 
-// Where the members of open containers gather until their number is known; items of arrays have no
-// key. Small texts stay on the machine's stack.
+// Where the members of open containers gather until their number is known. Small texts stay on the
+// machine's stack.
+template <class T>
 class gather_t {
  public:
   gather_t() = default;
@@ -135,9 +136,9 @@ class gather_t {
 
   size_t count() const { return count_; }
   void shrink(size_t count) { count_ = count; }
-  dovrik_json_member_t& operator[](size_t i) { return data_[i]; }
+  T& operator[](size_t i) { return data_[i]; }
 
-  // Appends a member for the caller to fill. False when memory runs out.
+  // Appends a place for the caller to fill. False when memory runs out.
   bool add() {
     if (count_ == capacity_ && !grow()) return false;
     count_++;
@@ -146,9 +147,8 @@ class gather_t {
 
  private:
   bool grow() {
-    const size_t size = capacity_ * 2 * sizeof *data_;
-    auto* grown =
-        static_cast<dovrik_json_member_t*>(realloc(data_ == first_ ? nullptr : data_, size));
+    const size_t size = capacity_ * 2 * sizeof(T);
+    auto* grown = static_cast<T*>(realloc(data_ == first_ ? nullptr : data_, size));
     if (!grown) return false;
     if (data_ == first_) memcpy(grown, first_, sizeof first_);
     data_ = grown;
@@ -156,8 +156,8 @@ class gather_t {
     return true;
   }
 
-  dovrik_json_member_t first_[64];
-  dovrik_json_member_t* data_ = first_;
+  T first_[64];
+  T* data_ = first_;
   size_t count_ = 0;
   size_t capacity_ = std::size(first_);
 };
@@ -199,10 +199,10 @@ class parser_t {
 
   int document(dovrik_json_t& out) {
     skip_blanks();
-    gathered_.add();
+    values_.add();
     if (const int code = value(0, 0)) return code;
     skip_blanks();
-    out = gathered_[0].value;
+    out = values_[0];
     return p_ == end_ ? 0 : DOVRIK_ERR_JSON_SYNTAX;
   }
 
@@ -214,14 +214,17 @@ class parser_t {
 
   void skip_blanks() {
     const char* p = p_;
-    while (p != end_ && (*p == ' ' || *p == '\n' || *p == '\r' || *p == '\t')) p++;
+    while (p != end_ && (*p == ' ' || *p == '\n' || *p == '\r' || *p == '\t')) {
+      p++;
+      while (end_ - p >= 8 && load_little(p) == 0x2020202020202020) p += 8;  // indentation
+    }
     p_ = p;
   }
 
-  // Parses a value into gathered_[at], which may move meanwhile.
+  // Parses a value into values_[at], which may move meanwhile.
   int value(size_t at, int depth) {
     if (depth > max_depth) return p_ == end_ ? DOVRIK_ERR_JSON_EOF : DOVRIK_ERR_JSON_DEPTH;
-    dovrik_json_t& out = gathered_[at].value;
+    dovrik_json_t& out = values_[at];
     switch (peek()) {
       case '"':
         return string(out);
@@ -271,44 +274,45 @@ class parser_t {
   }
 
   int array(size_t at, int depth) {
-    const size_t first = gathered_.count();
+    const size_t first = values_.count();
     for (int end = empty(']'); end != 1;) {
       skip_blanks();
-      if (!gathered_.add()) return DOVRIK_ERR_JSON_NOMEM;
-      if (const int code = value(gathered_.count() - 1, depth + 1)) return code;
+      if (!values_.add()) return DOVRIK_ERR_JSON_NOMEM;
+      if (const int code = value(values_.count() - 1, depth + 1)) return code;
       if ((end = next(']')) < 0) return end;
     }
-    const size_t count = gathered_.count() - first;
+    const size_t count = values_.count() - first;
     auto* items = push<dovrik_json_t>(count);
     if (!items) return DOVRIK_ERR_JSON_NOMEM;
-    for (size_t i = 0; i < count; i++) items[i] = gathered_[first + i].value;
-    gathered_.shrink(first);
-    gathered_[at].value.array = {DOVRIK_JSON_ARRAY, static_cast<uint32_t>(count), items};
+    std::copy_n(&values_[first], count, items);
+    values_.shrink(first);
+    values_[at].array = {DOVRIK_JSON_ARRAY, static_cast<uint32_t>(count), items};
     return 0;
   }
 
   int object(size_t at, int depth) {
-    const size_t first = gathered_.count();
+    const size_t first = values_.count(), first_key = keys_.count();
     for (int end = empty('}'); end != 1;) {
       if (const int code = member(depth + 1)) return code;
       if ((end = next('}')) < 0) return end;
     }
-    const size_t count = gathered_.count() - first;
+    const size_t count = values_.count() - first;
     auto* members = push<dovrik_json_member_t>(count);
     if (!members) return DOVRIK_ERR_JSON_NOMEM;
-    std::copy_n(&gathered_[first], count, members);
-    gathered_.shrink(first);
-    gathered_[at].value.object = {DOVRIK_JSON_OBJECT, static_cast<uint32_t>(count), members};
+    for (size_t i = 0; i < count; i++) members[i] = {keys_[first_key + i], values_[first + i]};
+    values_.shrink(first);
+    keys_.shrink(first_key);
+    values_[at].object = {DOVRIK_JSON_OBJECT, static_cast<uint32_t>(count), members};
     return 0;
   }
 
   int member(int depth) {
     skip_blanks();
     if (peek() != '"') return DOVRIK_ERR_JSON_SYNTAX;
-    if (!gathered_.add()) return DOVRIK_ERR_JSON_NOMEM;
-    const size_t at = gathered_.count() - 1;
-    if (const int code = string(gathered_[at].value)) return code;
-    gathered_[at].key = gathered_[at].value.string.bytes;
+    if (!values_.add() || !keys_.add()) return DOVRIK_ERR_JSON_NOMEM;
+    const size_t at = values_.count() - 1;
+    if (const int code = string(values_[at])) return code;
+    keys_[keys_.count() - 1] = values_[at].string.bytes;
     skip_blanks();
     if (peek() != ':') return DOVRIK_ERR_JSON_SYNTAX;
     p_++;
@@ -457,7 +461,8 @@ class parser_t {
   const char* const end_;
   dovrik_arena_t* const arena_;
   strings_t strings_;
-  gather_t gathered_;
+  gather_t<dovrik_json_t> values_;
+  gather_t<char*> keys_;
 };
 
 bool is_number(const dovrik_json_t* node) {
