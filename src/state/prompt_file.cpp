@@ -1,0 +1,118 @@
+#include "state/prompt_file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <string_view>
+
+#include "base/arena.h"
+#include "base/utf8.h"
+#include "platform/shim.h"
+#include "tools/tool_output.h"
+#include "tools/tool_paths.h"
+
+namespace {
+
+// Reads until `cap` bytes or the end; -1 with errno.
+ssize_t read_up_to(int fd, char* buf, size_t cap) {
+  size_t length = 0;
+  while (length < cap) {
+    const ssize_t n = read(fd, buf + length, cap - length);
+    if (n < 0 && errno == EINTR) continue;
+    if (n < 0) return -1;
+    if (n == 0) break;
+    length += static_cast<size_t>(n);
+  }
+  return static_cast<ssize_t>(length);
+}
+
+char* read_text(int fd, size_t cap, dovrik_arena_t* arena) {
+  struct stat st;
+  if (fstat(fd, &st) != 0) return nullptr;
+  const auto size = S_ISREG(st.st_mode) && st.st_size > 0 ? static_cast<size_t>(st.st_size) : 0;
+  const size_t room = size > 0 && size < cap ? size + 1 : cap + 1;  // one more tells a longer file
+  auto* text = static_cast<char*>(dovrik_arena_push(arena, room + 1));
+  if (!text) {
+    errno = ENOMEM;
+    return nullptr;
+  }
+  const ssize_t got = read_up_to(fd, text, room);
+  if (got < 0) return nullptr;
+  size_t length = static_cast<size_t>(got);
+  if (memchr(text, 0, length) ||
+      dovrik_tools_looks_binary(reinterpret_cast<unsigned char*>(text), length)) {
+    errno = EILSEQ;
+    return nullptr;
+  }
+  const bool cut = length > cap;
+  if (cut) length = dovrik_utf8_safe_len_n(text, length, cap);
+  text[length] = 0;
+  dovrik_utf8_fix_inplace(text);
+  if (!cut) return text;
+  const char* marker = dovrik_tools_truncation_marker(arena, "file", length, size, nullptr);
+  return marker ? dovrik_arena_sprintf(arena, "%s\n%s\n", text, marker) : nullptr;
+}
+
+std::string_view line_at(const char* text) {
+  std::string_view line(text, strcspn(text, "\n"));
+  if (line.ends_with('\r')) line.remove_suffix(1);
+  return line;
+}
+
+char* after_line(char* text) {
+  text += strcspn(text, "\n");
+  return *text ? text + 1 : text;
+}
+
+}  // namespace
+
+char* dovrik_prompt_file_read(const char* path, size_t cap, dovrik_arena_t* arena) {
+  const dovrik_fd_t fd(open(path, O_RDONLY | O_CLOEXEC));
+  return fd ? read_text(fd.get(), cap, arena) : nullptr;
+}
+
+char* dovrik_prompt_file_read_project(const char* path, size_t cap, dovrik_arena_t* arena) {
+  const dovrik_fd_t fd(open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+  struct stat st;
+  char real[DOVRIK_PATH_CAP];
+  if (!fd || fstat(fd.get(), &st) != 0) return nullptr;
+  if (!S_ISREG(st.st_mode) || dovrik_tools_path_normalize(path, real) != 0 ||
+      dovrik_tools_path_is_secret(real)) {
+    errno = EACCES;
+    return nullptr;
+  }
+  return read_text(fd.get(), cap, arena);
+}
+
+void dovrik_prompt_file_split(char* text, const char** head, const char** body) {
+  *head = "";
+  *body = text;
+  if (line_at(text) != "---") return;
+  char* const start = after_line(text);
+  char* line = start;
+  while (*line && line_at(line) != "---") line = after_line(line);
+  if (!*line) return;
+  char* rest = after_line(line);
+  *line = 0;
+  *head = start;
+  *body = rest + strspn(rest, "\r\n");
+}
+
+char* dovrik_skills_frontmatter_get(const char* head, const char* key, dovrik_arena_t* arena) {
+  const size_t key_length = strlen(key);
+  for (const char* line = head; *line;) {
+    const size_t length = strcspn(line, "\n");
+    if (length > key_length && memcmp(line, key, key_length) == 0 && line[key_length] == ':') {
+      std::string_view value(line + key_length + 1, length - key_length - 1);
+      value.remove_prefix(std::min(value.find_first_not_of(" \t"), value.size()));
+      value = value.substr(0, value.find_last_not_of(" \t\r") + 1);
+      if (value.empty()) return dovrik_arena_sprintf(arena, "%s", "");
+      return dovrik_arena_strndup(arena, value.data(), value.size());
+    }
+    line += length + (line[length] == '\n');
+  }
+  return nullptr;
+}
