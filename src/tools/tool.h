@@ -62,23 +62,24 @@ typedef int (*dovrik_tool_check_fn)(const dovrik_json_t* args, const dovrik_tool
 typedef int (*dovrik_tool_preview_fn)(const dovrik_json_t* args, dovrik_arena_t* arena,
                                       dovrik_tool_ctx_t* ctx);
 
+// Written with designated initializers; what is left out is off.
 struct dovrik_tool_def_t {
   const char* name;               // snake_case; "server:tool" for a tool of a tool server
   const char* description;        // for the model, may be NULL
   const char* parameters_schema;  // JSON Schema of the arguments, as text
   dovrik_tool_handler_fn handler;
-  bool concurrency_safe;                  // may run beside other calls
-  bool is_read_only;                      // changes nothing outside the process
-  bool is_destructive;                    // deletes or overwrites: approval never defaults to yes
-  dovrik_tool_check_fn check_permission;  // may be NULL
-  void* user;                             // handed to the handler
-  bool is_mcp;                            // comes from a tool server
-  int32_t risk_level;                     // DOVRIK_RISK_…
-  dovrik_tool_preview_fn preview;         // may be NULL
-  bool shows_diff;                        // its own approval shows a diff of the change
-  bool unstable_primary_arg;              // a remembered approval would never match again
-  const char* permission_group;           // "read", "edit", …, "mcp:SERVER" or NULL
-  bool hidden;                            // the agent loop handles its calls itself
+  bool concurrency_safe = false;  // may run beside other calls
+  bool is_read_only = false;      // changes nothing outside the process
+  bool is_destructive = false;    // deletes or overwrites: approval never defaults to yes
+  dovrik_tool_check_fn check_permission = nullptr;  // may be NULL
+  void* user = nullptr;                             // handed to the handler
+  bool is_mcp = false;                              // comes from a tool server
+  int32_t risk_level = DOVRIK_RISK_NONE;            // DOVRIK_RISK_…
+  dovrik_tool_preview_fn preview = nullptr;         // may be NULL
+  bool shows_diff = false;                          // its own approval shows a diff of the change
+  bool unstable_primary_arg = false;                // a remembered approval would never match again
+  const char* permission_group = nullptr;           // "read", "edit", …, "mcp:SERVER" or NULL
+  bool hidden = false;                              // the agent loop handles its calls itself
 };
 
 struct dovrik_tool_call_t {
