@@ -1,0 +1,372 @@
+// The bash tool: one shell command a call, in the foreground with captured output, or left running
+// in the background.
+#include "base/arena.h"
+#include "base/io_interrupt.h"
+#include "base/json.h"
+#include "platform/process.h"
+#include "platform/shim.h"
+#include "platform/signals.h"
+#include "term/keys.h"
+#include "tools/bash_output.h"
+#include "tools/bash_policy.h"
+#include "tools/bgproc.h"
+#include "tools/tool_output.h"
+#include "tools/tool_paths.h"
+#include "tools/tool_registry.h"
+
+#include <errno.h>
+#include <limits.h>
+#include <stdlib.h>
+#include <string.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <algorithm>
+#include <charconv>
+#include <memory>
+#include <string>
+
+namespace {
+
+constexpr size_t max_command = 65536;
+constexpr size_t max_output = 4 << 20;
+constexpr int max_timeout_ms = 600'000;
+constexpr int slice_ms = 100;
+// Jobs that the shell leaves behind may hold its output open for ever. Once it has ended they may
+// go on writing, but not pause or linger.
+constexpr int quiet_ms = 200, linger_ms = 2000;
+constexpr int term_grace_ms = 500;
+
+enum stop_t { RUNNING, ENDED, LEFT_JOBS, INTERRUPTED, TIMED_OUT, CAPPED };
+
+bool is_interrupted(const dovrik_tool_ctx_t* ctx) {
+  if (ctx && ctx->services && ctx->services_user)
+    return ctx->services->interrupted(ctx->services_user);
+  return dovrik_is_interrupted() || dovrik_flag_get(&dovrik_interrupted);
+}
+
+// A command in the foreground and what it has written so far.
+class foreground_t {
+ public:
+  foreground_t(int timeout_ms, const dovrik_tool_ctx_t* ctx)
+      : ctx_(ctx), deadline_(now() + timeout_ms) {}
+
+  // The buffer takes one byte more than is kept, which tells full from too much, and a NUL.
+  bool allocate() {
+    output_.reset(static_cast<char*>(malloc(max_output + 2)));
+    return output_ != nullptr;
+  }
+
+  // 0, or -1 with errno.
+  int start(const dovrik_bash_argv_t& how, const dovrik_proc_opts_t& opts) {
+    int in = -1, out = -1, err = -1;
+    if (dovrik_platform_proc_spawn_bidi(how.program, how.argv, how.use_path, &opts, &proc_, &in,
+                                        &out, &err, &pid_) != 0)
+      return -1;
+    close(in);
+    out_.reset(out);
+    err_.reset(err);
+    process_.reset(int(syscall(SYS_pidfd_open, pid_, 0)));
+    return 0;
+  }
+
+  stop_t run() {
+    stop_t stop;
+    while ((stop = step()) == RUNNING) {
+    }
+    out_.reset();
+    err_.reset();
+    if (stop != ENDED) end_group();
+    if (proc_) dovrik_platform_proc_wait(proc_, &exit_code);
+    if (stop == INTERRUPTED) {
+      constexpr std::string_view note = "\n[user interrupted]";
+      if (length + note.size() < max_output) {
+        memcpy(output_.get() + length, note.data(), note.size());
+        length += note.size();
+      }
+    }
+    return stop;
+  }
+
+  char* output() { return output_.get(); }
+  size_t length = 0;
+  int exit_code = -1;
+  dovrik_bash_tail_t errors;
+
+ private:
+  static int64_t now() { return dovrik_platform_monotonic_ms(); }
+
+  stop_t step() {
+    if (is_interrupted(ctx_)) return INTERRUPTED;
+    const int64_t left = deadline_ - now();
+    if (left <= 0) return TIMED_OUT;
+    const bool open = out_ || err_;
+    if (exited_ms_ && !open) return ENDED;
+    if (exited_ms_ &&
+        (now() - std::max(exited_ms_, active_ms_) >= quiet_ms || now() - exited_ms_ >= linger_ms))
+      return LEFT_JOBS;
+
+    // Without a descriptor for the process (old kernels), look every few milliseconds.
+    const int wait_ms = int(std::min<int64_t>(left, open || process_ ? slice_ms : 5));
+    pollfd fds[] = {{out_.get(), POLLIN, 0},
+                    {err_.get(), POLLIN, 0},
+                    {exited_ms_ ? -1 : process_.get(), POLLIN, 0}};
+    const int ready = poll(fds, 3, wait_ms);
+    if (ready < 0 && errno != EINTR) return LEFT_JOBS;
+    if (now() - polled_ms_ >= slice_ms) {
+      polled_ms_ = now();
+      dovrik_term_poll();
+    }
+    if (!exited_ms_ && (ready <= 0 || fds[2].revents) && has_exited()) exited_ms_ = now();
+    if (ready <= 0) return RUNNING;
+    for (const int i : {0, 1})
+      if (fds[i].revents && !read_some(i == 0 ? out_ : err_, i == 1)) return CAPPED;
+    return RUNNING;
+  }
+
+  // Leaves the process as it is: while nobody waits for it, its group id can't be taken by others.
+  bool has_exited() const {
+    siginfo_t info = {};
+    return waitid(P_PID, id_t(pid_), &info, WEXITED | WNOHANG | WNOWAIT) != 0 || info.si_pid != 0;
+  }
+
+  // False when there is more than the buffer holds.
+  bool read_some(dovrik_fd_t& fd, bool is_error) {
+    char* to = output_.get() + length;
+    const ssize_t n = read(fd.get(), to, std::min<size_t>(65536, max_output + 1 - length));
+    if (n < 0 && errno == EINTR) return true;
+    if (n <= 0) {
+      fd.reset();
+      return true;
+    }
+    active_ms_ = now();
+    if (is_error) errors.add(to, size_t(n));
+    length = std::min(length + size_t(n), max_output);
+    return to + n <= output_.get() + max_output;
+  }
+
+  // Ends everything that the command started and that is still in its group: with time to tidy up,
+  // then by force.
+  void end_group() {
+    const int64_t patience = now() + term_grace_ms;
+    dovrik_platform_pgrp_signal(pid_, SIGTERM);
+    while (proc_ && now() < patience) {
+      if (!has_exited()) {
+        poll(nullptr, 0, 5);
+        continue;
+      }
+      dovrik_platform_proc_wait(proc_, &exit_code);
+      proc_ = nullptr;
+    }
+    while (dovrik_platform_pgrp_signal(pid_, 0) == 0) {
+      if (now() >= patience) {
+        dovrik_platform_pgrp_signal(pid_, SIGKILL);
+        break;
+      }
+      poll(nullptr, 0, 5);
+    }
+  }
+
+  struct free_t {
+    void operator()(char* p) const { free(p); }
+  };
+
+  const dovrik_tool_ctx_t* ctx_;
+  int64_t deadline_;
+  std::unique_ptr<char, free_t> output_;
+  dovrik_proc_t* proc_ = nullptr;
+  int pid_ = -1;
+  dovrik_fd_t out_, err_, process_;
+  int64_t exited_ms_ = 0;  // when the shell was seen to have ended
+  int64_t active_ms_ = 0;  // when the last output came
+  int64_t polled_ms_ = 0;  // when the terminal had its last turn
+};
+
+int default_timeout_ms() {
+  const char* text = getenv("DOVRIK_BASH_TIMEOUT_MS");
+  const char* end = text ? text + strlen(text) : nullptr;
+  int value = 0;
+  const auto [rest, error] = std::from_chars(text, end, value);
+  if (error == std::errc::result_out_of_range) return max_timeout_ms;
+  return error == std::errc() && rest == end && value > 0 ? value : max_timeout_ms;
+}
+
+int timeout_of(const dovrik_json_t* args) {
+  const int64_t ms =
+      dovrik_json_int(dovrik_json_object_get(args, "timeout_ms"), default_timeout_ms());
+  return ms > 0 ? int(std::min<int64_t>(ms, max_timeout_ms)) : max_timeout_ms;
+}
+
+// " ; expected: 0,1 ; status: accepted", or nothing when the call names no exit codes. *failed says
+// how the run is to be judged.
+std::string judge(const dovrik_json_t* args, int exit_code, bool* failed) {
+  const auto* expected = dovrik_json_object_get(args, "expected_exit_codes");
+  *failed = exit_code != 0;
+  if (!dovrik_json_array_get(expected, 0)) return "";
+  std::string list;
+  *failed = true;
+  for (size_t i = 0; const auto* node = dovrik_json_array_get(expected, i); i++) {
+    if (node->type != DOVRIK_JSON_INT) continue;
+    if (node->integer == exit_code) *failed = false;
+    list += (list.empty() ? "" : ",") + std::to_string(node->integer);
+  }
+  return " ; expected: " + list + " ; status: " + (*failed ? "rejected" : "accepted");
+}
+
+std::string error_block(const dovrik_bash_tail_t& errors) {
+  const std::string tail = errors.text();
+  if (tail.empty()) return "";
+  return "\n[dovrik-stderr]\n" + tail + (tail.ends_with('\n') ? "" : "\n") + "[/dovrik-stderr]";
+}
+
+std::string why_stopped(stop_t stop, size_t captured, int timeout_ms, dovrik_arena_t* arena) {
+  if (stop == TIMED_OUT)
+    return std::string("\n") +
+           dovrik_tools_truncation_marker(arena, "timeout", captured, 0,
+                                          "command did not finish within the deadline; try a "
+                                          "smaller workload or longer timeout") +
+           " [timeout=" + std::to_string(timeout_ms) + "ms]";
+  if (stop == CAPPED)
+    return std::string("\n") +
+           dovrik_tools_truncation_marker(
+               arena, "output", max_output, 0,
+               "bash captured output exceeded cap; narrow the command or pipe through head/grep");
+  return "";
+}
+
+std::string body_of(foreground_t& run, dovrik_arena_t* arena) {
+  const auto* bytes = reinterpret_cast<const unsigned char*>(run.output());
+  if (dovrik_tools_looks_binary(bytes, run.length))
+    return dovrik_tools_binary_preview(bytes, run.length, arena);
+  dovrik_bash_clean_output(run.output(), &run.length);
+  return dovrik_bash_cut_lines(run.output(), run.length);
+}
+
+// Hands a text to the model: `rc`, or -1 when memory runs out.
+int answer(dovrik_arena_t* arena, char** out_text, int rc, const std::string& text) {
+  static char no_memory[] = "out of memory";
+  char* copy = dovrik_arena_strndup(arena, text.c_str(), text.size());
+  *out_text = copy ? copy : no_memory;
+  return copy ? rc : -1;
+}
+
+struct command_t {
+  const char* text;
+  const char* workdir;  // NULL: ours
+  dovrik_bash_argv_t how;
+  dovrik_proc_opts_t opts;
+
+  std::string start_error() const {
+    std::string error = strerror(errno);
+    if (how.use_path)
+      return std::string("DOVRIK_BASH_WRAP exec failed: ") + how.program + ": " + error;
+    if (workdir) error += std::string(" (workdir ") + workdir + ")";
+    return "posix_spawn failed: " + error;
+  }
+};
+
+int run_foreground(const command_t& command, const dovrik_json_t* args, dovrik_arena_t* arena,
+                   const dovrik_tool_ctx_t* ctx, char** out_text) {
+  const int timeout_ms = timeout_of(args);
+  foreground_t run(timeout_ms, ctx);
+  if (!run.allocate()) return answer(arena, out_text, -1, "out of memory");
+  if (run.start(command.how, command.opts) != 0)
+    return answer(arena, out_text, -1, command.start_error());
+  const stop_t stop = run.run();
+  bool failed;
+  const std::string verdict = judge(args, run.exit_code, &failed);
+  const std::string notes = why_stopped(stop, run.length, timeout_ms, arena);
+  const std::string text = body_of(run, arena) + notes + (failed ? error_block(run.errors) : "") +
+                           "\n[exit code: " + std::to_string(run.exit_code) + verdict + "]";
+  dovrik_tools_command_done();
+  return answer(arena, out_text, 0, text);
+}
+
+int run_background(const command_t& command, bool keep_stdin, dovrik_arena_t* arena,
+                   const dovrik_tool_ctx_t* ctx, char** out_text) {
+  if (!dovrik_bgproc_has_room())
+    return answer(arena, out_text, -1,
+                  "background process limit reached (64 tracked, no reaped slots to evict); kill "
+                  "existing background processes before starting new ones");
+  char log[PATH_MAX];
+  if (dovrik_tools_scratch_dir(log, sizeof log) != 0)
+    return answer(arena, out_text, -1,
+                  "cannot resolve dovrik scratch directory for background log");
+  constexpr std::string_view name = "/dovrik-bg-XXXXXX.log";
+  if (strlen(log) + name.size() >= sizeof log)
+    return answer(arena, out_text, -1, "scratch dir too long for background log path");
+  strcat(log, name.data());
+  const dovrik_fd_t file(dovrik_platform_mkstemps(log, 4));
+  if (!file)
+    return answer(arena, out_text, -1,
+                  std::string("failed to create background log file: ") + strerror(errno));
+
+  int pid = -1, stdin_w = -1;
+  if (dovrik_platform_proc_spawn_bg(command.how.program, command.how.argv, command.how.use_path,
+                                    &command.opts, log, true, keep_stdin, &stdin_w, &pid) != 0) {
+    const std::string error = command.start_error();
+    unlink(log);
+    return answer(arena, out_text, -1, error);
+  }
+  dovrik_bgproc_track(pid, command.text, log, ctx);
+  if (keep_stdin && dovrik_bgproc_set_stdin(pid, stdin_w) != 0) close(stdin_w);
+  return answer(arena, out_text, 0, "[background started: PID=" + std::to_string(pid) + "]");
+}
+
+int dovrik_tool_bash(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
+                     char** out_text, void*) {
+  const auto* node = dovrik_json_object_get(args, "command");
+  command_t command = {dovrik_json_str(node, ""), nullptr, {}, {}};
+  const size_t length = node && node->type == DOVRIK_JSON_STRING ? node->string.length : 0;
+  const char* error = nullptr;
+  if (length == 0)
+    error = "missing 'command'";
+  else if (strlen(command.text) != length)
+    error = "'command' must not contain NUL bytes";
+  else if (length > max_command)
+    error = "'command' exceeds 65536 byte limit";
+  if (error) return answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, error);
+
+  const char* workdir = dovrik_json_str(dovrik_json_object_get(args, "workdir"), "");
+  if (*workdir) command.workdir = workdir;
+  if (dovrik_bash_build_argv(command.text, command.workdir, ctx, arena, &command.how, &error) != 0)
+    return answer(arena, out_text, -1, error);
+  command.opts.cwd = command.workdir;
+  command.opts.envp = dovrik_bash_build_env(arena, dovrik_json_object_get(args, "env"));
+  if (!command.opts.envp) return answer(arena, out_text, -1, "out of memory");
+  if (!dovrik_json_bool(dovrik_json_object_get(args, "run_in_background"), 0))
+    return run_foreground(command, args, arena, ctx, out_text);
+  const bool keep_stdin = dovrik_json_bool(dovrik_json_object_get(args, "keep_stdin"), 0);
+  return run_background(command, keep_stdin, arena, ctx, out_text);
+}
+
+constexpr dovrik_tool_def_t bash_tool = {
+    .name = "bash",
+    .description =
+        "Execute a shell command. Returns combined stdout and stderr with an '[exit code N]' "
+        "trailer.  Stdin is /dev/null and there is no controlling tty, so interactive commands "
+        "(sudo, ssh password, gpg pinentry, vim, less) fail fast rather than hang — use 'sudo -S' "
+        "/ DEBIAN_FRONTEND=noninteractive / 'gpg --pinentry-mode loopback' / "
+        "'run_in_background=true' + process_input.  On failure the stderr tail is echoed in a "
+        "[dovrik-stderr]...[/dovrik-stderr] block before the exit-code trailer so the model can "
+        "distinguish stderr-only diagnostics from merged output.",
+    .parameters_schema = R"json({"type":"object","properties":{
+"command":{"type":"string","description":"Shell command to execute.  Each call runs in a fresh process — cwd, exported env vars, shell variables, and any background jobs do NOT persist to the next bash call (chain with && / ; inside one command, or use the workdir / env args).  Runs with no controlling terminal and stdin=/dev/null, so interactive prompts fail fast rather than hang (use sudo -S, DEBIAN_FRONTEND=noninteractive, gpg --pinentry-mode loopback, or run_in_background+keep_stdin+process_input).  On failure the tail of stderr is echoed in a [dovrik-stderr]...[/dovrik-stderr] block before the [exit code] trailer.","examples":["make check","git status --short","DEBIAN_FRONTEND=noninteractive apt-get install -y curl","sudo -S -p '' apt update"]},
+"description":{"type":"string","description":"Short human-readable description shown in spinner"},
+"timeout_ms":{"type":"integer","minimum":1,"maximum":600000,"description":"Timeout in ms (default 600000, max 600000)"},
+"workdir":{"type":"string","description":"Working directory for the command"},
+"env":{"type":"object","additionalProperties":{"type":"string"},"description":"Per-call environment variables to set in the child (string values only). Keys matching read_env's secret-name patterns are rejected to prevent silent secret injection.","examples":[{"DEBIAN_FRONTEND":"noninteractive","LC_ALL":"C"}]},
+"run_in_background":{"type":"boolean","description":"Run in new session; returns immediately with PID"},
+"keep_stdin":{"type":"boolean","description":"Background mode only: keep child's stdin connected to a pipe so process_input can write to it. Default false (stdin → /dev/null)."},
+"expected_exit_codes":{"type":"array","items":{"type":"integer","minimum":0,"maximum":255},"maxItems":16,"description":"Exit codes treated as success.  When set, the [exit code: N] trailer gets ' ; expected: ...' and a ' ; status: accepted|rejected' marker so the caller can tell whether the run met expectations without re-parsing.  Default semantics (unset) keep the legacy trailer unchanged."}
+},"required":["command"],"additionalProperties":false})json",
+    .handler = dovrik_tool_bash,
+    .check_permission = dovrik_tool_bash_check,
+    .risk_level = DOVRIK_RISK_WRITE,
+    .permission_group = "bash",
+};
+
+}  // namespace
+
+int dovrik_tools_register_bash() {
+  return dovrik_tools_register_all(&bash_tool, 1);
+}

@@ -1,0 +1,159 @@
+#include "base/arena.h"
+#include "base/io_interrupt.h"
+#include "platform/process.h"
+#include "platform/shim.h"
+#include "selftest/tap.h"
+#include "tools/bash_policy.h"
+#include "tools/tool_registry.h"
+#include "tools/tool_testing.h"
+
+#include <limits.h>
+#include <stdlib.h>
+#include <string.h>
+#include <sys/stat.h>
+#include <iterator>
+#include <string>
+#include <string_view>
+
+namespace {
+
+constexpr struct {
+  const char *args, *content;
+} runs[] = {
+    {R"({"command":"echo out; echo err >&2; exit 3"})",
+     "out\nerr\n\n[dovrik-stderr]\nerr\n[/dovrik-stderr]\n[exit code: 3]"},
+    {R"({"command":"echo ok; echo warn >&2"})", "ok\nwarn\n\n[exit code: 0]"},
+    {R"({"command":"exit 3"})", "\n[exit code: 3]"},
+    {R"({"command":"kill -9 $$"})", "\n[exit code: -1]"},
+    {R"({"command":"cat"})", "\n[exit code: 0]"},
+    {R"({"command":"true","expected_exit_codes":[0]})",
+     "\n[exit code: 0 ; expected: 0 ; status: accepted]"},
+    {R"({"command":"echo e >&2","expected_exit_codes":[42,7]})",
+     "e\n\n[dovrik-stderr]\ne\n[/dovrik-stderr]\n[exit code: 0 ; expected: 42,7 ; status: "
+     "rejected]"},
+    {R"({"command":"pwd","workdir":"/usr/lib/.."})", "/usr\n\n[exit code: 0]"},
+    {R"({"command":"echo $A$B","env":{"A":"one","B":" two"}})", "one two\n\n[exit code: 0]"},
+    {R"({"command":"echo $GH_TOKEN$OPENAI_API_KEY$DOVRIK_API_KEY$PLAIN"})",
+     "plain\n\n[exit code: 0]"},
+    {R"({"command":"printf '\\033[2Jx\\n'"})", "^[2Jx\n\n[exit code: 0]"},
+};
+
+std::string call(const std::string& args, dovrik_tool_result_t* result = nullptr) {
+  dovrik_arena_scope_t arena;
+  dovrik_tool_ctx_t ctx = {};
+  ctx.perm.auto_approve = true;
+  ctx.sandbox = DOVRIK_SANDBOX_OFF;
+  dovrik_tool_result_t own;
+  if (!result) result = &own;
+  return dovrik_test_tool_call(result, "bash", args.c_str(), arena, &ctx)->content;
+}
+
+bool contains(const std::string& text, std::string_view part) {
+  return text.find(part) != text.npos;
+}
+
+// Runs a command that prints the id of a process it leaves behind. True when it came back in time
+// and the process is gone.
+bool cleans_up(const char* args, const char* says) {
+  const int64_t start = dovrik_platform_monotonic_ms();
+  const std::string content = call(args);
+  const int left = atoi(content.c_str());
+  return left > 0 && !dovrik_platform_proc_alive(left) && contains(content, says) &&
+         dovrik_platform_monotonic_ms() - start < 3000;
+}
+
+void test_endings() {
+  dovrik_test_ok(cleans_up(R"({"command":"sleep 60 & echo $!"})", "[exit code: 0]"),
+                 "a job left behind does not hold the call up");
+  dovrik_test_ok(cleans_up(R"({"command":"sleep 61 & echo $!; sleep 62","timeout_ms":300})",
+                           "kind=timeout captured="),
+                 "the time limit ends the whole group");
+  const std::string endless = call(R"({"command":"exec >&- 2>&-; sleep 5","timeout_ms":200})");
+  dovrik_test_ok(contains(endless, "[timeout=200ms]"), "closing the output does not evade it");
+
+  int flag = 1;
+  const dovrik_interrupt_scope_t scope(&flag);
+  dovrik_test_ok(call(R"({"command":"sleep 5"})") == "\n[user interrupted]\n[exit code: -1]",
+                 "an interrupted thread ends its command");
+}
+
+void test_wrapper() {
+  setenv("DOVRIK_BASH_WRAP", " env  WRAPPED=yes ", 1);
+  dovrik_test_ok(
+      call(R"({"command":"echo $WRAPPED $DOVRIK_BASH_WRAP"})") == "yes\n\n[exit code: 0]",
+      "a wrapper runs the command and is not seen by it");
+  setenv("DOVRIK_BASH_WRAP", "/nonexistent/wrap", 1);
+  dovrik_test_ok(contains(call(R"({"command":"echo x"})"),
+                          "DOVRIK_BASH_WRAP exec failed: /nonexistent/wrap: No such file"),
+                 "a missing wrapper fails the call");
+  setenv("DOVRIK_BASH_WRAP", std::string(4999, 'x').c_str(), 1);
+  dovrik_test_ok(contains(call(R"({"command":"echo x"})"), "DOVRIK_BASH_WRAP too long"),
+                 "so does one that is too long");
+  unsetenv("DOVRIK_BASH_WRAP");
+}
+
+// A stand-in for the sandbox program that tells how it was called.
+void test_sandbox_arguments() {
+  FILE* script = fopen("bwrap", "w");
+  fputs("#!/bin/sh\nwhile [ $1 != -- ]; do printf '%s ' $1; shift; done; shift; exec \"$@\"\n",
+        script);
+  fclose(script);
+  chmod("bwrap", 0700);
+  char here[PATH_MAX];
+  const std::string path = getenv("PATH"), folder = realpath(".", here);
+  setenv("PATH", (folder + ":" + path).c_str(), 1);
+  setenv("DOVRIK_SANDBOX", "On", 1);
+  const std::string content = call(R"({"command":"echo sandboxed"})");
+  const size_t private_tmp = content.find("--tmpfs /tmp ");
+  const size_t writable = content.find("--bind " + folder + " " + folder + " ");
+  dovrik_test_ok(private_tmp < writable && writable != content.npos &&
+                     contains(content, "--unshare-net --die-with-parent sandboxed\n"),
+                 "the sandbox hides nothing of the working folder");
+  for (const char* workdir : {"/", "/dovrik_nonexistent/../etc"})
+    dovrik_test_ok(contains(call(std::string(R"({"command":"true","workdir":")") + workdir + "\"}"),
+                            "bash sandbox argv setup failed"),
+                   workdir);
+  setenv("DOVRIK_SANDBOX_BIND_RW", " . , /tmp/../etc", 1);
+  dovrik_test_ok(contains(call(R"({"command":"true"})"), "bash sandbox argv setup failed"),
+                 "system folders never become writable");
+  unsetenv("DOVRIK_SANDBOX_BIND_RW");
+  setenv("PATH", path.c_str(), 1);
+  unlink("bwrap");
+}
+
+void test_sandbox() {
+  constexpr const char* name = "only the working folder can be written to";
+  setenv("DOVRIK_SANDBOX", "on", 1);
+  const std::string content = call(
+      R"({"command":"touch here && mktemp >/dev/null && echo fine; touch /etc/x 2>/dev/null || echo refused"})");
+  if (contains(content, "bwrap is not available or usable"))
+    dovrik_test_skip(name, "bubblewrap does not work here");
+  else
+    dovrik_test_ok(content == "fine\nrefused\n\n[exit code: 0]" && access("here", F_OK) == 0, name);
+  unsetenv("DOVRIK_SANDBOX");
+}
+
+}  // namespace
+
+int test_bash_pack() {
+  dovrik_test_plan(std::size(runs) + 15);
+  dovrik_tools_register_builtins();
+  setenv("DOVRIK_SANDBOX", "off", 1);
+  for (const char* name : {"GH_TOKEN", "OPENAI_API_KEY", "DOVRIK_API_KEY"})
+    setenv(name, "s3cret", 1);
+  setenv("PLAIN", "plain", 1);
+  for (const auto& c : runs) dovrik_test_ok(call(c.args) == c.content, c.args);
+  for (const char* name : {"GH_TOKEN", "OPENAI_API_KEY", "DOVRIK_API_KEY", "PLAIN"}) unsetenv(name);
+
+  for (const std::string& args : {std::string("{}"), std::string(R"({"command":"a\u0000b"})"),
+                                  R"({"command":")" + std::string(65537, 'x') + "\"}"}) {
+    dovrik_tool_result_t result;
+    call(args, &result);
+    dovrik_test_ok(result.is_error, "no command that could run");
+  }
+  test_endings();
+  test_wrapper();
+  test_sandbox_arguments();
+  test_sandbox();
+  return dovrik_test_done();
+}
