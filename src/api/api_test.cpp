@@ -17,6 +17,7 @@
 #include "base/io_interrupt.h"
 #include "base/runtime.h"
 #include "net/http.h"
+#include "net/http_pool.h"
 #include "net/worker.h"
 #include "selftest/tap.h"
 #include "term/output.h"
@@ -527,6 +528,36 @@ void replies(dovrik_worker_t* pool) {
   }
 }
 
+void kept_connections() {
+  const std::string whole = dovrik_api_answer(R"({"choices":[{"message":{"content":"Hi"}}]})");
+  const std::string stream = stream_answer(events({kHi, kHi, kFinish, kDone}));
+  const dovrik_loopback_t server([&](int fd) {
+    for (std::string sent; !(sent = dovrik_loopback_request(fd)).empty();)
+      dovrik_loopback_send(fd, sent.find("\"stream\":true") == sent.npos ? whole : stream);
+  });
+  const std::string base = "http://127.0.0.1:" + std::to_string(server.port());
+  const dovrik_http_pool_config_t pooling = {.pool_size = 2,
+                                             .idle_timeout_s = 60,
+                                             .use_tls = 0,
+                                             .insecure = 0,
+                                             .connect_timeout_ms = 1000};
+  dovrik_http_pool_t* pool = dovrik_http_pool_alloc(&pooling);
+  dovrik_api_config_t config = {.api_base = base.c_str(), .model = "m", .http_pool = pool};
+  dovrik_api_request_t request = plain_request();
+  const dovrik_arena_scope_t arena;
+  const auto ask = [&](bool streamed, int stop_after) {
+    request.no_stream = !streamed;
+    transcript_t seen = {.text = "", .stop_after = stop_after};
+    dovrik_api_response_t response;
+    return dovrik_api_chat(&config, &request, arena, on_content, nullptr, &seen, &response);
+  };
+  const bool kept = ask(false, -1) == 0 && ask(true, -1) == 0 && server.accepted() == 1;
+  const bool renewed =
+      ask(true, 0) == DOVRIK_ERR_STREAM_ABORTED && ask(false, -1) == 0 && server.accepted() == 2;
+  dovrik_test_ok(kept && renewed, "rounds share a connection until one of them was cut short");
+  dovrik_http_pool_free(pool);
+}
+
 // --- Failures ---
 
 void classification() {
@@ -717,12 +748,13 @@ void reports() {
 
 int test_api() {
   dovrik_worker_t* pool = dovrik_worker_alloc(1, 1, 1000);
-  dovrik_test_plan(5 + 10 + 2 + rounds().size() + 16 + 6 + 1 + 4 + 6);
+  dovrik_test_plan(5 + 10 + 2 + rounds().size() + 1 + 16 + 6 + 1 + 4 + 6);
   dovrik_api_set_sleep(note_delay);
   bodies();
   rejected_requests();
   headers();
   replies(pool);
+  kept_connections();
   classification();
   retries(pool);
   learned_window();
