@@ -104,7 +104,9 @@ int keep_collected(call_t* call) {
   return 0;
 }
 
+// A status only counts when the whole answer came with it.
 int keep_error(call_t* call, int rc, const char* error) {
+  if (rc != DOVRIK_ERR_HTTP_STATUS) call->reply.status = call->reply.retry_after_secs = 0;
   const char* body = dovrik_arena_strdup(call->arena, error);
   call->reply.body = body ? body : "";
   call->reply.body_len = strlen(call->reply.body);
@@ -302,6 +304,8 @@ int run_attempt(call_t* call) {
   call->collected.len = 0;
   call->refused = 0;
   call->unreachable = false;
+  if (call->cancelled()) return DOVRIK_ERR_API_INTERRUPTED;
+  if (const int rc = exchange->on_begin ? exchange->on_begin(exchange->user) : 0) return rc;
   int rc = uses_worker(*call) ? run_on_worker(call) : run_direct(call);
   if (call->refused) rc = call->refused;
   if (exchange->on_end && (rc == 0 || call->refused))
@@ -324,8 +328,6 @@ int run_with_retries(call_t* call) {
   const char* model = exchange->model ? exchange->model : call->config->model;
   int auth_retries_left = 1;
   for (int attempt = 0;; attempt++) {
-    if (call->cancelled()) return DOVRIK_ERR_API_INTERRUPTED;
-    if (const int rc = exchange->on_begin ? exchange->on_begin(exchange->user) : 0) return rc;
     const int rc = run_attempt(call);
     if (call->unreachable && rc != DOVRIK_ERR_TLS_VERIFY && !call->cancelled()) {
       if (attempt > 0) return rc;
