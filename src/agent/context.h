@@ -33,9 +33,9 @@ void dovrik_context_undo(dovrik_context_t* context);  // the last user message a
 void dovrik_context_truncate(dovrik_context_t* context, size_t index);  // from there on
 void dovrik_context_clear(dovrik_context_t* context);  // everything but the system prompt
 
-// The messages as a request sends them, system prompt first; null when there are none. Always a
-// sequence that servers take: results without their call are left out, calls without a result get
-// "[no result]".
+// Copies of the messages as a request sends them, system prompt first; null when there are none.
+// Always a sequence that servers take: results without their call are left out, calls without a
+// result get "[no result]".
 dovrik_api_message_t* dovrik_context_export_messages(const dovrik_context_t* context,
                                                      dovrik_arena_t* arena, size_t* count);
 
@@ -54,12 +54,12 @@ size_t dovrik_context_token_estimate(const dovrik_context_t* context);
 
 // One finished model call. Counts that the server did not report are 0.
 struct dovrik_context_usage_t {
-  int64_t tokens_in, tokens_out, tokens_reasoning, tokens_cached;
-  bool reported;         // the server sent a usage record
-  size_t request_bytes;  // of the text sent, tool schemas included
-  bool streamed, failed;
-  int64_t first_token_ms;  // -1: no token came
-  int64_t total_ms;
+  int64_t tokens_in{}, tokens_out{}, tokens_reasoning{}, tokens_cached{};
+  bool reported{};         // the server sent a usage record
+  size_t request_bytes{};  // of the text sent, tool schemas included; 0 when it held more than text
+  bool streamed{}, failed{};
+  int64_t first_token_ms = -1;  // -1: no token came
+  int64_t total_ms{};
 };
 void dovrik_context_add_usage(dovrik_context_t* context, const dovrik_context_usage_t* usage);
 
@@ -94,14 +94,19 @@ unsigned dovrik_context_compaction_count(const dovrik_context_t* context);
 struct dovrik_context_file_t {
   char path[1024];
   bool modified, read, listed;
+  bool stale;  // somebody else changed it since; ends when a tool reads or changes it
   int touches;
-  int64_t size, mtime_ns;  // as the model last saw it; -1: missing
+  int64_t size, mtime_ns;  // as last noted or refreshed; -1: missing
 };
 enum dovrik_context_touch_t { DOVRIK_TOUCH_MODIFIED, DOVRIK_TOUCH_READ, DOVRIK_TOUCH_LISTED };
 void dovrik_context_note_file(dovrik_context_t* context, const char* path,
                               dovrik_context_touch_t how);
 const dovrik_context_file_t* dovrik_context_files(const dovrik_context_t* context, size_t* count);
 void dovrik_context_clear_files(dovrik_context_t* context);
+
+// Looks at the noted files on disk. What differs from the last look is stale, or, when the agent's
+// own commands are the cause, simply taken over.
+void dovrik_context_refresh_files(dovrik_context_t* context, bool own_changes);
 
 // What must survive every shortening of the conversation; saved with the session.
 struct dovrik_task_state_t {

@@ -1,0 +1,527 @@
+#include "agent/context.h"
+
+#include "api/api.h"
+#include "base/arena.h"
+
+#include <sys/stat.h>
+#include <algorithm>
+#include <cerrno>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <iterator>
+#include <new>
+#include <span>
+#include <string_view>
+#include <vector>
+
+namespace {
+
+constexpr size_t default_window = 131072;
+constexpr int default_bytes_per_token = 4;
+constexpr size_t tokens_per_medium = 1500;  // what an image or a document costs, roughly
+constexpr size_t files_max = 32;
+constexpr size_t calls_max = 32;
+
+// A message lives in an arena of its own, so that a dropped one gives its memory back.
+struct stored_t {
+  dovrik_arena_t* arena;
+  dovrik_api_message_t* message;
+};
+
+struct size_count_t {
+  size_t text = 0;
+  size_t reasoning = 0;  // since the last user message; older reasoning is not sent
+  size_t media = 0;
+};
+
+struct tokens_t {
+  int64_t in = 0, out = 0, reasoning = 0, cached = 0;
+};
+
+size_t length(const char* text) {
+  return text ? strlen(text) : 0;
+}
+
+}  // namespace
+
+struct dovrik_context_t {
+  std::vector<stored_t> messages;
+  char* system = nullptr;
+  size_count_t size;  // of `messages`
+
+  size_t window = default_window;
+  int bytes_per_token = default_bytes_per_token;
+  bool locked = false, calibrated = false;
+
+  tokens_t total, turn_start;
+  int64_t last_prompt = 0;
+  int rounds = 0;
+  unsigned compactions = 0;
+  char model[128] = "";
+  dovrik_context_usage_t calls[calls_max];  // a ring
+  size_t call_count = 0;                    // ever
+
+  std::vector<dovrik_context_file_t> files;
+  dovrik_task_state_t state = {};
+};
+
+namespace {
+
+// --- Copies of messages ---
+
+const dovrik_api_part_t* copy_parts(dovrik_arena_t* arena,
+                                    std::span<const dovrik_api_part_t> parts) {
+  auto* copy = dovrik_arena_array<dovrik_api_part_t>(arena, parts.size());
+  for (size_t i = 0; copy && i < parts.size(); i++) {
+    const dovrik_api_part_t& part = parts[i];
+    copy[i] = {part.kind,
+               dovrik_arena_strdup(arena, part.text),
+               dovrik_arena_strdup(arena, part.url),
+               dovrik_arena_strdup(arena, part.detail),
+               dovrik_arena_strdup(arena, part.file_id),
+               dovrik_arena_strdup(arena, part.mime_type)};
+    if ((part.url && !copy[i].url) || (part.text && !copy[i].text)) return nullptr;
+  }
+  return copy;
+}
+
+const dovrik_api_tool_call_t* copy_calls(dovrik_arena_t* arena,
+                                         std::span<const dovrik_api_tool_call_t> calls) {
+  auto* copy = dovrik_arena_array<dovrik_api_tool_call_t>(arena, calls.size());
+  for (size_t i = 0; copy && i < calls.size(); i++) {
+    const dovrik_api_tool_call_t& call = calls[i];
+    copy[i].id = dovrik_arena_strdup(arena, call.id ? call.id : "");
+    copy[i].name = dovrik_arena_strdup(arena, call.name ? call.name : "");
+    copy[i].arguments = dovrik_arena_strdup(arena, call.arguments ? call.arguments : "{}");
+    if (!copy[i].id || !copy[i].name || !copy[i].arguments) return nullptr;
+    copy[i].arguments_len = strlen(copy[i].arguments);
+    copy[i].invalid_json = call.invalid_json;
+    copy[i].thought_signature = dovrik_arena_strdup(arena, call.thought_signature);
+  }
+  return copy;
+}
+
+// False when memory runs out.
+bool copy_message(dovrik_arena_t* arena, const dovrik_api_message_t& from,
+                  dovrik_api_message_t* to) {
+  *to = {.role = from.role,
+         .content = dovrik_arena_strdup(arena, from.content),
+         .reasoning = dovrik_arena_strdup(arena, from.reasoning),
+         .reasoning_key = dovrik_arena_strdup(arena, from.reasoning_key),
+         .tool_call_id = dovrik_arena_strdup(arena, from.tool_call_id)};
+  if (from.part_count > 0) {
+    to->parts = copy_parts(arena, {from.parts, from.part_count});
+    to->part_count = from.part_count;
+    if (!to->parts) return false;
+  }
+  if (from.tool_call_count > 0) {
+    to->tool_calls = copy_calls(arena, {from.tool_calls, from.tool_call_count});
+    to->tool_call_count = from.tool_call_count;
+    if (!to->tool_calls) return false;
+  }
+  return (to->content || !from.content) && (to->tool_call_id || !from.tool_call_id);
+}
+
+// --- Sizes ---
+
+void count_message(size_count_t* size, const dovrik_api_message_t& message) {
+  size->text += length(message.content);
+  for (size_t i = 0; i < message.tool_call_count; i++)
+    size->text += length(message.tool_calls[i].name) + message.tool_calls[i].arguments_len;
+  for (size_t i = 0; i < message.part_count; i++)
+    if (message.parts[i].kind == DOVRIK_API_PART_TEXT)
+      size->text += length(message.parts[i].text);
+    else
+      size->media++;
+  if (message.role == DOVRIK_API_ROLE_USER) size->reasoning = 0;
+  size->reasoning += length(message.reasoning);
+}
+
+// Drops the messages from `index` on.
+void drop_from(dovrik_context_t* context, size_t index) {
+  if (index >= context->messages.size()) return;
+  for (size_t i = index; i < context->messages.size(); i++)
+    dovrik_arena_free(context->messages[i].arena);
+  context->messages.resize(index);
+  context->size = {};
+  for (const stored_t& kept : context->messages) count_message(&context->size, *kept.message);
+}
+
+}  // namespace
+
+dovrik_context_t* dovrik_context_new() {
+  return new (std::nothrow) dovrik_context_t;
+}
+
+void dovrik_context_free(dovrik_context_t* context) {
+  if (!context) return;
+  drop_from(context, 0);
+  free(context->system);
+  delete context;
+}
+
+int dovrik_context_add(dovrik_context_t* context, const dovrik_api_message_t* message) {
+  if (!context || !message) return 0;
+  dovrik_arena_t* arena = dovrik_arena_alloc(256);
+  if (!arena) return DOVRIK_ERR_CONTEXT_NOMEM;
+  auto* copy = dovrik_arena_array<dovrik_api_message_t>(arena, 1);
+  if (!copy || !copy_message(arena, *message, copy)) {
+    dovrik_arena_free(arena);
+    return DOVRIK_ERR_CONTEXT_NOMEM;
+  }
+  context->messages.push_back({arena, copy});
+  count_message(&context->size, *copy);
+  return 0;
+}
+
+int dovrik_context_add_user(dovrik_context_t* context, const char* text) {
+  const dovrik_api_message_t message = {.role = DOVRIK_API_ROLE_USER, .content = text ? text : ""};
+  return dovrik_context_add(context, &message);
+}
+
+int dovrik_context_set_system(dovrik_context_t* context, const char* text) {
+  if (!context) return 0;
+  char* copy = text && *text ? strdup(text) : nullptr;
+  if (text && *text && !copy) return DOVRIK_ERR_CONTEXT_NOMEM;
+  free(context->system);
+  context->system = copy;
+  return 0;
+}
+
+const char* dovrik_context_system(const dovrik_context_t* context) {
+  return context ? context->system : nullptr;
+}
+
+void dovrik_context_drop_last_user(dovrik_context_t* context) {
+  if (context && !context->messages.empty() &&
+      context->messages.back().message->role == DOVRIK_API_ROLE_USER)
+    drop_from(context, context->messages.size() - 1);
+}
+
+void dovrik_context_undo(dovrik_context_t* context) {
+  if (!context) return;
+  for (size_t i = context->messages.size(); i-- > 0;)
+    if (context->messages[i].message->role == DOVRIK_API_ROLE_USER) return drop_from(context, i);
+}
+
+void dovrik_context_truncate(dovrik_context_t* context, size_t index) {
+  if (context) drop_from(context, index);
+}
+
+void dovrik_context_clear(dovrik_context_t* context) {
+  if (!context) return;
+  drop_from(context, 0);
+  context->total = context->turn_start = {};
+  context->last_prompt = 0;
+  context->rounds = 0;
+  context->compactions = 0;
+  context->call_count = 0;
+  context->files.clear();
+  context->state = {};
+}
+
+// --- Export ---
+
+namespace {
+
+// Writes messages in an order that servers take: after a message with calls exactly one result for
+// each of them, and results nowhere else.
+class exporter_t {
+ public:
+  exporter_t(dovrik_arena_t* arena, dovrik_api_message_t* out) : arena_(arena), out_(out) {}
+
+  void add(const dovrik_api_message_t& message) {
+    if (message.role == DOVRIK_API_ROLE_TOOL) {
+      const auto call = std::find_if(open_.begin(), open_.end(), [&](const char* id) {
+        return strcmp(id, message.tool_call_id ? message.tool_call_id : "") == 0;
+      });
+      if (call == open_.end()) return;
+      open_.erase(call);
+      return put(message);
+    }
+    close_calls();
+    put(message);
+    for (size_t i = 0; i < message.tool_call_count; i++) open_.push_back(message.tool_calls[i].id);
+  }
+
+  // Ends the sequence; 0 when memory ran out.
+  size_t finish() {
+    close_calls();
+    return complete_ ? count_ : 0;
+  }
+
+ private:
+  void close_calls() {
+    for (const char* id : open_)
+      put({.role = DOVRIK_API_ROLE_TOOL, .content = "[no result]", .tool_call_id = id});
+    open_.clear();
+  }
+
+  void put(const dovrik_api_message_t& message) {
+    complete_ = complete_ && copy_message(arena_, message, &out_[count_++]);
+  }
+
+  dovrik_arena_t* arena_;
+  dovrik_api_message_t* out_;
+  size_t count_ = 0;
+  bool complete_ = true;
+  std::vector<const char*> open_;  // ids of calls without a result
+};
+
+}  // namespace
+
+dovrik_api_message_t* dovrik_context_export_messages(const dovrik_context_t* context,
+                                                     dovrik_arena_t* arena, size_t* count) {
+  *count = 0;
+  if (!context) return nullptr;
+  size_t room = context->system ? 1 : 0;
+  for (const stored_t& stored : context->messages) room += 1 + stored.message->tool_call_count;
+  auto* out = dovrik_arena_array<dovrik_api_message_t>(arena, room);
+  if (!out) return nullptr;
+
+  exporter_t exporter(arena, out);
+  if (context->system) exporter.add({.role = DOVRIK_API_ROLE_SYSTEM, .content = context->system});
+  for (const stored_t& stored : context->messages) exporter.add(*stored.message);
+  *count = exporter.finish();
+  return *count > 0 ? out : nullptr;
+}
+
+// --- Sizes and the window ---
+
+size_t dovrik_context_message_count(const dovrik_context_t* context) {
+  return context ? context->messages.size() : 0;
+}
+
+size_t dovrik_context_byte_size(const dovrik_context_t* context) {
+  if (!context) return 0;
+  const size_count_t& size = context->size;
+  return length(context->system) + size.text + size.reasoning +
+         size.media * tokens_per_medium * static_cast<size_t>(context->bytes_per_token);
+}
+
+size_t dovrik_context_byte_budget(const dovrik_context_t* context) {
+  return context ? context->window * static_cast<size_t>(context->bytes_per_token) : 0;
+}
+
+void dovrik_context_set_window(dovrik_context_t* context, size_t tokens) {
+  if (context) context->window = tokens > 0 ? tokens : default_window;
+}
+
+size_t dovrik_context_window(const dovrik_context_t* context) {
+  return context ? context->window : default_window;
+}
+
+void dovrik_context_set_bytes_per_token(dovrik_context_t* context, int bytes) {
+  if (!context) return;
+  context->locked = bytes > 0;
+  context->bytes_per_token = bytes > 0 ? bytes : default_bytes_per_token;
+  context->calibrated = false;
+}
+
+int dovrik_context_bytes_per_token(const dovrik_context_t* context) {
+  return context ? context->bytes_per_token : default_bytes_per_token;
+}
+
+bool dovrik_context_calibrated(const dovrik_context_t* context) {
+  return context && context->calibrated;
+}
+
+size_t dovrik_context_token_estimate(const dovrik_context_t* context) {
+  return dovrik_context_byte_size(context) /
+         static_cast<size_t>(dovrik_context_bytes_per_token(context));
+}
+
+// --- Usage ---
+
+void dovrik_context_add_usage(dovrik_context_t* context, const dovrik_context_usage_t* usage) {
+  if (!context || !usage) return;
+  context->calls[context->call_count++ % calls_max] = *usage;
+  if (!usage->reported) return;
+  context->total.in += usage->tokens_in;
+  context->total.out += usage->tokens_out;
+  context->total.reasoning += usage->tokens_reasoning;
+  context->total.cached += usage->tokens_cached;
+  context->last_prompt = usage->tokens_in;
+  context->rounds++;
+
+  constexpr int64_t enough = 1000;  // tokens; short prompts are mostly the server's own markup
+  if (context->locked || usage->request_bytes == 0 || usage->tokens_in < enough) return;
+  const double ratio =
+      static_cast<double>(usage->request_bytes) / static_cast<double>(usage->tokens_in);
+  context->bytes_per_token = static_cast<int>(std::lround(std::clamp(ratio, 2.0, 8.0)));
+  context->calibrated = true;
+}
+
+int64_t dovrik_context_total_tokens_in(const dovrik_context_t* context) {
+  return context ? context->total.in : 0;
+}
+
+int64_t dovrik_context_total_tokens_out(const dovrik_context_t* context) {
+  return context ? context->total.out : 0;
+}
+
+int64_t dovrik_context_total_tokens_reasoning(const dovrik_context_t* context) {
+  return context ? context->total.reasoning : 0;
+}
+
+int64_t dovrik_context_total_tokens_cached(const dovrik_context_t* context) {
+  return context ? context->total.cached : 0;
+}
+
+int64_t dovrik_context_last_prompt_tokens(const dovrik_context_t* context) {
+  return context ? context->last_prompt : 0;
+}
+
+int dovrik_context_round_count(const dovrik_context_t* context) {
+  return context ? context->rounds : 0;
+}
+
+void dovrik_context_set_model(dovrik_context_t* context, const char* model) {
+  if (context && model) snprintf(context->model, sizeof context->model, "%s", model);
+}
+
+const char* dovrik_context_model(const dovrik_context_t* context) {
+  return context ? context->model : "";
+}
+
+void dovrik_context_mark_turn_start(dovrik_context_t* context) {
+  if (context) context->turn_start = context->total;
+}
+
+namespace {
+
+int turn_delta(const dovrik_context_t* context, int64_t tokens_t::*which) {
+  return context ? static_cast<int>(context->total.*which - context->turn_start.*which) : 0;
+}
+
+}  // namespace
+
+int dovrik_context_turn_delta_in(const dovrik_context_t* context) {
+  return turn_delta(context, &tokens_t::in);
+}
+
+int dovrik_context_turn_delta_out(const dovrik_context_t* context) {
+  return turn_delta(context, &tokens_t::out);
+}
+
+int dovrik_context_turn_delta_reasoning(const dovrik_context_t* context) {
+  return turn_delta(context, &tokens_t::reasoning);
+}
+
+int dovrik_context_turn_delta_cached(const dovrik_context_t* context) {
+  return turn_delta(context, &tokens_t::cached);
+}
+
+namespace {
+
+// Percentiles by nearest rank; all 0 without samples.
+void percentiles(std::vector<double>& samples, double out[4]) {
+  std::sort(samples.begin(), samples.end());
+  constexpr size_t percents[] = {50, 90, 95, 99};
+  for (size_t i = 0; i < std::size(percents); i++)
+    out[i] = samples.empty() ? 0 : samples[(percents[i] * samples.size() + 99) / 100 - 1];
+}
+
+}  // namespace
+
+int dovrik_context_compaction_stats(const dovrik_context_t* context,
+                                    dovrik_context_call_stats_t* out) {
+  if (!context || !out) return -EINVAL;
+  *out = {};
+  std::vector<double> first, total, between, speed;
+  for (const auto& call : std::span(context->calls, std::min(context->call_count, calls_max))) {
+    out->calls++;
+    out->errors += call.failed;
+    out->streamed += call.streamed;
+    total.push_back(static_cast<double>(call.total_ms));
+    if (call.first_token_ms >= 0) first.push_back(static_cast<double>(call.first_token_ms));
+    // Tokens of a blocking call all come at its end: its whole time made them.
+    const auto writing =
+        static_cast<double>(call.total_ms - std::max<int64_t>(call.first_token_ms, 0));
+    if (call.tokens_out < 2 || writing <= 0) continue;
+    if (call.first_token_ms >= 0)
+      between.push_back(writing / static_cast<double>(call.tokens_out - 1));
+    speed.push_back(static_cast<double>(call.tokens_out) * 1000 / writing);
+  }
+  percentiles(first, out->first_token_ms);
+  percentiles(total, out->total_ms);
+  percentiles(between, out->inter_token_ms);
+  percentiles(speed, out->tokens_per_second);
+  return 0;
+}
+
+unsigned dovrik_context_compaction_count(const dovrik_context_t* context) {
+  return context ? context->compactions : 0;
+}
+
+// --- Files ---
+
+namespace {
+
+struct file_state_t {
+  int64_t size = -1, mtime_ns = -1;
+  bool operator==(const file_state_t&) const = default;
+};
+
+file_state_t look_at(const char* path) {
+  struct stat info;
+  if (stat(path, &info) != 0) return {};
+  return {info.st_size, info.st_mtim.tv_sec * 1'000'000'000 + info.st_mtim.tv_nsec};
+}
+
+dovrik_context_file_t* file_entry(dovrik_context_t* context, const char* path) {
+  auto& files = context->files;
+  const auto known = std::find_if(files.begin(), files.end(), [path](const auto& file) {
+    return strcmp(file.path, path) == 0;
+  });
+  if (known != files.end()) return &*known;
+  if (files.size() >= files_max)
+    files.erase(std::min_element(files.begin(), files.end(), [](const auto& a, const auto& b) {
+      return a.touches < b.touches;
+    }));
+  dovrik_context_file_t& added = files.emplace_back();
+  memcpy(added.path, path, strlen(path) + 1);
+  return &added;
+}
+
+}  // namespace
+
+void dovrik_context_note_file(dovrik_context_t* context, const char* path,
+                              dovrik_context_touch_t how) {
+  if (!context || !path || !*path || strlen(path) >= sizeof dovrik_context_file_t::path) return;
+  dovrik_context_file_t* file = file_entry(context, path);
+  file->modified |= how == DOVRIK_TOUCH_MODIFIED;
+  file->read |= how == DOVRIK_TOUCH_READ;
+  file->listed |= how == DOVRIK_TOUCH_LISTED;
+  file->touches++;
+  if (how != DOVRIK_TOUCH_LISTED) file->stale = false;
+  const file_state_t now = look_at(path);
+  file->size = now.size;
+  file->mtime_ns = now.mtime_ns;
+}
+
+const dovrik_context_file_t* dovrik_context_files(const dovrik_context_t* context, size_t* count) {
+  *count = context ? context->files.size() : 0;
+  return *count > 0 ? context->files.data() : nullptr;
+}
+
+void dovrik_context_clear_files(dovrik_context_t* context) {
+  if (context) context->files.clear();
+}
+
+void dovrik_context_refresh_files(dovrik_context_t* context, bool own_changes) {
+  if (!context) return;
+  for (dovrik_context_file_t& file : context->files) {
+    const file_state_t now = look_at(file.path);
+    if (now == file_state_t{file.size, file.mtime_ns}) continue;
+    file.stale |= !own_changes && (file.read || file.modified);
+    file.size = now.size;
+    file.mtime_ns = now.mtime_ns;
+  }
+}
+
+dovrik_task_state_t* dovrik_context_task_state(dovrik_context_t* context) {
+  return context ? &context->state : nullptr;
+}
