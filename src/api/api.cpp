@@ -94,6 +94,7 @@ struct round_t {
   dovrik_arena_t* scratch;  // of one attempt
   dovrik_stream_t* parser{};
   bool readable{};               // anything that came was part of a reply
+  bool done{};                   // the reply said that it is complete
   dovrik_api_reply_t failure{};  // reported inside the stream
 };
 
@@ -120,6 +121,7 @@ int on_event(const dovrik_stream_event_t* event, void* user) {
   const int rc = round->dialect->add_event(event, round->arena, response);
   if (rc == DOVRIK_ERR_HTTP_STATUS) return keep_failure(round, event);
   round->readable |= rc != DOVRIK_ERR_API_PARSE;
+  round->done |= rc == 1;
   if (deliver(round, round->on_reasoning, response->reasoning, reasoning, response->reasoning_len) <
       0)
     return DOVRIK_ERR_STREAM_ABORTED;
@@ -132,7 +134,7 @@ int begin_attempt(void* user) {
   if (round->request->on_restart && (response->content_len || response->reasoning_len))
     round->request->on_restart(response, round->user);
   *response = {};
-  round->readable = false;
+  round->readable = round->done = false;
   round->failure = {};
   dovrik_arena_reset(round->scratch);
   round->parser = dovrik_stream_new(round->scratch, on_event, round, round->config->stream_line_max,
@@ -156,7 +158,8 @@ int end_stream(int rc, dovrik_api_reply_t* reply, void* user) {
     *reply = round->failure;
     return DOVRIK_ERR_HTTP_STATUS;
   }
-  if (rc != 0) return rc;
+  // What breaks after the end doesn't matter: the reply is there and paid for.
+  if (rc != 0 && (!round->done || rc == DOVRIK_ERR_STREAM_ABORTED)) return rc;
   if (!round->readable) return reply->status == 204 ? 0 : DOVRIK_ERR_API_PARSE;
 
   dovrik_api_response_t* response = round->response;
@@ -166,8 +169,9 @@ int end_stream(int rc, dovrik_api_reply_t* reply, void* user) {
   return 0;
 }
 
-int end_whole(int, dovrik_api_reply_t* reply, void* user) {
+int end_whole(int rc, dovrik_api_reply_t* reply, void* user) {
   round_t* round = static_cast<round_t*>(user);
+  if (rc != 0) return rc;
   if (reply->status == 204) return 0;
   dovrik_json_t* root;
   if (reply->body_len == 0 ||

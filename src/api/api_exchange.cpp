@@ -74,6 +74,7 @@ struct call_t {
 
   dovrik_api_reply_t reply = kNoReply;
   dovrik_api_body_buf_t collected = {};
+  bool received = false;     // something of a 2xx body
   int refused = 0;           // what ended the transfer from this side
   bool unreachable = false;  // the attempt got no connection of its own
 
@@ -87,6 +88,7 @@ struct call_t {
 int take_chunk(const void* data, size_t len, void* user) {
   call_t* call = static_cast<call_t*>(user);
   const dovrik_api_exchange_t* exchange = call->exchange;
+  call->received = true;
   const int rc = exchange->on_chunk ? exchange->on_chunk(data, len, exchange->user)
                                     : dovrik_api_body_collect(data, len, &call->collected);
   if (rc < 0) call->refused = rc;
@@ -302,13 +304,14 @@ int run_attempt(call_t* call) {
   const dovrik_api_exchange_t* exchange = call->exchange;
   call->reply = kNoReply;
   call->collected.len = 0;
+  call->received = false;
   call->refused = 0;
   call->unreachable = false;
   if (call->cancelled()) return DOVRIK_ERR_API_INTERRUPTED;
   if (const int rc = exchange->on_begin ? exchange->on_begin(exchange->user) : 0) return rc;
   int rc = uses_worker(*call) ? run_on_worker(call) : run_direct(call);
   if (call->refused) rc = call->refused;
-  if (exchange->on_end && (rc == 0 || call->refused))
+  if (exchange->on_end && (rc == 0 || call->received))
     rc = exchange->on_end(rc, &call->reply, exchange->user);
   return rc;
 }
