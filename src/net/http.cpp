@@ -37,8 +37,6 @@ struct dovrik_http_conn_t {
   bool alive;
   int io_timeout_ms;
   dovrik_http_timeout_t timeout;
-  size_t start, end;  // the part of `buffer` received but not yet read
-  char buffer[4096];
 };
 
 namespace {
@@ -100,64 +98,70 @@ int failure(dovrik_http_conn_t* conn, ssize_t result, bool writing = false) {
 
 // --- reading ---
 
-// Bytes received into `out`, 0 at the end of the stream, or a code.
-ssize_t receive(dovrik_http_conn_t* conn, char* out, size_t n) {
-  const ssize_t got = conn->io->read(conn->io, out, n);
-  return got < 0 ? failure(conn, got) : got;
-}
+// Reads one response. Head and chunk lines come out of the same large reads as the body.
+class reader_t {
+ public:
+  explicit reader_t(dovrik_http_conn_t* conn) : conn_(conn) {}
 
-// The same into the connection's empty buffer.
-ssize_t refill(dovrik_http_conn_t* conn) {
-  const ssize_t got = receive(conn, conn->buffer, sizeof conn->buffer);
-  conn->start = 0;
-  conn->end = got > 0 ? static_cast<size_t>(got) : 0;
-  return got;
-}
-
-// Up to n bytes, 0 at the end of the stream, or a code. Large reads go past the buffer.
-ssize_t read_some(dovrik_http_conn_t* conn, char* out, size_t n) {
-  if (conn->start == conn->end) {
-    if (n >= sizeof conn->buffer) return receive(conn, out, n);
-    if (const ssize_t got = refill(conn); got <= 0) return got;
+  // Everything received and not yet taken, at most `max` bytes; waits for more when there is
+  // nothing. Empty at the end of the stream. 0 or a code.
+  int take(size_t max, std::string_view* out) {
+    if (start_ == end_)
+      if (const int rc = refill()) return rc;
+    *out = {buffer_ + start_, std::min(max, end_ - start_)};
+    start_ += out->size();
+    return 0;
   }
-  n = std::min(n, conn->end - conn->start);
-  memcpy(out, conn->buffer + conn->start, n);
-  conn->start += n;
-  return static_cast<ssize_t>(n);
-}
 
-// Reads a line into `line`, without its CR LF, and returns its length. A line of more than cap - 3
-// bytes is skipped with DOVRIK_ERR_HTTP_TOO_LARGE; a stream that ends inside it is truncated.
-int read_line(dovrik_http_conn_t* conn, char* line, size_t cap) {
-  size_t n = 0;
-  bool fits = true;
-  for (char c = 0, previous = 0;; previous = c) {
-    if (conn->start == conn->end)
-      if (const ssize_t got = refill(conn); got <= 0)
-        return got < 0 ? static_cast<int>(got) : DOVRIK_ERR_HTTP_TRUNCATED;
-    c = conn->buffer[conn->start++];
-    if (c == '\n' && previous == '\r') break;
-    const auto byte = static_cast<unsigned char>(c);
-    if ((byte < 0x20 && c != '\t' && c != '\r' && c != '\n') || byte == 0x7f)
-      return DOVRIK_ERR_HTTP_MALFORMED;
-    if (n + 2 < cap)
-      line[n++] = c;
-    else
-      fits = false;
+  // Reads a line into `line`, without its CR LF, and returns its length. A line of more than cap -
+  // 3 bytes is skipped with DOVRIK_ERR_HTTP_TOO_LARGE; a stream that ends inside it is truncated.
+  int line(char* line, size_t cap) {
+    size_t n = 0;
+    bool fits = true;
+    for (char c = 0, previous = 0;; previous = c) {
+      if (start_ == end_) {
+        if (const int rc = refill()) return rc;
+        if (end_ == 0) return DOVRIK_ERR_HTTP_TRUNCATED;
+      }
+      c = buffer_[start_++];
+      if (c == '\n' && previous == '\r') break;
+      const auto byte = static_cast<unsigned char>(c);
+      if ((byte < 0x20 && c != '\t' && c != '\r' && c != '\n') || byte == 0x7f)
+        return DOVRIK_ERR_HTTP_MALFORMED;
+      if (n + 2 < cap)
+        line[n++] = c;
+      else
+        fits = false;
+    }
+    if (!fits) return DOVRIK_ERR_HTTP_TOO_LARGE;
+    line[n - 1] = '\0';
+    return static_cast<int>(n - 1);
   }
-  if (!fits) return DOVRIK_ERR_HTTP_TOO_LARGE;
-  line[n - 1] = '\0';
-  return static_cast<int>(n - 1);
-}
+
+  // The response is complete. What the server has sent beyond it was not asked for.
+  void finish(bool closes) { conn_->alive = !closes && start_ == end_; }
+
+ private:
+  int refill() {
+    const ssize_t got = conn_->io->read(conn_->io, buffer_, sizeof buffer_);
+    start_ = 0;
+    end_ = got > 0 ? static_cast<size_t>(got) : 0;
+    return got < 0 ? failure(conn_, got) : 0;
+  }
+
+  dovrik_http_conn_t* conn_;
+  size_t start_ = 0, end_ = 0;
+  char buffer_[65536];
+};
 
 // Reads the head of the final response; interim ones are passed over.
-int read_head(dovrik_http_conn_t* conn, dovrik_http_head_t* head) {
+int read_head(reader_t& reader, dovrik_http_head_t* head) {
   char line[1024];
   do {
-    int rc = read_line(conn, line, sizeof line);
+    int rc = reader.line(line, sizeof line);
     if (rc < 0 && rc != DOVRIK_ERR_HTTP_TOO_LARGE) return rc;
     if (rc < 0 || !dovrik_http_head_status(head, line)) return -EINVAL;
-    while ((rc = read_line(conn, line, sizeof line)) != 0) {
+    while ((rc = reader.line(line, sizeof line)) != 0) {
       if (rc > 0)
         dovrik_http_head_field(head, line);
       else if (rc != DOVRIK_ERR_HTTP_TOO_LARGE)
@@ -167,43 +171,45 @@ int read_head(dovrik_http_conn_t* conn, dovrik_http_head_t* head) {
   return 0;
 }
 
-// The body that follows a response head. Its end is what makes the connection usable again.
+// The body that follows a response head.
 class body_t {
  public:
-  body_t(dovrik_http_conn_t* conn, const char* method, const dovrik_http_head_t& head)
-      : conn_(conn), chunked_(head.chunked), closes_(head.closes), left_(head.content_length) {
-    const bool none = strcmp(method, "HEAD") == 0 || head.status == 101 || head.status == 204 ||
-                      head.status == 304;
-    if (none || chunked_) left_ = 0;
-    if (none) chunked_ = false;
-    if (head.status == 101) closes_ = true;
+  body_t(reader_t& reader, std::string_view method, const dovrik_http_head_t& head)
+      : reader_(reader),
+        chunked_(head.chunked),
+        closes_(head.closes || head.status == 101),
+        left_(head.chunked ? 0 : head.content_length) {
+    if (method == "HEAD" || head.status == 101 || head.status == 204 || head.status == 304) {
+      chunked_ = false;
+      left_ = 0;
+    }
   }
 
   // -1 when unknown.
   int64_t length() const { return chunked_ ? -1 : left_; }
 
-  // Up to n bytes, 0 once the body is complete, or a code.
-  ssize_t read(char* out, size_t n) {
+  // The next piece, empty once the body is complete. 0 or a code.
+  int next(std::string_view* piece) {
     if (chunked_ && left_ == 0)
       if (const int rc = next_chunk()) return rc;
-    if (left_ == 0) {
-      conn_->alive = !closes_;
-      return 0;
+    *piece = {};
+    if (left_ != 0) {
+      if (const int rc = reader_.take(left_ < 0 ? SIZE_MAX : static_cast<size_t>(left_), piece))
+        return rc;
+      if (piece->empty() && left_ > 0) return DOVRIK_ERR_HTTP_TRUNCATED;
+      if (left_ > 0) left_ -= static_cast<int64_t>(piece->size());
     }
-    if (left_ > 0) n = static_cast<size_t>(std::min<int64_t>(left_, static_cast<int64_t>(n)));
-    const ssize_t got = read_some(conn_, out, n);
-    if (got == 0 && left_ > 0) return DOVRIK_ERR_HTTP_TRUNCATED;
-    if (got > 0 && left_ > 0) left_ -= got;
-    return got;
+    if (piece->empty()) reader_.finish(closes_ || left_ < 0);
+    return 0;
   }
 
  private:
   int next_chunk() {
     char line[256];
     int rc = 0;
-    if (inside_) rc = read_line(conn_, line, sizeof line);  // what ends the data of the last one
+    if (inside_) rc = reader_.line(line, sizeof line);  // what ends the data of the last one
     if (rc > 0) return DOVRIK_ERR_HTTP_TRUNCATED;
-    if (rc == 0) rc = read_line(conn_, line, sizeof line);
+    if (rc == 0) rc = reader_.line(line, sizeof line);
     if (rc < 0) return rc == DOVRIK_ERR_HTTP_TOO_LARGE ? DOVRIK_ERR_HTTP_TRUNCATED : rc;
     inside_ = true;
     const auto [rest, error] = std::from_chars(line, line + rc, left_, 16);
@@ -214,7 +220,7 @@ class body_t {
   int skip_trailers() {
     char line[256];
     int rc;
-    do rc = read_line(conn_, line, sizeof line);
+    do rc = reader_.line(line, sizeof line);
     while (rc > 0 || rc == DOVRIK_ERR_HTTP_TOO_LARGE);
     if (rc == DOVRIK_ERR_HTTP_TIMEOUT || rc == DOVRIK_ERR_HTTP_INTERRUPTED) return rc;
     chunked_ = false;
@@ -222,7 +228,7 @@ class body_t {
     return 0;
   }
 
-  dovrik_http_conn_t* conn_;
+  reader_t& reader_;
   bool chunked_;
   bool closes_;
   bool inside_ = false;
@@ -293,7 +299,12 @@ int send_request(dovrik_http_conn_t* conn, const request_t& request, std::string
     sent += n;
     report(sent);
   }
-  return rc < 0 ? failure(conn, rc, true) : 0;
+  if (rc < 0) return failure(conn, rc, true);
+  // Many a server sends the head alone and its next packet only once that is acknowledged, which
+  // the kernel would put off for 40 ms.
+  const int on = 1;
+  setsockopt(conn->io->socket, IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);
+  return 0;
 }
 
 void print_body(const char* direction, const void* body, size_t len) {
@@ -304,7 +315,8 @@ void print_body(const char* direction, const void* body, size_t len) {
 
 // Sends the request and reads the head of its response. From here until the end of the body the
 // connection counts as dead, so that nobody takes it up in the middle of a response.
-int exchange(dovrik_http_conn_t* conn, const request_t& request, dovrik_http_head_t* head) {
+int exchange(dovrik_http_conn_t* conn, const request_t& request, reader_t& reader,
+             dovrik_http_head_t* head) {
   if (!conn) return -EINVAL;
   std::string text;
   if (const int rc = build_head(conn, request, &text)) return rc;
@@ -314,8 +326,12 @@ int exchange(dovrik_http_conn_t* conn, const request_t& request, dovrik_http_hea
                       host_field(conn).c_str());
     if (request.len) print_body(">>", request.body, request.len);
   }
-  if (const int rc = send_request(conn, request, std::move(text))) return rc;
-  if (const int rc = read_head(conn, head)) return rc;
+  const int sent = send_request(conn, request, std::move(text));
+  // A server that turns a large body away answers before it has read all of it, and closes.
+  const bool answered_early = sent == -EPIPE || sent == -ECONNRESET;
+  if (sent != 0 && !answered_early) return sent;
+  if (const int rc = read_head(reader, head)) return sent != 0 ? sent : rc;
+  if (answered_early) head->closes = true;
   if (verbose() == 1)
     dovrik_out_printf(stderr, "HTTP %s %s -> %d\n", request.method, request.path, head->status);
   else if (verbose() >= 2)
@@ -354,38 +370,40 @@ void fill_response(const dovrik_http_head_t& head, dovrik_arena_t* arena,
   out->header_values = values;
 }
 
+// Reads the body into memory of its own, with room for a NUL.
 int read_whole(body_t& body, heap_ptr* out, size_t* len) {
   if (body.length() > static_cast<int64_t>(kMaxBody)) return DOVRIK_ERR_HTTP_TOO_LARGE;
-  heap_ptr data;
   size_t used = 0, cap = body.length() < 0 ? 4096 : static_cast<size_t>(body.length()) + 1;
-  for (;;) {
-    if (!data || used == cap) {
-      if (data) cap *= 2;
+  heap_ptr data(static_cast<char*>(malloc(cap)));
+  for (std::string_view piece; data;) {
+    if (const int rc = body.next(&piece)) return rc;
+    if (piece.empty()) {
+      data.get()[used] = '\0';
+      *out = std::move(data);
+      *len = used;
+      return 0;
+    }
+    if (used + piece.size() > kMaxBody) return DOVRIK_ERR_HTTP_TOO_LARGE;
+    if (used + piece.size() >= cap) {
+      cap = 2 * (used + piece.size());
       char* grown = static_cast<char*>(realloc(data.get(), cap));
-      if (!grown) return -ENOMEM;
+      if (!grown) break;
       data.release();
       data.reset(grown);
     }
-    const ssize_t got = body.read(data.get() + used, cap - used);
-    if (got < 0) return static_cast<int>(got);
-    if (got == 0) break;
-    used += static_cast<size_t>(got);
-    if (used > kMaxBody) return DOVRIK_ERR_HTTP_TOO_LARGE;
+    memcpy(data.get() + used, piece.data(), piece.size());
+    used += piece.size();
   }
-  *out = std::move(data);
-  *len = used;
-  return 0;
+  return -ENOMEM;
 }
 
 // Hands the body to the callback; `*any` tells whether there was one.
 int deliver(body_t& body, dovrik_http_chunk_fn on_chunk, void* user, bool* any) {
-  char data[65536];
-  for (;;) {
-    const ssize_t got = body.read(data, sizeof data);
-    if (got <= 0) return static_cast<int>(got);
-    *any = true;
-    for (size_t at = 0, end = static_cast<size_t>(got); on_chunk && at < end; at += kMaxPiece)
-      if (const int rc = on_chunk(data + at, std::min(end - at, kMaxPiece), user); rc < 0)
+  for (std::string_view piece;; *any = true) {
+    if (const int rc = body.next(&piece)) return rc;
+    if (piece.empty()) return 0;
+    for (; on_chunk && !piece.empty(); piece.remove_prefix(std::min(piece.size(), kMaxPiece)))
+      if (const int rc = on_chunk(piece.data(), std::min(piece.size(), kMaxPiece), user); rc < 0)
         return rc;
   }
 }
@@ -395,14 +413,16 @@ int read_error(dovrik_http_conn_t* conn, body_t& body, char* error, size_t error
   int& patience = conn->io->read_timeout_ms;
   patience = patience > 0 ? std::min(patience, kErrorBodyPatienceMs) : kErrorBodyPatienceMs;
   size_t used = 0;
-  ssize_t got = 1;
-  while (got > 0 && used + 1 < error_size) {
-    got = body.read(error + used, error_size - 1 - used);
-    if (got > 0) used += static_cast<size_t>(got);
+  int rc = 0;
+  for (std::string_view piece; used + 1 < error_size; used += piece.size()) {
+    rc = body.next(&piece);
+    if (rc != 0 || piece.empty()) break;
+    piece = piece.substr(0, error_size - 1 - used);
+    memcpy(error + used, piece.data(), piece.size());
   }
   error[used] = '\0';
   conn->alive = false;
-  return got == DOVRIK_ERR_HTTP_INTERRUPTED ? DOVRIK_ERR_HTTP_INTERRUPTED : DOVRIK_ERR_HTTP_STATUS;
+  return rc == DOVRIK_ERR_HTTP_INTERRUPTED ? rc : DOVRIK_ERR_HTTP_STATUS;
 }
 
 // What a streamed request reports besides its body; each may be absent.
@@ -418,13 +438,14 @@ struct outputs_t {
 
 int stream(dovrik_http_conn_t* conn, const request_t& request, const outputs_t& out,
            dovrik_http_chunk_fn on_chunk, void* user) {
+  reader_t reader(conn);
   dovrik_http_head_t head;
-  if (const int rc = exchange(conn, request, &head)) return rc;
+  if (const int rc = exchange(conn, request, reader, &head)) return rc;
   if (out.status) *out.status = head.status;
   if (out.retry_after) *out.retry_after = head.retry_after;
   if (out.content_length) *out.content_length = head.content_length;
   if (out.response) fill_response(head, out.arena, out.response);
-  body_t body(conn, request.method, head);
+  body_t body(reader, request.method, head);
   if (!is_success(head.status))
     return out.error && out.error_size ? read_error(conn, body, out.error, out.error_size)
                                        : DOVRIK_ERR_HTTP_STATUS;
@@ -604,7 +625,6 @@ int dovrik_http_connect_ex(const char* host, uint16_t port, bool use_tls, bool i
   conn->port = port;
   conn->alive = true;
   conn->timeout = {};
-  conn->start = conn->end = 0;
   dovrik_http_renew(conn, timeout_ms, tick);
   *out = conn;
   return 0;
@@ -624,7 +644,7 @@ void dovrik_http_close(dovrik_http_conn_t* conn) {
 }
 
 int dovrik_http_is_alive(dovrik_http_conn_t* conn) {
-  return conn && conn->alive && conn->start == conn->end && conn->io->is_quiet(conn->io);
+  return conn && conn->alive && conn->io->is_quiet(conn->io);
 }
 
 void dovrik_http_renew(dovrik_http_conn_t* conn, int timeout_ms, dovrik_tick_fn tick) {
@@ -688,9 +708,10 @@ int dovrik_http_request_ex(dovrik_http_conn_t* conn, const char* method, const c
                            dovrik_http_response_t* out) {
   const request_t request{method, path,          content_type, body,
                           len,    extra_headers, progress,     progress_user};
+  reader_t reader(conn);
   dovrik_http_head_t head;
-  if (const int rc = exchange(conn, request, &head)) return rc;
-  body_t response(conn, method, head);
+  if (const int rc = exchange(conn, request, reader, &head)) return rc;
+  body_t response(reader, method, head);
   heap_ptr data;
   size_t size = 0;
   if (const int rc = read_whole(response, &data, &size)) return rc;
@@ -698,8 +719,7 @@ int dovrik_http_request_ex(dovrik_http_conn_t* conn, const char* method, const c
   if (arena && out) {
     char* copy = static_cast<char*>(dovrik_arena_push(arena, size + 1));
     if (!copy) return -ENOMEM;
-    memcpy(copy, data.get(), size);
-    copy[size] = '\0';
+    memcpy(copy, data.get(), size + 1);
     fill_response(head, arena, out);
     out->body = copy;
     out->body_len = size;

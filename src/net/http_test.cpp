@@ -6,6 +6,7 @@
 #include <cstring>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/arena.h"
 #include "base/io_interrupt.h"
@@ -158,6 +159,19 @@ void requests() {
   dovrik_test_ok(std::string_view(echo.body).ends_with("\r\n\r\n" + body) && progress[0] == 0 &&
                      progress[1] == body.size() && progress[2] > 3,
                  "a large body arrives and reports its progress");
+
+  const dovrik_loopback_t strict([](int fd) {
+    char start[100];
+    recv(fd, start, sizeof start, 0);
+    dovrik_loopback_send(fd, "HTTP/1.1 413 Too Large\r\nContent-Length: 3\r\n\r\nbig");
+  });
+  const client_t early(strict);
+  const std::string huge(64 << 20, 'b');
+  dovrik_http_response_t refusal{};
+  dovrik_test_ok(dovrik_http_post(early, "/", "text/plain", huge.data(), huge.size(), nullptr,
+                                  arena, &refusal) == DOVRIK_ERR_HTTP_STATUS &&
+                     refusal.status == 413 && strcmp(refusal.body, "big") == 0,
+                 "a body that is turned away half sent");
 
   const dovrik_http_part_t parts[] = {{"file", "a\"b\r\n.png", "image/png", "\0x", 2},
                                       {"purpose", nullptr, nullptr, "test", 4}};
@@ -328,12 +342,39 @@ void connections() {
       dovrik_http_connect("127.0.0.1\r\n", 80, false, false, 1000, nullptr, &conn, nullptr);
   dovrik_test_ok(closed == DOVRIK_ERR_HTTP_CONNECT && unsafe == -EINVAL && !conn,
                  "closed ports and broken host names are refused");
+
+  // Once its queue is full, a listener lets further connects go unanswered.
+  const dovrik_fd_t listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  socklen_t len = sizeof address;
+  bind(listener.get(), reinterpret_cast<sockaddr*>(&address), len);
+  getsockname(listener.get(), reinterpret_cast<sockaddr*>(&address), &len);
+  listen(listener.get(), 0);
+  std::vector<dovrik_http_conn_t*> queue;
+  dovrik_http_timeout_t timeout{};
+  int rc;
+  do {
+    rc = dovrik_http_connect("127.0.0.1", ntohs(address.sin_port), false, false, 150, nullptr,
+                             &conn, &timeout);
+    if (rc == 0) queue.push_back(conn);
+  } while (rc == 0 && queue.size() < 10);
+  interrupted = 0;
+  const dovrik_interrupt_scope_t scope(&interrupted);
+  const int stopped = dovrik_http_connect(
+      "127.0.0.1", ntohs(address.sin_port), false, false, 60'000, [] { dovrik_set_interrupted(1); },
+      &conn, nullptr);
+  for (dovrik_http_conn_t* one : queue) dovrik_http_close(one);
+  dovrik_test_ok(rc == DOVRIK_ERR_HTTP_CONNECT_TIMEOUT && stopped == DOVRIK_ERR_HTTP_INTERRUPTED &&
+                     timeout.type == DOVRIK_HTTP_TIMEOUT_CONNECT && timeout.configured_ms == 150,
+                 "an unanswered connect ends in time or by an interrupt");
 }
 
 }  // namespace
 
 int test_http() {
-  dovrik_test_plan(18 + 9 + 6 + 4 + 2);
+  dovrik_test_plan(18 + 10 + 6 + 4 + 3);
   responses();
   requests();
   streams();

@@ -2,7 +2,6 @@
 
 #include <arpa/inet.h>
 
-#include <cstdlib>
 #include <iterator>
 #include <string>
 
@@ -57,11 +56,10 @@ int test_netpolicy() {
     dovrik_test_ok(dovrik_netpolicy_host_allowed(c.host) == c.allowed, c.host);
   }
 
-  setenv("DOVRIK_DNS_RESOLV_CONF", "/dev/null", 1);
+  const std::string unresolvable(64, 'x');  // longer than a label may be: no server is asked
   dovrik_test_ok(dovrik_netpolicy_host_is_private("localhost") &&
-                     dovrik_netpolicy_host_is_private("no-such-host.invalid"),
+                     dovrik_netpolicy_host_is_private(unresolvable.c_str()),
                  "names are private when their addresses are, or unknown");
-  unsetenv("DOVRIK_DNS_RESOLV_CONF");
 
   dovrik_netpolicy_set(true, nullptr, 42);
   dovrik_netpolicy_set_allow_local(true);
