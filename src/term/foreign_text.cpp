@@ -1,0 +1,233 @@
+#include "term/foreign_text.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "base/utf8.h"
+#include "term/output.h"
+
+namespace {
+
+// --- Filter ---
+
+enum { TEXT, ESCAPE, CONTROL_SEQUENCE, STRING, STRING_ESCAPE };
+
+bool is_plain(char c) {
+  return (c >= ' ' && c < 127) || c == '\n' || c == '\t';
+}
+
+// Only plain colours: a private marker makes "\e[>4;2m" a switch of the keyboard.
+bool is_color(std::string_view parameters) {
+  return parameters.find_first_not_of("0123456789;:") == std::string_view::npos;
+}
+
+struct filter_t {
+  dovrik_text_filter_t& f;
+  std::string& out;
+
+  void hold(std::string_view bytes) {
+    f.held_length = std::min(bytes.size(), sizeof f.held);
+    memcpy(f.held, bytes.data(), f.held_length);
+  }
+
+  // One byte of an escape sequence. A line feed ends every sequence, so that an unfinished one
+  // can't swallow the rest of the text.
+  void sequence(char c) {
+    const int state = f.state;
+    f.state = TEXT;
+    if (c == '\n') {
+      out += c;
+    } else if (state == ESCAPE) {
+      if (c == '[') {
+        f.state = CONTROL_SEQUENCE;
+        f.held_length = 0;
+      } else if (c && strchr("]PX^_", c)) {
+        f.state = STRING;
+      } else if (c >= ' ' && c < '0') {
+        f.state = ESCAPE;  // names a character set or the like; more follows
+      }
+    } else if (state == CONTROL_SEQUENCE) {
+      if (c >= '@' && c <= '~') {
+        const std::string_view parameters(f.held, f.held_length);
+        if (c == 'm' && f.colors && parameters.size() < sizeof f.held && is_color(parameters))
+          out.append("\x1b[").append(parameters) += c;
+        f.held_length = 0;
+      } else {
+        f.state = CONTROL_SEQUENCE;
+        if (f.held_length < sizeof f.held) f.held[f.held_length++] = c;
+      }
+    } else if (c == '\x1b') {
+      f.state = STRING_ESCAPE;
+    } else if (c != '\a' && !(state == STRING_ESCAPE && c == '\\')) {
+      f.state = STRING;
+    }
+  }
+
+  void text(std::string_view text) {
+    for (size_t i = 0; i < text.size();) {
+      const char c = text[i];
+      if (f.state != TEXT) {
+        sequence(c);
+        i++;
+      } else if (c == '\x1b') {
+        f.state = ESCAPE;
+        i++;
+      } else if (f.verbatim) {
+        const size_t end = std::min(text.find('\x1b', i), text.size());
+        out.append(text, i, end - i);
+        i = end;
+      } else if (is_plain(c)) {
+        const size_t start = i;
+        while (i < text.size() && is_plain(text[i])) i++;
+        out.append(text, start, i - start);
+      } else {
+        uint32_t cp = 0;
+        const size_t n = dovrik_utf8_decode(&text[i], text.size() - i, &cp);
+        // Single bytes are control characters or malformed; terminals obey U+0080 to U+009F too.
+        if (n > 1 && cp >= 0xA0) out.append(text, i, n);
+        i += n;
+      }
+    }
+  }
+};
+
+// --- Styler ---
+
+// Letters and digits; characters outside ASCII count as letters.
+bool is_word(char c) {
+  return (c >= '0' && c <= '9') || ((c | 32) >= 'a' && (c | 32) <= 'z') || (c & 0x80);
+}
+
+// Whether a "_" that ends an emphasis stands on the same line, from `from` on.
+bool emphasis_ends(std::string_view text, size_t from) {
+  for (size_t i = from; i < text.size() && text[i] != '\n'; i++)
+    if (text[i] == '_' && i > from && text[i - 1] != '_' && text[i - 1] != ' ' &&
+        (i + 1 == text.size() || !is_word(text[i + 1])))
+      return true;
+  return false;
+}
+
+struct styler_t {
+  dovrik_text_style_t& style;
+  std::string_view text;
+  bool last;
+  std::string& out;
+  size_t no_end_before = 0;  // no emphasis ends between the last search and here
+
+  void toggle(bool& what) {
+    what = !what;
+    out += dovrik_text_style_escape(style);
+  }
+
+  // Both handle what stands at `i` and return where to go on.
+
+  size_t line_end(size_t i) {
+    // Markers don't reach over an empty line: a stray one would turn the rest inside out.
+    if (style.previous == '\n' &&
+        (style.strong || style.underlined || style.emphasis || style.strike)) {
+      style.strong = style.underlined = style.emphasis = style.strike = false;
+      out += dovrik_text_style_escape(style);
+    }
+    out += '\n';
+    style.previous = '\n';
+    return i + 1;
+  }
+
+  size_t marker(size_t i) {
+    const char c = text[i];
+    const size_t length = c != '`' && i + 1 < text.size() && text[i + 1] == c ? 2 : 1;
+    const size_t next = i + length;
+    if (!last && next == text.size() && (c == '_' || (c != '`' && length == 1))) {
+      style.held = text.substr(i);
+      return next;
+    }
+    if (c == '`')
+      toggle(style.code);
+    else if (c == '_' && !underscore(i, next))
+      out.append(text, i, length);
+    else if (c != '_' && length == 2)
+      toggle(c == '*' ? style.strong : style.strike);
+    else if (c != '_')
+      out += c;
+    style.previous = c;
+    return next;
+  }
+
+  // False when the underscores stand for themselves, as in names.
+  bool underscore(size_t i, size_t next) {
+    if (is_word(style.previous) && next < text.size() && is_word(text[next])) return false;
+    if (next - i == 2) {
+      toggle(style.underlined);
+      return true;
+    }
+    if (style.previous == '_') return false;
+    if (!style.emphasis) {
+      if (style.strong || style.underlined || next < no_end_before) return false;
+      if (!emphasis_ends(text, next)) {
+        no_end_before = std::min(text.find('\n', next), text.size());
+        return false;
+      }
+    }
+    toggle(style.emphasis);
+    return true;
+  }
+};
+
+}  // namespace
+
+void dovrik_text_filter(dovrik_text_filter_t* filter, std::string_view text, std::string* out) {
+  std::string joined;
+  if (filter->state == TEXT && filter->held_length > 0) {
+    joined.assign(filter->held, filter->held_length).append(text);
+    text = joined;
+    filter->held_length = 0;
+  }
+  filter_t run = {*filter, *out};
+  // A character that the next piece completes waits for it.
+  const size_t whole = filter->verbatim
+                           ? text.size()
+                           : dovrik_utf8_safe_len_n(text.data(), text.size(), text.size());
+  run.text(text.substr(0, whole));
+  if (filter->state == TEXT)
+    run.hold(text.substr(whole));
+  else
+    run.text(text.substr(whole));
+}
+
+std::string dovrik_text_filtered(std::string_view text, bool colors) {
+  dovrik_text_filter_t filter = {};
+  filter.colors = colors;
+  std::string out;
+  dovrik_text_filter(&filter, text, &out);
+  return out;
+}
+
+std::string dovrik_text_style_escape(const dovrik_text_style_t& style) {
+  std::string escape = dovrik_style_reset();
+  if (style.code)
+    escape += dovrik_style_fg(6);
+  else if (style.strong)
+    escape += dovrik_style_fg(2);
+  else if (style.emphasis)
+    escape += dovrik_style_dim();
+  else
+    escape += dovrik_style_bold();
+  if (style.strike) escape += dovrik_style_strike();
+  return escape;
+}
+
+void dovrik_text_style(dovrik_text_style_t* style, std::string_view text, bool last,
+                       std::string* out) {
+  std::string joined;
+  if (!style->held.empty()) {
+    joined.swap(style->held);
+    text = joined.append(text);
+  }
+  styler_t run = {*style, text, last, *out};
+  for (size_t i = 0; i < text.size();) {
+    const size_t end = std::min(text.find_first_of(style->code ? "`" : "*~_`\n", i), text.size());
+    out->append(text, i, end - i);
+    if (end > i) style->previous = text[end - 1];
+    i = end == text.size() ? end : text[end] == '\n' ? run.line_end(end) : run.marker(end);
+  }
+}

@@ -1,0 +1,442 @@
+#include "term/markdown_table.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstdlib>
+#include <cstring>
+#include <numeric>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/utf8.h"
+#include "term/output.h"
+#include "term/terminal.h"
+
+namespace {
+
+constexpr int kMinColumn = 3;
+constexpr int kMinWidth = 20;
+constexpr size_t kMaxLinkPart = 4096;  // bytes of a label or target; keeps "[[[[…" linear
+
+bool is_off_value(const char* value) {
+  if (!value) return false;
+  for (const std::string_view off : {"0", "false", "FALSE", "off", "OFF", "no", "NO"})
+    if (off == value) return true;
+  return false;
+}
+
+std::string_view trim(std::string_view text) {
+  const size_t start = text.find_first_not_of(" \t\r\n");
+  if (start == std::string_view::npos) return {};
+  return text.substr(start, text.find_last_not_of(" \t\r\n") + 1 - start);
+}
+
+bool is_word(char c) {
+  return (c >= '0' && c <= '9') || ((c | 32) >= 'a' && (c | 32) <= 'z') || (c & 0x80);
+}
+
+int columns_of(std::string_view text) {
+  int columns = 0;
+  dovrik_term_text_metrics(text.data(), text.size(), INT_MAX, 0, nullptr, &columns);
+  return columns;
+}
+
+int widest_line(std::string_view text) {
+  int widest = 0;
+  while (!text.empty()) {
+    const std::string_view line = text.substr(0, text.find('\n'));
+    widest = std::max(widest, columns_of(line));
+    text.remove_prefix(std::min(line.size() + 1, text.size()));
+  }
+  return widest;
+}
+
+// --- Finding tables ---
+
+// The cells of a line, cut at each "|" that is neither escaped nor in a code span. Fewer than two
+// cells make no row.
+std::vector<std::string_view> split_cells(std::string_view line) {
+  line = trim(line);
+  if (line.starts_with('|')) line.remove_prefix(1);
+  if (line.ends_with('|') && !line.ends_with("\\|")) line.remove_suffix(1);
+  std::vector<std::string_view> cells;
+  size_t start = 0;
+  for (size_t i = 0; i < line.size(); i++) {
+    if (line[i] == '\\') {
+      i++;
+    } else if (line[i] == '`') {
+      const size_t end = line.find('`', i + 1);
+      if (end != std::string_view::npos) i = end;
+    } else if (line[i] == '|') {
+      cells.push_back(line.substr(start, i - start));
+      start = i + 1;
+    }
+  }
+  cells.push_back(line.substr(start));
+  return cells;
+}
+
+// The alignment that a cell of the row below the header asks for: 'l', 'c' or 'r'; 0 when it is no
+// such cell.
+char alignment(std::string_view cell) {
+  cell = trim(cell);
+  if (cell.size() < 3) return 0;
+  const bool left = cell.starts_with(':'), right = cell.ends_with(':');
+  const std::string_view dashes = cell.substr(left, cell.size() - left - right);
+  if (dashes.empty() || dashes.find_first_not_of('-') != std::string_view::npos) return 0;
+  return left && right ? 'c' : right ? 'r' : 'l';
+}
+
+// Walks through the tables of a text.
+class scanner_t {
+ public:
+  explicit scanner_t(std::string_view text) {
+    while (!text.empty()) {
+      const size_t length = std::min(text.find('\n'), text.size() - 1) + 1;
+      lines.push_back(text.substr(0, length));
+      text.remove_prefix(length);
+    }
+  }
+
+  // The next table is lines[first] up to lines[end].
+  bool next() {
+    for (first = end; first < lines.size(); first++) {
+      if (in_code(lines[first]) || first < no_table_before_) continue;
+      end = table_end(first);
+      if (end > first) return true;
+    }
+    return false;
+  }
+
+  std::vector<std::string_view> lines;
+  size_t first = 0, end = 0;
+
+ private:
+  // Follows the fences of code blocks; they count as code.
+  bool in_code(std::string_view line) {
+    line = trim(line);
+    const char mark = line.starts_with("```") || line.starts_with("~~~") ? line[0] : '\0';
+    if (!mark || (fence_ && fence_ != mark)) return fence_;
+    fence_ = fence_ ? '\0' : mark;
+    return true;
+  }
+
+  size_t table_end(size_t header) {
+    if (header + 1 >= lines.size() || lines[header].find('|') == std::string_view::npos)
+      return header;
+    const auto marks = split_cells(lines[header + 1]);
+    if (marks.size() < 2 || !std::all_of(marks.begin(), marks.end(), alignment)) return header;
+    if (split_cells(lines[header]).size() != marks.size()) return header;
+    size_t line = header + 2;
+    for (; line < lines.size() && lines[line].find('|') != std::string_view::npos; line++) {
+      const size_t count = split_cells(lines[line]).size();
+      if (count < 2) break;
+      if (count != marks.size()) {
+        no_table_before_ = line;  // all that could start up to here would meet this row, too
+        return header;
+      }
+    }
+    return line;
+  }
+
+  char fence_ = '\0';
+  size_t no_table_before_ = 0;
+};
+
+// --- Cells ---
+
+// The part of `text` between the bracket at `open` and its partner; the end in *end, npos when
+// there is none.
+std::string_view bracketed(std::string_view text, size_t open, char closing, size_t* end) {
+  *end = std::string_view::npos;
+  const char opening = text[open];
+  int depth = 0;
+  for (size_t i = open; i < std::min(text.size(), open + kMaxLinkPart); i++) {
+    if (text[i] == '\\' && closing == ']') {
+      i++;
+    } else if (text[i] == opening) {
+      depth++;
+    } else if (text[i] == closing && --depth == 0) {
+      *end = i;
+      return text.substr(open + 1, i - open - 1);
+    }
+  }
+  return {};
+}
+
+// Length of a line-break tag at the start of `text`, 0 when there is none.
+size_t break_tag(std::string_view text) {
+  if (text.size() < 4 || text[0] != '<' || (text[1] | 32) != 'b' || (text[2] | 32) != 'r') return 0;
+  size_t i = text.find_first_not_of(' ', 3);
+  if (i < text.size() && text[i] == '/') i = text.find_first_not_of(' ', i + 1);
+  return i < text.size() && text[i] == '>' ? i + 1 : 0;
+}
+
+// Turns the source of a cell into what is shown: no markers, links as their labels, breaks as line
+// feeds.
+class cleaner_t {
+ public:
+  std::string out;
+
+  void add(std::string_view text) {
+    for (size_t i = 0; i < text.size();) i += piece(text, i);
+  }
+
+ private:
+  // Handles what stands at `i` and returns its length.
+  size_t piece(std::string_view text, size_t i) {
+    const char c = text[i];
+    const std::string_view rest = text.substr(i);
+    if (rest.starts_with("\\|")) {
+      out += '|';
+      return 2;
+    }
+    if (c == '`') return code(rest);
+    if (c == '[' || rest.starts_with("![")) {
+      if (const size_t length = link(rest, c == '!')) return length;
+    } else if (c == '<') {
+      if (const size_t length = break_tag(rest)) {
+        out += '\n';
+        return length;
+      }
+    } else if (c == '*' || c == '_' || c == '~') {
+      return marker(text, i);
+    } else if (c == '\x1b') {
+      return dovrik_term_escape_length(rest.data(), rest.size());
+    }
+    if (c == '\t')
+      out += ' ';
+    else if (static_cast<unsigned char>(c) >= ' ' && c != 127)
+      out += c;
+    return 1;
+  }
+
+  size_t code(std::string_view rest) {
+    const size_t end = rest.find('`', 1);
+    if (end == std::string_view::npos) return 1;
+    for (size_t i = 1; i < end; i++)
+      if (static_cast<unsigned char>(rest[i]) >= ' ' && !rest.substr(i).starts_with("\\|"))
+        out += rest[i];
+    return end + 1;
+  }
+
+  size_t link(std::string_view rest, size_t start) {
+    size_t label_end, target_end;
+    const std::string_view label = bracketed(rest, start, ']', &label_end);
+    if (label_end == std::string_view::npos || !rest.substr(label_end + 1).starts_with('('))
+      return 0;
+    bracketed(rest, label_end + 1, ')', &target_end);
+    if (target_end == std::string_view::npos) return 0;
+    std::string plain;
+    for (size_t i = 0; i < label.size(); i++)
+      if (label[i] != '\\' || i + 1 == label.size() || !strchr("[]", label[i + 1]))
+        plain += label[i];
+    if (depth_++ < 4)
+      add(plain);
+    else
+      out += plain;
+    depth_--;
+    return target_end + 1;
+  }
+
+  size_t marker(std::string_view text, size_t i) {
+    const char c = text[i];
+    const size_t length = i + 1 < text.size() && text[i + 1] == c ? 2 : 1;
+    const bool in_word = c == '_' && i > 0 && is_word(text[i - 1]) && i + length < text.size() &&
+                         is_word(text[i + length]);
+    bool& open = c == '*' ? star_open_ : underscore_open_;
+    const bool drop = !in_word && (length == 2 || (c != '~' && (open || closes(text, i))));
+    if (drop && length == 1) open = !open;
+    if (!drop) out.append(text, i, length);
+    return length;
+  }
+
+  // Whether a single marker at `i` has a partner behind it.
+  bool closes(std::string_view text, size_t i) {
+    const char c = text[i];
+    size_t& none_from = c == '*' ? no_star_from_ : no_underscore_from_;
+    if (i >= none_from || i + 1 == text.size() || text[i + 1] == ' ') return false;
+    for (size_t at = text.find(c, i + 2); at != std::string_view::npos; at = text.find(c, at + 1))
+      if (text[at - 1] != ' ' && text[at - 1] != c &&
+          (c == '*' || at + 1 == text.size() || !is_word(text[at + 1])))
+        return true;
+    none_from = i;
+    return false;
+  }
+
+  bool star_open_ = false, underscore_open_ = false;
+  size_t no_star_from_ = std::string_view::npos, no_underscore_from_ = std::string_view::npos;
+  int depth_ = 0;
+};
+
+// --- Drawing ---
+
+struct table_t {
+  std::vector<std::vector<std::string>> rows;  // the header first
+  std::string aligns;
+  std::vector<int> widths;
+};
+
+table_t read_table(const scanner_t& scan) {
+  table_t table;
+  for (const std::string_view cell : split_cells(scan.lines[scan.first + 1]))
+    table.aligns += alignment(cell);
+  table.widths.assign(table.aligns.size(), kMinColumn);
+  for (size_t line = scan.first; line < scan.end; line++) {
+    if (line == scan.first + 1) continue;
+    std::vector<std::string>& row = table.rows.emplace_back();
+    for (const std::string_view source : split_cells(scan.lines[line])) {
+      cleaner_t cleaner;
+      cleaner.add(trim(source));
+      int& width = table.widths[row.size()];
+      width = std::max(width, widest_line(row.emplace_back(std::move(cleaner.out))));
+    }
+  }
+  return table;
+}
+
+// Makes the columns fit; false when they can't.
+bool fit(std::vector<int>* widths, int width) {
+  const int count = static_cast<int>(widths->size());
+  const int available = width - (3 * count + 1);
+  const int64_t natural = std::accumulate(widths->begin(), widths->end(), int64_t{0});
+  if (width < kMinWidth || available < kMinColumn * count) return false;
+  if (natural <= available) return true;
+  int sum = 0;
+  for (int& column : *widths)
+    sum += column =
+        std::max<int>(kMinColumn, static_cast<int>(column * int64_t{available} / natural));
+  while (sum > available)
+    for (int& column : *widths)
+      if (column > kMinColumn) column--, sum--;
+  widths->back() += available - sum;
+  return true;
+}
+
+// Breaks a cell into lines of at most `width` columns, at blanks where it can.
+std::vector<std::string_view> wrap(std::string_view text, int width) {
+  std::vector<std::string_view> pieces;
+  while (!text.empty()) {
+    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+    size_t end = 0, blank = 0;
+    for (int used = 0; end < text.size() && text[end] != '\n';) {
+      uint32_t cp = 0;
+      const size_t n = dovrik_utf8_decode(text.data() + end, text.size() - end, &cp);
+      used += n == 1 ? 1 : dovrik_term_codepoint_width(cp);
+      if (used > width) break;
+      if (text[end] == ' ') blank = end;
+      end += n;
+    }
+    const bool cut = end < text.size() && text[end] != '\n' && text[end] != ' ';
+    if (cut && blank > 0) end = blank;
+    const std::string_view piece = text.substr(0, end);
+    pieces.push_back(piece.substr(0, piece.find_last_not_of(' ') + 1));
+    text.remove_prefix(end);
+    if (text.starts_with('\n')) text.remove_prefix(1);
+  }
+  return pieces;
+}
+
+void draw_rule(const std::vector<int>& widths, const char* left, const char* middle,
+               const char* right, std::string* out) {
+  for (size_t i = 0; i < widths.size(); i++) {
+    *out += i == 0 ? left : middle;
+    for (int n = widths[i] + 2; n > 0; n--) *out += "─";
+  }
+  out->append(right) += '\n';
+}
+
+void draw_row(const table_t& table, size_t index, std::string* out) {
+  std::vector<std::vector<std::string_view>> cells;
+  size_t height = 1;
+  for (size_t i = 0; i < table.widths.size(); i++) {
+    cells.push_back(wrap(table.rows[index][i], table.widths[i]));
+    height = std::max(height, cells.back().size());
+  }
+  for (size_t line = 0; line < height; line++) {
+    *out += "│";
+    for (size_t i = 0; i < cells.size(); i++) {
+      const std::string_view text = line < cells[i].size() ? cells[i][line] : std::string_view();
+      const char align = index == 0 ? 'c' : table.aligns[i];
+      const auto blanks = static_cast<size_t>(std::max(0, table.widths[i] - columns_of(text)));
+      const size_t before = align == 'r' ? blanks : align == 'c' ? blanks / 2 : 0;
+      out->append(before + 1, ' ').append(text).append(blanks - before + 1, ' ') += "│";
+    }
+    *out += '\n';
+  }
+}
+
+std::string draw_table(const table_t& table) {
+  std::string out;
+  draw_rule(table.widths, "┌", "┬", "┐", &out);
+  for (size_t i = 0; i < table.rows.size(); i++) {
+    if (i > 0) draw_rule(table.widths, "├", "┼", "┤", &out);
+    draw_row(table, i, &out);
+  }
+  draw_rule(table.widths, "└", "┴", "┘", &out);
+  return out;
+}
+
+}  // namespace
+
+bool dovrik_md_enabled() {
+  return !is_off_value(getenv("DOVRIK_MARKDOWN_RENDER")) &&
+         !is_off_value(getenv("DOVRIK_MARKDOWN_TABLES"));
+}
+
+size_t dovrik_md_find_table(const char* text, size_t length, size_t from) {
+  if (!text || !dovrik_md_enabled()) return length;
+  scanner_t scan({text, length});
+  while (scan.next()) {
+    const auto start = static_cast<size_t>(scan.lines[scan.first].data() - text);
+    if (start >= from) return start;
+  }
+  return length;
+}
+
+int dovrik_md_has_table(const char* text, size_t length) {
+  return dovrik_md_find_table(text, length, 0) < length;
+}
+
+void dovrik_md_render(const char* text, size_t length, int width, FILE* stream, int styled,
+                      dovrik_md_write_fn write, dovrik_md_inline_fn write_inline, void* context,
+                      int* rows, int* col) {
+  if (width < 1) width = 80;
+  int total = 0, column = 0;
+  const auto put = [&](std::string_view bytes, bool outside) {
+    if (bytes.empty()) return;
+    int added = 0;
+    dovrik_term_text_metrics(bytes.data(), bytes.size(), width, column, &added, &column);
+    total += added;
+    if (outside && write_inline)
+      write_inline(context, bytes.data(), bytes.size(), stream, styled);
+    else if (write)
+      write(context, bytes.data(), bytes.size(), stream);
+    else if (stream)
+      dovrik_out_write(stream, bytes.data(), bytes.size());
+  };
+
+  const std::string source = dovrik_out_glyphs(stream, {text ? text : "", text ? length : 0});
+  std::string_view rest = source;  // not written yet
+  if (dovrik_md_enabled()) {
+    scanner_t scan(rest);
+    while (scan.next()) {
+      table_t table = read_table(scan);
+      if (!fit(&table.widths, width)) continue;
+      const auto start = static_cast<size_t>(scan.lines[scan.first].data() - rest.data());
+      put(rest.substr(0, start), true);
+      put(dovrik_out_glyphs(stream, draw_table(table)), false);
+      const std::string_view last = scan.lines[scan.end - 1];
+      rest = {last.data() + last.size(), source.data() + source.size()};
+    }
+  }
+  put(rest, true);
+  if (rows) *rows = total;
+  if (col) *col = column;
+}
+
+void dovrik_md_render_to(const char* text, size_t length, int width, FILE* stream, int styled,
+                         int* rows, int* col) {
+  dovrik_md_render(text, length, width, stream, styled, nullptr, nullptr, nullptr, rows, col);
+}
