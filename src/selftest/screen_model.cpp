@@ -1,0 +1,127 @@
+#include "selftest/screen_model.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <vector>
+
+#include "base/utf8.h"
+#include "term/text_width.h"
+
+namespace {
+
+class screen_t {
+ public:
+  screen_t(int rows, int cols) : rows_(rows), cols_(cols), lines_(static_cast<size_t>(rows)) {}
+
+  void put(std::string_view bytes) {
+    for (size_t i = 0; i < bytes.size();) {
+      const char c = bytes[i];
+      if (c == '\x1b') {
+        const size_t n = dovrik_term_escape_length(&bytes[i], bytes.size() - i);
+        escape(bytes.substr(i, n));
+        i += n;
+      } else if (static_cast<unsigned char>(c) < ' ') {
+        control(c);
+        i++;
+      } else {
+        uint32_t cp = 0;
+        const size_t n = dovrik_utf8_decode(&bytes[i], bytes.size() - i, &cp);
+        print(bytes.substr(i, n), dovrik_term_codepoint_width(cp));
+        i += n;
+      }
+    }
+  }
+
+  std::string text() const {
+    std::string all;
+    for (const auto& line : lines_) {
+      std::string row;
+      for (const std::string& cell : line) row += cell;
+      all.append(row, 0, row.find_last_not_of(' ') + 1) += '\n';
+    }
+    return all.substr(0, all.find_last_not_of('\n') + 1) + '\n';
+  }
+
+ private:
+  using line_t = std::vector<std::string>;
+
+  line_t& line() { return lines_[top_ + static_cast<size_t>(row_)]; }
+
+  void move_to(int row, int col) {
+    row_ = std::clamp(row, 0, rows_ - 1);
+    col_ = std::clamp(col, 0, cols_ - 1);
+  }
+
+  void line_feed() {
+    if (row_ + 1 < rows_) {
+      row_++;
+    } else {
+      lines_.emplace_back();
+      top_++;
+    }
+  }
+
+  void control(char c) {
+    if (c == '\n') line_feed();
+    if (c == '\r') col_ = 0;
+    if (c == '\b') move_to(row_, col_ - 1);
+    if (c == '\t') move_to(row_, col_ / 8 * 8 + 8);
+  }
+
+  // A full row wraps when the next character comes.
+  void print(std::string_view bytes, int width) {
+    if (width == 0) return;
+    if (col_ + width > cols_) {
+      line_feed();
+      col_ = 0;
+    }
+    const auto end = static_cast<size_t>(col_ + width);
+    if (line().size() < end) line().resize(end, " ");
+    line()[static_cast<size_t>(col_)] = bytes;
+    if (width == 2) line()[end - 1] = "";
+    col_ += width;
+  }
+
+  void escape(std::string_view sequence) {
+    if (sequence == "\x1b\x37") saved_row_ = row_, saved_col_ = col_;
+    if (sequence == "\x1b\x38") move_to(saved_row_, saved_col_);
+    if (sequence.size() < 3 || sequence[1] != '[') return;
+    const std::string parameters(sequence.substr(2, sequence.size() - 3));
+    const int number = atoi(parameters.c_str()), n = std::max(1, number);
+    const size_t second = parameters.find(';');
+    const auto cut = [&](line_t& l) { l.resize(std::min(l.size(), static_cast<size_t>(col_))); };
+    switch (sequence.back()) {
+      case 'A':
+        return move_to(row_ - n, col_);
+      case 'F':
+        return move_to(row_ - n, 0);
+      case 'G':
+        return move_to(row_, n - 1);
+      case 'H':
+        return move_to(n - 1, second == std::string::npos ? 0 : atoi(&parameters[second + 1]) - 1);
+      case 'r':
+        return move_to(0, 0);
+      case 'J':
+        cut(line());
+        for (size_t i = top_ + static_cast<size_t>(row_) + 1; i < lines_.size(); i++)
+          lines_[i].clear();
+        return;
+      case 'K':
+        if (number == 2) line().clear();
+        return cut(line());
+    }
+  }
+
+  int rows_, cols_;
+  std::vector<line_t> lines_;  // those that scrolled off, then the screen
+  size_t top_ = 0;             // the screen's first line
+  int row_ = 0, col_ = 0, saved_row_ = 0, saved_col_ = 0;
+};
+
+}  // namespace
+
+std::string dovrik_test_screen(std::string_view bytes, int rows, int cols) {
+  screen_t screen(rows, cols);
+  screen.put(bytes);
+  return screen.text();
+}

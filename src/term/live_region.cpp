@@ -1,0 +1,678 @@
+#include "term/live_region.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <iterator>
+#include <new>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/clock.h"
+#include "base/io_interrupt.h"
+#include "base/time.h"
+#include "term/cell_output.h"
+#include "term/foreign_text.h"
+#include "term/markdown_table.h"
+#include "term/output.h"
+#include "term/screen.h"
+#include "term/terminal.h"
+#include "term/tool_box.h"
+
+namespace {
+
+enum kind_t {
+  ASSISTANT,
+  REASONING,
+  BOX_HEADER,
+  BOX_LINE,
+  BOX_FOOTER,
+  INFO,
+  WARNING,
+  ERROR,
+  STATISTICS,
+  SEPARATOR
+};
+
+constexpr size_t kNowhere = static_cast<size_t>(-1);
+
+struct block_t {
+  kind_t kind;
+  std::string text = {};
+  std::string name = {};  // of a tool
+  int box_kind = 0;
+  bool flag = false;    // a line of a second stream, a footer of a tool that succeeded
+  bool closed = false;  // no more text joins it
+  size_t mark = 0;      // bytes of the mark before reasoning
+  int rows = 0;         // that the cursor moved down while it was written
+  // Text: where it can still be reached on the screen (the start of a line; kNowhere until the next
+  // one begins), and from where on its tables are drawn.
+  size_t reach = 0;
+  size_t tables = kNowhere;
+};
+
+struct line_t {
+  size_t start;
+  int row;
+};
+
+// What the text that arrives now leaves open. Only the last block can grow.
+struct stream_t {
+  dovrik_text_filter_t filter = {};
+  dovrik_text_style_t style = {};
+  std::vector<line_t> lines;  // those within reach
+  size_t written = 0;         // inactive: bytes on the screen; the rest may become a table
+};
+
+}  // namespace
+
+struct dovrik_lr_t {
+  std::vector<block_t> blocks;
+  size_t reach;  // earlier blocks are drawn for good
+  stream_t stream;
+  bool active, interactive, compact;
+  int resize_pending;
+  int box_kind;
+  int rows, column;     // the cursor, as seen from the start of the first block within reach
+  int columns, height;  // the terminal that everything is drawn for; 0 until the first block
+  int min_rows;
+  timespec turn_start;
+  dovrik_output_t* output;
+  dovrik_session_t* session;
+};
+
+dovrik_lr_t* dovrik_lr_current;
+
+namespace {
+
+constexpr dovrik_screen_widget_ops_t kWidget = {
+    [](void* user) { dovrik_lr_mark_resize(static_cast<dovrik_lr_t*>(user)); }};
+
+// --- Writing ---
+
+void take_size(dovrik_lr_t* lr) {
+  const int columns = dovrik_term_session_width(lr->session);
+  const int height = dovrik_term_session_height(lr->session);
+  lr->columns = columns > 0 ? columns : 80;
+  lr->height = height > 0 ? height : 24;
+}
+
+int rows_available(const dovrik_lr_t* lr) {
+  return lr->height - lr->min_rows;
+}
+
+bool is_styled(const dovrik_lr_t* lr) {
+  return lr->active && dovrik_term_has_color();
+}
+
+// Reasoning is no part of what a program reads from standard output.
+FILE* stream_of(const dovrik_lr_t* lr, kind_t kind) {
+  if (kind == ASSISTANT) return stdout;
+  return kind == REASONING && (lr->active || dovrik_term_stream_is_tty(stdout)) ? stdout : stderr;
+}
+
+int measure(std::string_view bytes, int columns, int* column) {
+  int rows = 0;
+  dovrik_term_text_metrics(bytes.data(), bytes.size(), columns, *column, &rows, column);
+  return rows;
+}
+
+// Follows the cursor over bytes of a block.
+void advance(dovrik_lr_t* lr, block_t& block, std::string_view bytes) {
+  const int rows = measure(bytes, lr->columns, &lr->column);
+  if (block.reach == kNowhere) return;
+  block.rows += rows;
+  lr->rows += rows;
+}
+
+void write(dovrik_lr_t* lr, FILE* stream, std::string_view bytes) {
+  if (bytes.empty()) return;
+  if (lr->output) {
+    const auto slot = stream == stdout ? lr->output->write_raw : lr->output->write_err;
+    if (slot) slot(lr->output, bytes.data(), bytes.size());
+    return;
+  }
+  if (stream == stderr) dovrik_out_flush(stdout);
+  dovrik_out_write(stream, bytes.data(), bytes.size());
+  // The last byte may belong to a style behind the end of the line.
+  dovrik_flag_set(dovrik_out_midline_flag(stream), lr->column > 0);
+  if (stream == stdout) dovrik_out_flush(stdout);
+}
+
+void put(dovrik_lr_t* lr, block_t& block, std::string_view bytes) {
+  advance(lr, block, bytes);
+  write(lr, stream_of(lr, block.kind), bytes);
+}
+
+// --- What blocks look like ---
+
+int box_width(int columns) {
+  const char* wish = getenv("DOVRIK_BOX_WIDTH");
+  const long wished = wish ? strtol(wish, nullptr, 10) : 0;
+  if (wished >= 40) return static_cast<int>(std::min(wished, 120L));
+  const int margin = std::max(0, dovrik_term_columns() - dovrik_term_content_width());
+  return std::clamp(columns - margin, 1, 120);
+}
+
+struct styled_text_t {
+  std::string out;
+  dovrik_text_style_t style;
+};
+
+// An answer from `start` on, with styles in place of markers, and from `tables` on with tables in
+// place of their source.
+std::string answer(std::string_view text, size_t start, size_t tables, int width) {
+  const auto source = [](void* to, const char* bytes, size_t length, FILE*, int) {
+    auto* t = static_cast<styled_text_t*>(to);
+    dovrik_text_style(&t->style, {bytes, length}, false, &t->out);
+  };
+  const auto table = [](void* to, const char* bytes, size_t length, FILE*) {
+    static_cast<styled_text_t*>(to)->out.append(bytes, length);
+  };
+  styled_text_t result = {dovrik_text_style_escape({}), {}};
+  tables = std::min(tables, text.size());
+  source(&result, text.data() + start, tables - start, stdout, 1);
+  dovrik_md_render(text.data() + tables, text.size() - tables, width, stdout, 1, table, source,
+                   &result, nullptr, nullptr);
+  dovrik_text_style(&result.style, "", true, &result.out);
+  return result.out + dovrik_style_reset();
+}
+
+// The mark in magenta, the text dim. The reset at the end comes when the block is closed.
+std::string reasoning(const dovrik_lr_t* lr, const block_t& block) {
+  const std::string_view text = std::string_view(block.text).substr(block.reach);
+  if (!is_styled(lr)) return std::string(text);
+  std::string out;
+  const size_t mark = block.reach == 0 ? block.mark : 0;
+  if (mark) out.append(dovrik_style_fg(5)).append(text, 0, mark).append(dovrik_style_reset());
+  return out.append(dovrik_style_dim()).append(text, mark);
+}
+
+std::string paragraph(const dovrik_lr_t* lr, const block_t& block) {
+  if (!is_styled(lr)) return block.text;
+  const bool loud = block.kind == WARNING || block.kind == ERROR;
+  std::string out = loud ? dovrik_style_bold() : dovrik_style_dim();
+  if (loud) out += dovrik_style_fg(block.kind == WARNING ? 3 : 1);
+  return out + block.text + dovrik_style_reset();
+}
+
+std::string compose(const dovrik_lr_t* lr, const block_t& block, int columns) {
+  const int width = box_width(columns);
+  const dovrik_tool_box_t box = {width, is_styled(lr), lr->compact, block.box_kind};
+  switch (block.kind) {
+    case ASSISTANT:
+      return answer(block.text, block.reach, block.tables, width);
+    case REASONING:
+      return reasoning(lr, block) + (is_styled(lr) ? dovrik_style_reset() : "");
+    case BOX_HEADER:
+      return dovrik_tool_box_header(box, block.name, block.text);
+    case BOX_LINE:
+      return dovrik_tool_box_line(box, block.text, block.flag);
+    case BOX_FOOTER:
+      return dovrik_tool_box_footer(box, block.flag, block.text);
+    case SEPARATOR:
+      return "\n";
+    default:
+      return paragraph(lr, block);
+  }
+}
+
+// --- Going back ---
+
+// Keeps the ticker from drawing a spinner into the middle of a redraw.
+class no_spinner_t {
+ public:
+  no_spinner_t() : spinner_(dovrik_term_set_active_spinner(nullptr)) {}
+  ~no_spinner_t() { dovrik_term_set_active_spinner(spinner_); }
+  no_spinner_t(const no_spinner_t&) = delete;
+  no_spinner_t& operator=(const no_spinner_t&) = delete;
+
+ private:
+  dovrik_spinner_t* spinner_;
+};
+
+// Goes to the start of the row that many rows up and empties the screen from there on. What follows
+// appears at once, with end_redraw.
+void begin_redraw(dovrik_lr_t* lr, int rows) {
+  lr->rows -= rows;
+  lr->column = 0;
+  if (lr->output && lr->output->reflow_begin) {
+    lr->output->reflow_begin(lr->output, rows);
+    return;
+  }
+  dovrik_out_flush(stdout);
+  dovrik_term_sync_begin(stderr);
+  if (rows > 0)
+    dovrik_term_cursor_prev_line_if(stderr, rows, 1);
+  else
+    fputc('\r', stderr);
+  dovrik_term_erase_below_if(stderr, 1);
+}
+
+void end_redraw(dovrik_lr_t* lr) {
+  if (!lr->output || !lr->output->reflow_begin)
+    dovrik_term_sync_end(stderr);
+  else if (lr->output->reflow_end)
+    lr->output->reflow_end(lr->output);
+}
+
+// The last block, when it is text that still grows.
+block_t* open_text(dovrik_lr_t* lr) {
+  return lr->blocks.empty() || lr->blocks.back().closed ? nullptr : &lr->blocks.back();
+}
+
+// Leaves all that is on the screen as it is, for good: it has scrolled off, or nobody knows any
+// more how many rows it takes.
+void settle(dovrik_lr_t* lr) {
+  lr->rows = lr->column = 0;
+  for (size_t i = lr->reach; i < lr->blocks.size(); i++) lr->blocks[i].rows = 0;
+  lr->reach = lr->blocks.size();
+  if (block_t* block = open_text(lr)) {
+    lr->reach--;
+    lr->stream.lines.clear();
+    block->reach = kNowhere;
+    if (!block->text.ends_with('\n')) return;
+    block->reach = block->text.size();
+    lr->stream.lines.push_back({block->reach, 0});
+  }
+}
+
+// --- Text as it arrives ---
+
+// Filters `text` into the last block. Returns where it starts there.
+size_t take_text(dovrik_lr_t* lr, block_t& block, std::string_view text) {
+  std::string fresh;
+  dovrik_text_filter(&lr->stream.filter, text, &fresh);
+  const size_t start = block.text.size();
+  block.text += dovrik_out_glyphs(stream_of(lr, block.kind), fresh);
+  return start;
+}
+
+// Writes the end of the last block's text, from `start` on.
+void put_text(dovrik_lr_t* lr, block_t& block, size_t start) {
+  const std::string_view text = block.text;
+  std::string out;
+  for (size_t i = start; i < text.size();) {
+    const size_t end = std::min(text.find('\n', i), text.size() - 1) + 1;
+    const size_t before = out.size();
+    if (block.kind == ASSISTANT && lr->active)
+      dovrik_text_style(&lr->stream.style, text.substr(i, end - i), false, &out);
+    else
+      out += text.substr(i, end - i);
+    advance(lr, block, std::string_view(out).substr(before));
+    i = end;
+    if (text[end - 1] != '\n') break;
+    if (block.reach == kNowhere) block.reach = end;
+    lr->stream.lines.push_back({end, block.rows});
+  }
+  write(lr, stream_of(lr, block.kind), out);
+}
+
+// Starts to write a text block, or to write it again.
+void start_text(dovrik_lr_t* lr, block_t& block) {
+  lr->stream.style = {};
+  lr->stream.lines = {{block.reach, 0}};
+  if (block.kind == REASONING)
+    put(lr, block, reasoning(lr, block));
+  else if (lr->active)
+    put(lr, block, dovrik_text_style_escape({}));
+}
+
+void add(dovrik_lr_t* lr, block_t block);
+
+block_t& text_block(dovrik_lr_t* lr, kind_t kind) {
+  if (block_t* block = open_text(lr)) return *block;
+  if (!lr->blocks.empty() && lr->blocks.back().kind == BOX_FOOTER) add(lr, {SEPARATOR});
+  if (lr->columns == 0) take_size(lr);
+  block_t& block = lr->blocks.emplace_back(block_t{kind});
+  lr->stream = {};
+  lr->stream.filter.colors = is_styled(lr);
+  lr->stream.filter.verbatim =
+      kind == ASSISTANT && !lr->active && !dovrik_term_stream_is_tty(stdout);
+  if (kind == REASONING && lr->interactive) {
+    block.text = dovrik_out_glyphs(stream_of(lr, kind), "◆ r: ");
+    block.mark = block.text.size();
+  }
+  start_text(lr, block);
+  return block;
+}
+
+// Puts tables in the place of their source, from the first one on that is still on the screen and
+// leaves room for all that follows.
+bool draw_tables(dovrik_lr_t* lr, block_t& block) {
+  const std::string_view text = block.text;
+  const std::vector<line_t>& lines = lr->stream.lines;
+  auto line = std::find_if(lines.begin(), lines.end(), [&](const line_t& l) {
+    return block.rows - l.row <= rows_available(lr);
+  });
+  for (; line != lines.end(); ++line) {
+    const size_t table = dovrik_md_find_table(text.data(), text.size(), line->start);
+    line = std::find_if(line, lines.end(), [&](const line_t& l) { return l.start == table; });
+    if (table == text.size() || line == lines.end()) return false;
+    const std::string drawn = answer(text, table, table, box_width(lr->columns));
+    int column = 0;
+    if (measure(drawn, lr->columns, &column) > rows_available(lr)) continue;
+    const no_spinner_t no_spinner;
+    begin_redraw(lr, block.rows - line->row);
+    block.rows = line->row;
+    block.tables = table;
+    put(lr, block, drawn);
+    end_redraw(lr);
+    return true;
+  }
+  return false;
+}
+
+// Writes what was held back because it might become a table.
+void put_held_text(dovrik_lr_t* lr, block_t& block) {
+  const std::string_view text = block.text, before = text.substr(0, lr->stream.written);
+  if (before.size() == text.size()) return;
+  std::string drawn;
+  const auto append = [](void* to, const char* bytes, size_t length, FILE*) {
+    static_cast<std::string*>(to)->append(bytes, length);
+  };
+  dovrik_md_render(text.data(), text.size(), box_width(lr->columns), stdout, 0, append, nullptr,
+                   &drawn, nullptr, nullptr);
+  // A table whose first cells are written already stays as it is.
+  const std::string_view all = drawn.starts_with(before) ? drawn : text;
+  put(lr, block, all.substr(before.size()));
+}
+
+// A resize that nobody has looked at yet makes the counted rows wrong.
+void catch_up(dovrik_lr_t* lr) {
+  dovrik_term_drain_resize();
+  dovrik_lr_handle_resize(lr);
+}
+
+void close_text(dovrik_lr_t* lr) {
+  block_t* block = open_text(lr);
+  if (!block) return;
+  catch_up(lr);
+  block->closed = true;
+  std::string end;
+  if (block->kind == ASSISTANT && lr->active) dovrik_text_style(&lr->stream.style, "", true, &end);
+  if (is_styled(lr)) end += dovrik_style_reset();
+  put(lr, *block, end);
+  if (block->kind == ASSISTANT && !lr->active) put_held_text(lr, *block);
+
+  const bool complete = lr->active ? block->text.ends_with('\n') : lr->column == 0;
+  if (!block->text.ends_with('\n')) block->text += '\n';
+  const bool drawn = block->kind == ASSISTANT && lr->active && draw_tables(lr, *block);
+  if (!drawn && !complete) put(lr, *block, "\n");
+  if (block->reach == kNowhere) settle(lr);
+}
+
+void receive(dovrik_lr_t* lr, kind_t kind, const char* text) {
+  if (!lr || !text || !*text) return;
+  if (const block_t* block = open_text(lr); block && block->kind != kind) close_text(lr);
+  block_t& block = text_block(lr, kind);
+  const size_t start = take_text(lr, block, text);
+  if (kind == ASSISTANT && !lr->active) {
+    const bool holds = lr->stream.written < start;
+    if (holds || (block.text.find('|', start) != std::string::npos && dovrik_md_enabled())) return;
+    lr->stream.written = block.text.size();
+  }
+  put_text(lr, block, start);
+}
+
+// --- Whole blocks ---
+
+void add(dovrik_lr_t* lr, block_t block) {
+  close_text(lr);
+  if (lr->columns == 0) take_size(lr);
+  block.closed = true;
+  const std::string drawn = compose(lr, block, lr->columns);
+  put(lr, lr->blocks.emplace_back(std::move(block)), drawn);
+}
+
+void message(dovrik_lr_t* lr, kind_t kind, const char* text) {
+  if (!lr || !text) return;
+  block_t block = {kind};
+  block.text = dovrik_out_glyphs(stderr, dovrik_text_filtered(text, is_styled(lr)));
+  if (!block.text.ends_with('\n')) block.text += '\n';
+  add(lr, std::move(block));
+}
+
+// Draws all blocks within reach for the present size, `up` rows above.
+void redraw(dovrik_lr_t* lr, int up) {
+  const no_spinner_t no_spinner;
+  if (!lr->output || !lr->output->reflow_begin) {
+    dovrik_out_flush(stdout);
+    dovrik_term_cursor_save(stderr);
+    dovrik_term_scroll_region_reset(stderr);
+    dovrik_term_cursor_restore(stderr);
+  }
+  begin_redraw(lr, up);
+  lr->rows = 0;
+  for (size_t i = lr->reach; i < lr->blocks.size(); i++) {
+    block_t& block = lr->blocks[i];
+    block.rows = 0;
+    if (block.closed) {
+      put(lr, block, compose(lr, block, lr->columns));
+    } else {
+      start_text(lr, block);
+      if (block.kind == ASSISTANT) put_text(lr, block, block.reach);
+    }
+  }
+  end_redraw(lr);
+}
+
+}  // namespace
+
+dovrik_lr_t* dovrik_lr_alloc() {
+  auto* lr = new (std::nothrow) dovrik_lr_t{};
+  if (!lr) return nullptr;
+  lr->min_rows = 3;
+  dovrik_screen_register(&kWidget, lr);
+  return lr;
+}
+
+void dovrik_lr_free(dovrik_lr_t* lr) {
+  if (!lr) return;
+  dovrik_screen_unregister(&kWidget, lr);
+  delete lr;
+}
+
+void dovrik_lr_set_active(dovrik_lr_t* lr, int on) {
+  if (lr) lr->active = on && !dovrik_term_is_dumb();
+}
+int dovrik_lr_is_active(const dovrik_lr_t* lr) {
+  return lr && lr->active;
+}
+void dovrik_lr_set_interactive(dovrik_lr_t* lr, int on) {
+  if (lr) lr->interactive = on;
+}
+int dovrik_lr_is_interactive(const dovrik_lr_t* lr) {
+  return lr && lr->interactive;
+}
+void dovrik_lr_set_compact(dovrik_lr_t* lr, int on) {
+  if (lr) lr->compact = on;
+}
+void dovrik_lr_set_output(dovrik_lr_t* lr, dovrik_output_t* output) {
+  if (lr) lr->output = output;
+}
+dovrik_output_t* dovrik_lr_get_output(const dovrik_lr_t* lr) {
+  return lr ? lr->output : nullptr;
+}
+void dovrik_lr_set_session(dovrik_lr_t* lr, dovrik_session_t* session) {
+  if (lr) lr->session = session;
+}
+dovrik_session_t* dovrik_lr_get_session(const dovrik_lr_t* lr) {
+  return lr ? lr->session : nullptr;
+}
+void dovrik_lr_set_min_rows(dovrik_lr_t* lr, int rows) {
+  if (lr) lr->min_rows = std::max(3, rows);
+}
+
+void dovrik_lr_turn_begin(dovrik_lr_t* lr) {
+  if (!lr) return;
+  lr->blocks.clear();
+  lr->stream = {};
+  lr->reach = 0;
+  lr->rows = lr->column = lr->box_kind = 0;
+  lr->resize_pending = 0;
+  take_size(lr);
+  dovrik_clock_now(&lr->turn_start);
+}
+
+void dovrik_lr_assistant_chunk(dovrik_lr_t* lr, const char* text) {
+  receive(lr, ASSISTANT, text);
+}
+void dovrik_lr_reasoning_chunk(dovrik_lr_t* lr, const char* text) {
+  receive(lr, REASONING, text);
+}
+void dovrik_lr_assistant_end(dovrik_lr_t* lr) {
+  if (lr) close_text(lr);
+}
+void dovrik_lr_reasoning_end(dovrik_lr_t* lr) {
+  if (const block_t* block = lr ? open_text(lr) : nullptr; block && block->kind == REASONING)
+    close_text(lr);
+}
+
+void dovrik_lr_box_begin(dovrik_lr_t* lr, const char* name, const char* summary, int kind) {
+  if (!lr) return;
+  lr->box_kind = kind;
+  add(lr, {BOX_HEADER, summary ? summary : "", name ? name : "", kind});
+}
+
+void dovrik_lr_box_line(dovrik_lr_t* lr, const char* text, size_t length, int stream) {
+  if (lr)
+    add(lr, {BOX_LINE, std::string(text ? text : "", text ? length : 0), "", lr->box_kind,
+             stream != 0});
+}
+
+void dovrik_lr_diff_line(dovrik_lr_t* lr, const char* text, size_t length, int kind) {
+  static constexpr const char* (*styles[])() = {
+      dovrik_style_theme_dim,      dovrik_style_theme_added,       dovrik_style_theme_removed,
+      dovrik_style_theme_cyan,     dovrik_style_theme_success,     dovrik_style_theme_error,
+      dovrik_style_theme_cyan_alt, dovrik_style_theme_bold_yellow, dovrik_style_theme_green,
+  };
+  if (!lr || !text || length == 0) return;
+  const bool known = kind >= 0 && kind < static_cast<int>(std::size(styles));
+  const std::string line = (known ? styles[kind]() : "") + std::string(text, length) +
+                           (known ? dovrik_style_reset() : "");
+  dovrik_lr_box_line(lr, line.data(), line.size(), 0);
+}
+
+void dovrik_lr_box_input_prompt(dovrik_lr_t* lr, int seconds_left) {
+  if (!lr) return;
+  const dovrik_tool_box_t box = {0, is_styled(lr), lr->compact, lr->box_kind};
+  write(lr, stderr, dovrik_tool_box_prompt(box, seconds_left));
+}
+
+void dovrik_lr_box_finish(dovrik_lr_t* lr, int ok, long, const char* summary) {
+  if (!lr) return;
+  add(lr, {BOX_FOOTER, summary ? summary : "", "", lr->box_kind, ok != 0});
+  lr->box_kind = 0;
+}
+
+void dovrik_lr_info(dovrik_lr_t* lr, const char* text) {
+  message(lr, INFO, text);
+}
+void dovrik_lr_warning(dovrik_lr_t* lr, const char* text) {
+  message(lr, WARNING, text);
+}
+void dovrik_lr_error(dovrik_lr_t* lr, const char* text) {
+  message(lr, ERROR, text);
+}
+void dovrik_lr_separator(dovrik_lr_t* lr) {
+  if (lr) add(lr, {SEPARATOR});
+}
+
+void dovrik_lr_turn_summary(dovrik_lr_t* lr, int tokens_in, int tokens_out, int tokens_reasoning,
+                            int rounds, int tokens_cached) {
+  if (!lr || !lr->interactive || (tokens_in < 1 && tokens_out < 1 && tokens_reasoning < 1)) return;
+  double seconds = 0;
+  if (lr->turn_start.tv_sec || lr->turn_start.tv_nsec) {
+    timespec now;
+    dovrik_clock_now(&now);
+    seconds = static_cast<double>(now.tv_sec - lr->turn_start.tv_sec) +
+              static_cast<double>(now.tv_nsec - lr->turn_start.tv_nsec) / 1e9;
+  }
+  const double speed = tokens_out > 0 && seconds > 0 ? tokens_out / seconds : 0;
+  tm local = {};
+  char date[32] = "", rest[96];
+  dovrik_time_strftime(date, sizeof date, "%Y-%m-%d %H:%M:%S",
+                       dovrik_time_localtime(dovrik_time_now(), &local));
+  snprintf(rest, sizeof rest, " +%.1fs @%.1f tok/s] %s", seconds, speed, date);
+
+  std::string text = "◇ ";
+  if (rounds > 0) text += "r" + std::to_string(rounds) + " ";
+  text += "[↑" + std::to_string(tokens_in) + " ↓" + std::to_string(tokens_out);
+  if (tokens_cached > 0) text += " c:" + std::to_string(tokens_cached);
+  if (tokens_reasoning > 0) text += " r:" + std::to_string(tokens_reasoning);
+  add(lr, {SEPARATOR});
+  message(lr, STATISTICS, (text + rest).c_str());
+}
+
+size_t dovrik_lr_block_count(const dovrik_lr_t* lr) {
+  return lr ? lr->blocks.size() : 0;
+}
+
+void dovrik_lr_truncate(dovrik_lr_t* lr, size_t count) {
+  if (!lr || count >= lr->blocks.size()) return;
+  catch_up(lr);
+  const auto dropped = lr->blocks.begin() + static_cast<ptrdiff_t>(count);
+  int rows = 0;
+  for (auto block = dropped; block != lr->blocks.end(); ++block) rows += block->rows;
+  const bool reachable =
+      lr->active && count >= lr->reach && dropped->reach == 0 && rows <= rows_available(lr);
+  lr->blocks.erase(dropped, lr->blocks.end());
+  if (!reachable) {
+    settle(lr);
+    return;
+  }
+  const no_spinner_t no_spinner;
+  begin_redraw(lr, rows);
+  end_redraw(lr);
+}
+
+int dovrik_lr_total_rows(const dovrik_lr_t* lr) {
+  return lr ? lr->rows : 0;
+}
+
+void dovrik_lr_mark_resize(dovrik_lr_t* lr) {
+  if (lr) lr->resize_pending = 1;
+}
+
+int dovrik_lr_handle_resize(dovrik_lr_t* lr) {
+  if (!lr) return DOVRIK_ERR_LR_INACTIVE;
+  if (!lr->resize_pending) return 2;
+  if (lr->active && lr->blocks.empty()) return DOVRIK_ERR_LR_EMPTY;
+  lr->resize_pending = 0;
+  if (!lr->active) return DOVRIK_ERR_LR_INACTIVE;
+
+  const int old_columns = lr->columns, old_height = lr->height;
+  take_size(lr);
+  if (lr->columns == old_columns && lr->height == old_height) {
+    settle(lr);  // back from a stop: others have written since
+    return 2;
+  }
+  // The rows that the old picture takes at the new width, and those of the new one. Lines that have
+  // become too long are wrapped by one terminal and cut by the next: where they start is then
+  // anybody's guess, and the picture stays.
+  int was = 0, now = 0, column = 0;
+  bool fits = lr->rows <= rows_available(lr);
+  for (size_t i = lr->reach; fits && i < lr->blocks.size(); i++) {
+    block_t& block = lr->blocks[i];
+    if (block.reach == kNowhere) fits = false;
+    if (!fits) break;
+    was += measure(compose(lr, block, old_columns), lr->columns, &column);
+    if (block.kind == ASSISTANT && block.closed)
+      block.tables = dovrik_md_find_table(block.text.data(), block.text.size(), block.reach);
+    now += measure(compose(lr, block, lr->columns), lr->columns, &(column = 0));
+    fits = was <= lr->rows && now <= rows_available(lr);
+  }
+  if (!fits) {
+    settle(lr);
+    return 1;
+  }
+  redraw(lr, std::min(was, lr->rows));
+  return 0;
+}
+
+int dovrik_lr_box_width(const dovrik_lr_t* lr) {
+  if (!lr) return 80;
+  const int columns = dovrik_term_session_width(lr->session);
+  return box_width(columns > 0 ? columns : 80);
+}

@@ -1,0 +1,292 @@
+#include "term/live_region.h"
+
+#include <signal.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include "selftest/pty.h"
+#include "selftest/screen_model.h"
+#include "selftest/tap.h"
+#include "term/cell_output.h"
+#include "term/output.h"
+#include "term/screen.h"
+#include "term/terminal.h"
+#include "term/tool_box.h"
+
+namespace {
+
+constexpr const char* kTable = "| Name | **What** |\n|---|---|\n| snake_case | x |\n";
+constexpr const char* kDrawn =
+    "┌────────────┬──────┐\n│    Name    │ What │\n├────────────┼──────┤\n"
+    "│ snake_case │ x    │\n└────────────┴──────┘\n";
+
+// A text row that is as wide as the terminal only with its markers, or wraps only without a margin.
+std::string wide_lines(int count) {
+  std::string text;
+  for (int i = 0; i < count; i++)
+    text += std::to_string(i) + " **0123456789** `0123456789` 01234567\n";
+  return text;
+}
+
+void answer(dovrik_lr_t* lr, const std::string& text) {
+  for (size_t i = 0; i < text.size(); i += 4)
+    dovrik_lr_assistant_chunk(lr, text.substr(i, 4).c_str());
+}
+
+dovrik_lr_t* begin() {
+  dovrik_out_puts(stdout, "before\n");
+  dovrik_lr_t* lr = dovrik_lr_alloc();
+  dovrik_lr_set_active(lr, 1);
+  dovrik_lr_turn_begin(lr);
+  return lr;
+}
+
+int end(dovrik_lr_t* lr) {
+  dovrik_lr_free(lr);
+  dovrik_out_puts(stdout, "after\n");
+  return 0;
+}
+
+int table_on_screen() {
+  dovrik_lr_t* lr = begin();
+  answer(lr, wide_lines(4) + kTable + "end");
+  dovrik_lr_assistant_end(lr);
+  return end(lr);
+}
+
+int table_below_long_answer() {
+  dovrik_lr_t* lr = begin();
+  answer(lr, wide_lines(30) + "\n" + kTable);
+  dovrik_lr_assistant_end(lr);
+  return end(lr);
+}
+
+int table_too_tall() {
+  dovrik_lr_t* lr = begin();
+  std::string text = "| a | b |\n|---|---|\n";
+  for (int i = 0; i < 9; i++) text += "| 1 | 2 |\n";
+  answer(lr, text);
+  dovrik_lr_assistant_end(lr);
+  return end(lr);
+}
+
+int taken_back() {
+  dovrik_lr_t* lr = begin();
+  answer(lr, "text");
+  dovrik_lr_box_begin(lr, "tool", "", 0);
+  const size_t mark = dovrik_lr_block_count(lr);
+  for (const char* line : {"a line that takes two rows, as it is long", "b"})
+    dovrik_lr_box_line(lr, line, strlen(line), 0);
+  dovrik_lr_truncate(lr, mark);
+  dovrik_lr_box_line(lr, "kept", 4, 0);
+  const size_t late = dovrik_lr_block_count(lr);
+  for (int i = 0; i < 12; i++) dovrik_lr_box_line(lr, "x", 1, 0);
+  dovrik_lr_truncate(lr, late);
+  return end(lr);
+}
+
+// The test resizes the terminal at "|" and then types a character.
+void wait_for_resize(dovrik_lr_t* lr) {
+  dovrik_out_puts(stdout, "|");
+  dovrik_out_flush(stdout);
+  char c;
+  while (read(STDIN_FILENO, &c, 1) < 0) {
+  }
+  dovrik_term_drain_resize();
+  dovrik_out_printf(stdout, "<%d>", dovrik_lr_handle_resize(lr));
+}
+
+int resized() {
+  dovrik_screen_init();
+  dovrik_lr_t* lr = begin();
+  dovrik_lr_box_begin(lr, "tool", "", 0);
+  dovrik_lr_box_finish(lr, 1, 0, "");
+  answer(lr, "one\ntwo");
+  wait_for_resize(lr);
+  return end(lr);
+}
+
+void test_screens() {
+  const std::string wide =
+      "0 0123456789 0123456789 01234567\n1 0123456789 0123456789 01234567\n"
+      "2 0123456789 0123456789 01234567\n3 0123456789 0123456789 01234567\n";
+  std::string raw = "before\n| a | b |\n|---|---|\n", wrapped = "before\n";
+  for (int i = 0; i < 9; i++) raw += "| 1 | 2 |\n";
+  for (int i = 0; i < 30; i++)
+    wrapped += std::to_string(i) + " 0123456789 0123456789 012345" + (i < 10 ? "67\n" : "6\n7\n");
+  static struct {
+    const char* name;
+    int rows, cols;
+    int (*body)();
+    std::string screen;
+  } cases[] = {
+      {"a table takes the place of its source and nothing else's", 24, 40, table_on_screen,
+       "before\n" + wide + kDrawn + "end\nafter\n"},
+      {"also below an answer that has scrolled off", 12, 32, table_below_long_answer,
+       wrapped + "\n" + kDrawn + "after\n"},
+      {"a table that is taller than the screen stays as it came", 20, 40, table_too_tall,
+       raw + "after\n"},
+      {"a preview is taken back, unless it has scrolled off", 12, 30, taken_back,
+       "before\ntext\n╭─■ tool ■──────────────────╮\n│ kept                      │\n" +
+           [] {
+             std::string x;
+             for (int i = 0; i < 12; i++) x += "│ x                         │\n";
+             return x;
+           }() +
+           "after\n"},
+  };
+  for (const auto& c : cases) {
+    dovrik_test_pty terminal(c.rows, c.cols, c.body);
+    const bool ended = terminal.finish() == 0;
+    const std::string screen = dovrik_test_screen(terminal.output, c.rows, c.cols);
+    if (screen != c.screen) printf("# got\n%s# expected\n%s", screen.c_str(), c.screen.c_str());
+    dovrik_test_ok(ended && screen == c.screen, c.name);
+  }
+}
+
+void test_resize() {
+  static constexpr struct {
+    const char* name;
+    int cols;
+    const char* tail;  // what is written after the resize
+  } cases[] = {
+      {"a wider terminal: drawn again over its own rows", 60, "\x1b[4F\x1b[J"},
+      {"a narrower one, where boxes have wrapped: left alone", 20, "<1>"},
+      {"the same size, after a stop: left alone", 40, "<2>"},
+  };
+  for (const auto& c : cases) {
+    dovrik_test_pty terminal(24, 40, resized);
+    bool right = terminal.expect("two|");
+    terminal.resize(24, c.cols);
+    if (c.cols == 40) kill(terminal.child, SIGWINCH);
+    terminal.type("x\n");
+    right &= terminal.expect(c.tail) && terminal.finish() == 0;
+    dovrik_test_ok(right, c.name);
+  }
+}
+
+// --- Without a terminal ---
+
+struct capture_t : dovrik_output_t {
+  std::string out, err;
+};
+
+struct inactive_t {
+  capture_t capture = {};
+  dovrik_lr_t* lr = dovrik_lr_alloc();
+
+  inactive_t() {
+    capture.write_raw = [](dovrik_output_t* to, const char* bytes, size_t length) {
+      static_cast<capture_t*>(to)->out.append(bytes, length);
+    };
+    capture.write_err = [](dovrik_output_t* to, const char* bytes, size_t length) {
+      static_cast<capture_t*>(to)->err.append(bytes, length);
+    };
+    dovrik_lr_set_output(lr, &capture);
+    dovrik_lr_turn_begin(lr);
+  }
+  ~inactive_t() { dovrik_lr_free(lr); }
+};
+
+void test_plain_text() {
+  static const struct {
+    const char* name;
+    std::string text;
+    std::string out;
+  } cases[] = {
+      {"text and a table", std::string("**as** it\x1b[31m is\n\n") + kTable + "\x1b]0;t\aend",
+       std::string("**as** it is\n\n") + kDrawn + "end\n"},
+      {"a table whose first cell was written already", std::string("prefix ") + kTable,
+       std::string("prefix ") + kTable},
+      {"a table in fenced code", std::string("```\ncode\n") + kTable + "```\n",
+       std::string("```\ncode\n") + kTable + "```\n"},
+  };
+  for (const auto& c : cases) {
+    inactive_t region;
+    answer(region.lr, c.text);
+    dovrik_lr_assistant_end(region.lr);
+    dovrik_test_ok(region.capture.out == c.out, c.name);
+  }
+
+  inactive_t region;
+  dovrik_lr_set_interactive(region.lr, 1);
+  dovrik_lr_reasoning_chunk(region.lr, "why");
+  dovrik_lr_assistant_chunk(region.lr, "because");
+  const bool at_once = region.capture.out == "because";
+  dovrik_lr_box_begin(region.lr, "sh", "ls", 0);
+  dovrik_lr_diff_line(region.lr, "\x1b[31m+x\x1b[2J", 11, 1);
+  dovrik_lr_box_finish(region.lr, 1, 0, "3ms");
+  dovrik_lr_error(region.lr, "bad\x1b[2J");
+  dovrik_lr_turn_summary(region.lr, 1, 2, 42, 0, 0);
+  const std::string& err = region.capture.err;
+  dovrik_test_ok(at_once && region.capture.out == "because\n" && err.starts_with("◆ r: why\n") &&
+                     err.find("│ +x ") != std::string::npos &&
+                     err.find("bad\n\n◇ [↑1 ↓2 r:42 +0.0s") != std::string::npos &&
+                     err.find('\x1b') == std::string::npos,
+                 "everything but the answer goes to standard error, without escape sequences");
+}
+
+void test_boxes() {
+  static constexpr struct {
+    const char* name;
+    dovrik_tool_box_t box;
+    const char* drawn;
+  } cases[] = {
+      {"full",
+       {40, false, false, 0},
+       "╭─■ some_tool_name  its argument is… ■─╮\n"
+       "│    1  { 가나다 }                     │\n"
+       "│ aaaaaaaaaaaaaaaaaabbbbbbbbbbbbbbbbbb │\n"
+       "│ b                                    │\n"
+       "╰─▶ ✗ failed · 12ms · no such file … ◀─╯\n"
+       "╭─■ x ■────────────────────────────────╮\n"
+       "╰─▶ ✓ done ◀───────────────────────────╯\n"},
+      {"compact",
+       {40, false, true, 0},
+       "╭─■ some_tool_name  its argument is long\n"
+       "│    1  { 가나다 }\n"
+       "│ aaaaaaaaaaaaaaaaaabbbbbbbbbbbbbbbbbbb\n"
+       "╰─▶ ✗ failed · 12ms · no such file or d…\n"
+       "╭─■ x\n"
+       "╰─▶ ✓ done\n"},
+      {"narrow",
+       {20, false, false, 0},
+       "  ■ some_tool_name\n"
+       "│    1  { 가나다 }\n"
+       "│ aaaaaaaaaaaaaaaaaa\n"
+       "│ bbbbbbbbbbbbbbbbbb\n"
+       "│ b\n"
+       "  ✗ failed · 12ms ·…\n"
+       "  ■ x\n"
+       "  ✓ done\n"},
+  };
+  for (const auto& c : cases) {
+    const std::string drawn =
+        dovrik_tool_box_header(c.box, "some_tool_name", "its argument is long") +
+        dovrik_tool_box_line(c.box, "   1\t{ 가나다 }", false) +
+        dovrik_tool_box_line(c.box, std::string(18, 'a') + "\x1b=\x7f" + std::string(19, 'b'),
+                             false) +
+        dovrik_tool_box_footer(c.box, false, "12ms · no such file or directory") +
+        dovrik_tool_box_header(c.box, "x", "") + dovrik_tool_box_footer(c.box, true, "");
+    if (drawn != c.drawn) printf("# got\n%s# expected\n%s", drawn.c_str(), c.drawn);
+    dovrik_test_ok(drawn == c.drawn, c.name);
+  }
+}
+
+}  // namespace
+
+int test_live_region() {
+  dovrik_test_plan(14);
+  setenv("LC_ALL", "C.UTF-8", 1);
+  unsetenv("DOVRIK_ASCII");
+  unsetenv("DOVRIK_BOX_WIDTH");
+  dovrik_term_forget_decisions();
+  test_screens();
+  test_resize();
+  test_plain_text();
+  test_boxes();
+  return dovrik_test_done();
+}
