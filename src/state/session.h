@@ -45,13 +45,12 @@ struct dovrik_session_t {
   size_t message_count;
   char resume_id[17];
 
-  int status_visible;  // a suggestion is on the screen
-  int review_mode;     // only read-only tools run
-  int log_level;       // 0 off, 1 info, 2 debug
-  dovrik_term_backend_ops_t geometry;
-  int terminal_size[3];  // columns, rows, reserved rows behind `geometry`
-  int raw_active;        // the line editor reads
-  void* aux;             // from malloc, freed with the session
+  int status_visible;                  // a suggestion is on the screen
+  int review_mode;                     // only read-only tools run
+  int log_level;                       // 0 off, 1 info, 2 debug
+  dovrik_term_backend_ops_t geometry;  // all null: the size of the terminal itself
+  int raw_active;                      // the line editor reads
+  void* aux;                           // from malloc, freed with the session
   dovrik_picker_notify_fn picker_notify;
   void* picker_notify_data;
   int picker_stop;         // asks an open picker to end

@@ -1,0 +1,189 @@
+#include "state/session.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+
+#include "agent/context.h"
+#include "base/arena.h"
+#include "base/io_interrupt.h"
+#include "base/runtime.h"
+#include "base/time.h"
+#include "base/utf8.h"
+#include "net/worker.h"
+#include "platform/file_lock.h"
+#include "platform/fswatch.h"
+#include "state/shared_memory.h"
+
+namespace {
+
+constexpr size_t kStoreKeys = 128;
+constexpr size_t kQueueEvents = 256;
+
+const dovrik_term_backend_ops_t* geometry_of(dovrik_session_t* session) {
+  return &session->geometry;
+}
+
+int picker_stop_of(dovrik_session_t* session) {
+  return dovrik_flag_get(&session->picker_stop);
+}
+
+template <size_t N>
+void cut_to(char (&out)[N], const char* text) {
+  snprintf(out, N, "%.*s", static_cast<int>(dovrik_utf8_safe_len(text, N - 1)), text);
+}
+
+// Few watchers are to be had from the kernel; without one the files are compared at each scan.
+dovrik_fswatch_t* new_watcher() {
+  dovrik_fswatch_t* watcher = dovrik_fswatch_new(DOVRIK_FSWATCH_AUTO);
+  return watcher ? watcher : dovrik_fswatch_new(DOVRIK_FSWATCH_POLLING);
+}
+
+const dovrik_todo_t* todo_at(const dovrik_session_t* session, int index) {
+  return index >= 0 && index < dovrik_session_todo_count(session) ? &session->todo[index] : nullptr;
+}
+
+}  // namespace
+
+dovrik_session_t* dovrik_session_alloc(dovrik_arena_t* arena) {
+  dovrik_arena_t* own = arena ? nullptr : dovrik_arena_alloc(65536);
+  auto* session = dovrik_arena_array<dovrik_session_t>(arena ? arena : own, 1);
+  if (!session) {
+    dovrik_arena_free(own);
+    return nullptr;
+  }
+  session->arena = arena ? arena : own;
+  session->owns_arena = own;
+  session->created = dovrik_time_now();
+  session->context = dovrik_context_new();
+  session->file_locks = dovrik_file_lock_manager_alloc();
+  session->shared_memory = dovrik_shm_alloc(kStoreKeys);
+  session->events = dovrik_agentq_alloc(kQueueEvents);
+  if (!session->context || !session->file_locks || !session->shared_memory || !session->events) {
+    dovrik_session_free(session);
+    return nullptr;
+  }
+  dovrik_term_set_backend_lookup(geometry_of);
+  dovrik_picker_set_stop_lookup(picker_stop_of);
+  return session;
+}
+
+void dovrik_session_free(dovrik_session_t* session) {
+  if (!session) return;
+  if (dovrik_interrupt_current() == &session->interrupt) dovrik_interrupt_register(nullptr);
+  dovrik_worker_free(session->run.worker);
+  dovrik_fswatch_free(session->run.fswatch);
+  dovrik_fswatch_free(session->run.notify_watch);
+  dovrik_context_free(session->context);
+  dovrik_agentq_free(session->events);
+  dovrik_shm_free(session->shared_memory);
+  dovrik_file_lock_manager_free(session->file_locks);
+  free(session->aux);
+  if (session->owns_arena) dovrik_arena_free(session->arena);
+}
+
+void dovrik_session_run_config_init(dovrik_session_t* session, int min_workers, int max_workers,
+                                    int64_t idle_ms) {
+  if (!session) return;
+  dovrik_run_config_t& run = session->run;
+  if (!run.worker) run.worker = dovrik_worker_alloc(min_workers, max_workers, idle_ms);
+  if (!run.fswatch) run.fswatch = new_watcher();
+  if (!run.notify_watch) run.notify_watch = new_watcher();
+}
+
+dovrik_fswatch_t* dovrik_session_fswatch(dovrik_session_t* session) {
+  return session ? session->run.fswatch : nullptr;
+}
+
+dovrik_fswatch_t* dovrik_session_notify_watch(dovrik_session_t* session) {
+  return session ? session->run.notify_watch : nullptr;
+}
+
+uint64_t* dovrik_session_external_token(dovrik_session_t* session) {
+  return session ? &session->run.external_token : nullptr;
+}
+
+uint64_t* dovrik_session_hook_token(dovrik_session_t* session) {
+  return session ? &session->run.hook_token : nullptr;
+}
+
+void dovrik_session_set_log_level(dovrik_session_t* session, int level) {
+  if (session) session->log_level = std::clamp(level, 0, 2);
+}
+
+const char* dovrik_session_log_level_name(const dovrik_session_t* session) {
+  return dovrik_runtime_verbose_name(session ? session->log_level : 0);
+}
+
+void dovrik_session_set_review_mode(dovrik_session_t* session, int on) {
+  if (session) session->review_mode = on != 0;
+}
+
+void dovrik_session_set_status_visible(dovrik_session_t* session, int visible) {
+  if (session) session->status_visible = visible != 0;
+}
+
+int dovrik_session_status_visible(const dovrik_session_t* session) {
+  return session ? session->status_visible : 0;
+}
+
+void dovrik_session_set_live_region(dovrik_session_t* session, dovrik_lr_t* region) {
+  if (session) session->live_region = region;
+}
+
+void* dovrik_session_aux(const dovrik_session_t* session) {
+  return session ? session->aux : nullptr;
+}
+
+void dovrik_session_set_aux(dovrik_session_t* session, void* aux) {
+  if (session) session->aux = aux;
+}
+
+void dovrik_session_set_raw_active(dovrik_session_t* session, int active) {
+  if (session) session->raw_active = active != 0;
+}
+
+void dovrik_session_set_picker_hook(dovrik_session_t* session, dovrik_picker_notify_fn notify,
+                                    void* data) {
+  if (!session) return;
+  session->picker_notify = notify;
+  session->picker_notify_data = data;
+}
+
+void dovrik_session_picker_hook(dovrik_session_t* session, dovrik_picker_notify_fn* notify,
+                                void** data) {
+  *notify = session ? session->picker_notify : nullptr;
+  *data = session ? session->picker_notify_data : nullptr;
+}
+
+void dovrik_session_set_footer_height_hook(dovrik_session_t* session, int (*height)()) {
+  if (session) session->footer_height = height;
+}
+
+void dovrik_session_todo_clear(dovrik_session_t* session) {
+  if (!session) return;
+  std::fill(std::begin(session->todo), std::end(session->todo), dovrik_todo_t{});
+  session->todo_count = 0;
+}
+
+void dovrik_session_todo_set(dovrik_session_t* session, int index, const char* content,
+                             const char* status) {
+  if (!session || index < 0 || index >= DOVRIK_SESSION_TODO_MAX || !content || !status) return;
+  cut_to(session->todo[index].content, content);
+  cut_to(session->todo[index].status, status);
+  session->todo_count = std::max(session->todo_count, index + 1);
+}
+
+int dovrik_session_todo_count(const dovrik_session_t* session) {
+  return session ? session->todo_count : 0;
+}
+
+const char* dovrik_session_todo_status(const dovrik_session_t* session, int index) {
+  const dovrik_todo_t* todo = todo_at(session, index);
+  return todo ? todo->status : nullptr;
+}
+
+const char* dovrik_session_todo_content(const dovrik_session_t* session, int index) {
+  const dovrik_todo_t* todo = todo_at(session, index);
+  return todo ? todo->content : nullptr;
+}
