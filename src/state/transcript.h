@@ -38,7 +38,7 @@ bool dovrik_session_id_valid(const char* id);
 // attachments. Empty fields of the header keep what an earlier save stored. From then on no other
 // process can save under this id, until this one saves under another or ends. 0,
 // DOVRIK_ERR_SESSION_ARG, DOVRIK_ERR_SESSION_LOCKED, or a negative errno with the file unchanged.
-int dovrik_session_save(const dovrik_context_t* context, const dovrik_session_meta_t* header,
+int dovrik_session_save(dovrik_context_t* context, const dovrik_session_meta_t* header,
                         const char* folder);
 
 // Reads a transcript into a new conversation, which the caller frees. `header` may be null; its

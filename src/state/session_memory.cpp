@@ -1,0 +1,134 @@
+#include "state/session_memory.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <string>
+#include <string_view>
+
+#include "agent/context.h"
+#include "base/utf8.h"
+#include "platform/data_dir.h"
+#include "platform/fileio.h"
+#include "platform/shim.h"
+#include "state/session.h"
+#include "state/transcript.h"
+
+namespace {
+
+struct section_t {
+  const char* title;
+  size_t offset, size;
+};
+#define SECTION(title, member) \
+  { title, offsetof(dovrik_task_state_t, member), sizeof(dovrik_task_state_t::member) }
+constexpr section_t kSections[] = {
+    SECTION("Objective", objective),
+    SECTION("Next Action", next_action),
+    SECTION("Key Decisions", key_decisions),
+    SECTION("Files Modified", files_modified),
+};
+#undef SECTION
+
+constexpr size_t kMaxFile = 64 << 10;
+
+// A text may hold lines that look like headings; Markdown takes them as text behind a backslash.
+bool looks_like_heading(std::string_view line) {
+  return line.substr(std::min(line.find_first_not_of('\\'), line.size())).starts_with('#');
+}
+
+std::string_view next_line(std::string_view* rest) {
+  const size_t end = std::min(rest->find('\n'), rest->size());
+  const std::string_view line = rest->substr(0, end);
+  rest->remove_prefix(std::min(end + 1, rest->size()));
+  return line;
+}
+
+void append_text(std::string* out, std::string_view text) {
+  while (!text.empty()) {
+    const std::string_view line = next_line(&text);
+    if (looks_like_heading(line)) *out += '\\';
+    out->append(line).append("\n");
+  }
+}
+
+std::string_view box_of(std::string_view status) {
+  if (status == "completed") return "- [x] ";
+  return status == "in_progress" ? "- [~] " : "- [ ] ";
+}
+
+std::string read_file(const char* path) {
+  std::string text;
+  FILE* file = dovrik_fopen(path, "rb");
+  if (!file) return text;
+  text.resize(kMaxFile);
+  text.resize(fread(text.data(), 1, text.size(), file));
+  fclose(file);
+  return text;
+}
+
+void store(std::string_view text, const section_t& section, dovrik_task_state_t* out) {
+  while (text.ends_with('\n')) text.remove_suffix(1);
+  char* field = reinterpret_cast<char*>(out) + section.offset;
+  const size_t len = dovrik_utf8_safe_len_n(text.data(), text.size(), section.size - 1);
+  memcpy(field, text.data(), len);
+  field[len] = 0;
+}
+
+}  // namespace
+
+int dovrik_session_memory_path(const char* id, char* buf, size_t cap) {
+  if (!dovrik_session_id_valid(id) || !buf) return -1;
+  const int len = snprintf(buf, cap, "%s/%s.memory.md", dovrik_data_dir("sessions").c_str(), id);
+  return len >= 0 && static_cast<size_t>(len) < cap ? 0 : -1;
+}
+
+int dovrik_session_memory_save(const char* path, const dovrik_session_t* session) {
+  const dovrik_task_state_t* state =
+      session ? dovrik_context_task_state(session->context) : nullptr;
+  if (!path || !state) return 0;
+  std::string text = "# Session memory\n";
+  for (const section_t& section : kSections) {
+    text.append("\n## ").append(section.title).append("\n");
+    append_text(&text, reinterpret_cast<const char*>(state) + section.offset);
+  }
+  if (session->todo_count > 0) text += "\n## Todo\n";
+  for (int i = 0; i < session->todo_count; i++) {
+    std::string item = session->todo[i].content;
+    std::replace(item.begin(), item.end(), '\n', ' ');
+    text.append(box_of(session->todo[i].status)).append(item).append("\n");
+  }
+  if (read_file(path) == text) return 0;
+  const std::string folder(path, strrchr(path, '/') ? strrchr(path, '/') - path : 0);
+  if (!folder.empty() && dovrik_data_dir_make(folder) != 0) return -EACCES;
+  return dovrik_fileio_write_buf(path, text.data(), text.size(), false);
+}
+
+int dovrik_session_memory_load(const char* path, dovrik_task_state_t* out) {
+  const std::string text = read_file(path);
+  if (text.empty()) return -ENOENT;
+  dovrik_task_state_t state = {};
+  std::string_view rest = text;
+  const section_t* current = nullptr;
+  std::string body;
+  auto finish = [&] {
+    if (current) store(body, *current, &state);
+    current = nullptr;
+    body.clear();
+  };
+  while (!rest.empty()) {
+    std::string_view line = next_line(&rest);
+    if (line.starts_with("#")) {
+      finish();
+      for (const section_t& section : kSections)
+        if (line.starts_with("## ") && line.substr(3) == section.title) current = &section;
+    } else if (current) {
+      if (line.starts_with('\\') && looks_like_heading(line)) line.remove_prefix(1);
+      body.append(line).append("\n");
+    }
+  }
+  finish();
+  *out = state;
+  return 0;
+}

@@ -1,0 +1,522 @@
+#include "state/transcript.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "agent/context.h"
+#include "api/api.h"
+#include "base/json.h"
+#include "base/random.h"
+#include "base/time.h"
+#include "base/utf8.h"
+#include "platform/data_dir.h"
+#include "platform/fileio.h"
+#include "platform/shim.h"
+#include "state/session_memory.h"
+
+namespace {
+
+constexpr int64_t kKeepSeconds = 7 * 24 * 3600;
+constexpr size_t kIdLength = 16;
+constexpr size_t kPreviewBytes = 120;
+constexpr const char* kRoles[] = {"system", "user", "assistant", "tool", "developer"};
+
+// The session that this process writes; nobody else can while the descriptor is open.
+struct {
+  std::string path;
+  dovrik_fd_t fd;
+} g_lock;
+
+int64_t ns_of(const timespec& time) {
+  return time.tv_sec * 1'000'000'000 + time.tv_nsec;
+}
+
+std::string folder_of(const char* folder) {
+  return folder ? folder : dovrik_data_dir("sessions");
+}
+
+std::string path_of(const std::string& folder, const char* id, const char* suffix) {
+  return folder + "/" + id + suffix;
+}
+
+int take_lock(const std::string& path) {
+  if (g_lock.fd && g_lock.path == path) return 0;
+  dovrik_fd_t fd(dovrik_fileio_lock(path.c_str(), false));
+  if (fd.get() == -EWOULDBLOCK) return DOVRIK_ERR_SESSION_LOCKED;
+  if (!fd) return fd.release();
+  g_lock.path = path;
+  g_lock.fd = std::move(fd);
+  return 0;
+}
+
+// ---- Records from and to JSON
+
+// Reads lines of any length.
+class lines_t {
+ public:
+  explicit lines_t(const std::string& path) : file_(dovrik_fopen(path.c_str(), "rb")) {}
+  ~lines_t() {
+    free(line_);
+    if (file_) fclose(file_);
+  }
+  lines_t(const lines_t&) = delete;
+  lines_t& operator=(const lines_t&) = delete;
+
+  explicit operator bool() const { return file_; }
+  bool next() {
+    const ssize_t n = getline(&line_, &capacity_, file_);
+    length_ = n > 0 ? static_cast<size_t>(n) : 0;
+    return n > 0;
+  }
+  bool failed() const { return ferror(file_); }
+  bool complete() const { return length_ > 0 && line_[length_ - 1] == '\n'; }
+  int64_t modified_ns() const {
+    struct stat st;
+    return fstat(fileno(file_), &st) == 0 ? ns_of(st.st_mtim) : 0;
+  }
+  // The line as an object of the arena, or null.
+  dovrik_json_t* object(dovrik_arena_t* arena) const {
+    dovrik_json_t* value;
+    return dovrik_json_parse(line_, length_, arena, &value) == 0 &&
+                   value->type == DOVRIK_JSON_OBJECT
+               ? value
+               : nullptr;
+  }
+
+ private:
+  FILE* file_;
+  char* line_ = nullptr;
+  size_t capacity_ = 0;
+  size_t length_ = 0;
+};
+
+const char* text_of(const dovrik_json_t* object, const char* key, const char* fallback = nullptr) {
+  return dovrik_json_str(dovrik_json_object_get(object, key), fallback);
+}
+
+template <size_t N>
+void copy_text(char (&out)[N], const dovrik_json_t* object, const char* key) {
+  const char* text = text_of(object, key, "");
+  snprintf(out, N, "%.*s", static_cast<int>(dovrik_utf8_safe_len(text, N - 1)), text);
+}
+
+// False when the object is no header that this version understands.
+bool read_header(const dovrik_json_t* object, dovrik_arena_t* arena, dovrik_session_meta_t* out) {
+  if (dovrik_json_int(dovrik_json_object_get(object, "version"), 0) != 1) return false;
+  *out = {};
+  copy_text(out->id, object, "id");
+  copy_text(out->name, object, "name");
+  copy_text(out->parent, object, "parent");
+  copy_text(out->resume, object, "resume");
+  copy_text(out->model, object, "model");
+  out->preview = dovrik_arena_strdup(arena, text_of(object, "preview", ""));
+  out->created = dovrik_json_int(dovrik_json_object_get(object, "created"), 0);
+  out->message_count = static_cast<size_t>(
+      std::max<int64_t>(0, dovrik_json_int(dovrik_json_object_get(object, "messages"), 0)));
+  return out->preview;
+}
+
+void write_text(dovrik_json_buf_t* w, const char* key, const char* text) {
+  if (!text) return;
+  dovrik_json_buf_key(w, key);
+  dovrik_json_buf_string(w, text);
+}
+
+void write_number(dovrik_json_buf_t* w, const char* key, int64_t value) {
+  dovrik_json_buf_key(w, key);
+  dovrik_json_buf_int(w, value);
+}
+
+struct state_member_t {
+  const char* key;
+  size_t offset, size;
+};
+#define STATE_MEMBER(name) \
+  { #name, offsetof(dovrik_task_state_t, name), sizeof(dovrik_task_state_t::name) }
+constexpr state_member_t kStateMembers[] = {
+    STATE_MEMBER(objective),
+    STATE_MEMBER(next_action),
+    STATE_MEMBER(key_decisions),
+    STATE_MEMBER(files_modified),
+};
+#undef STATE_MEMBER
+
+void write_header(dovrik_json_buf_t* w, const dovrik_session_meta_t& meta,
+                  const dovrik_task_state_t* state) {
+  dovrik_json_buf_begin_object(w);
+  write_number(w, "version", 1);
+  write_text(w, "id", meta.id);
+  write_text(w, "name", meta.name);
+  write_text(w, "parent", meta.parent);
+  write_text(w, "resume", meta.resume);
+  write_text(w, "model", meta.model);
+  write_number(w, "created", meta.created);
+  write_number(w, "modified", meta.modified);
+  write_number(w, "messages", static_cast<int64_t>(meta.message_count));
+  write_text(w, "preview", meta.preview);
+  if (state) {
+    dovrik_json_buf_key(w, "task_state");
+    dovrik_json_buf_begin_object(w);
+    for (const state_member_t& m : kStateMembers)
+      write_text(w, m.key, reinterpret_cast<const char*>(state) + m.offset);
+    dovrik_json_buf_end_object(w);
+  }
+  dovrik_json_buf_end_object(w);
+}
+
+void read_state(const dovrik_json_t* object, dovrik_task_state_t* out) {
+  if (!out) return;
+  for (const state_member_t& m : kStateMembers) {
+    const char* text = text_of(object, m.key, "");
+    snprintf(reinterpret_cast<char*>(out) + m.offset, m.size, "%.*s",
+             static_cast<int>(dovrik_utf8_safe_len(text, m.size - 1)), text);
+  }
+}
+
+void write_part(dovrik_json_buf_t* w, const dovrik_api_part_t& part) {
+  const bool embedded = part.url && strncasecmp(part.url, "data:", 5) == 0;
+  dovrik_json_buf_begin_object(w);
+  write_number(w, "kind", embedded ? DOVRIK_API_PART_TEXT : part.kind);
+  write_text(w, "text", embedded ? "[attachment not saved]" : part.text);
+  if (!embedded) {
+    write_text(w, "url", part.url);
+    write_text(w, "detail", part.detail);
+    write_text(w, "file_id", part.file_id);
+    write_text(w, "mime_type", part.mime_type);
+  }
+  dovrik_json_buf_end_object(w);
+}
+
+void write_message(dovrik_json_buf_t* w, const dovrik_api_message_t& message) {
+  dovrik_json_buf_begin_object(w);
+  write_text(w, "role", kRoles[message.role]);
+  write_text(w, "content", message.content ? message.content : "");
+  write_text(w, "reasoning", message.reasoning);
+  write_text(w, "reasoning_key", message.reasoning_key);
+  if (message.tool_call_count > 0) {
+    dovrik_json_buf_key(w, "tool_calls");
+    dovrik_json_buf_begin_array(w);
+    for (size_t i = 0; i < message.tool_call_count; i++) {
+      const dovrik_api_tool_call_t& call = message.tool_calls[i];
+      dovrik_json_buf_begin_object(w);
+      write_text(w, "id", call.id);
+      write_text(w, "name", call.name);
+      write_text(w, "arguments", call.arguments);
+      write_text(w, "thought_signature", call.thought_signature);
+      dovrik_json_buf_end_object(w);
+    }
+    dovrik_json_buf_end_array(w);
+  }
+  write_text(w, "tool_call_id", message.tool_call_id);
+  if (message.part_count > 0) {
+    dovrik_json_buf_key(w, "parts");
+    dovrik_json_buf_begin_array(w);
+    for (size_t i = 0; i < message.part_count; i++) write_part(w, message.parts[i]);
+    dovrik_json_buf_end_array(w);
+  }
+  dovrik_json_buf_end_object(w);
+}
+
+char* mutable_text(const dovrik_json_t* object, const char* key) {
+  const dovrik_json_t* value = dovrik_json_object_get(object, key);
+  return value && value->type == DOVRIK_JSON_STRING ? value->string.bytes : nullptr;
+}
+
+// A view of an array member; empty when it is none.
+std::pair<const dovrik_json_t*, size_t> items_of(const dovrik_json_t* object, const char* key) {
+  const dovrik_json_t* value = dovrik_json_object_get(object, key);
+  if (!value || value->type != DOVRIK_JSON_ARRAY) return {nullptr, 0};
+  return {value->array.items, value->array.count};
+}
+
+bool read_calls(const dovrik_json_t* object, dovrik_arena_t* arena, dovrik_api_message_t* out) {
+  const auto [items, count] = items_of(object, "tool_calls");
+  if (count == 0) return true;
+  auto* calls = dovrik_arena_array<dovrik_api_tool_call_t>(arena, count);
+  if (!calls) return false;
+  for (size_t i = 0; i < count; i++) {
+    calls[i].id = mutable_text(&items[i], "id");
+    calls[i].name = mutable_text(&items[i], "name");
+    calls[i].arguments = mutable_text(&items[i], "arguments");
+    calls[i].arguments_len = calls[i].arguments ? strlen(calls[i].arguments) : 0;
+    calls[i].invalid_json = !dovrik_json_is_valid(calls[i].arguments, 0);
+    calls[i].thought_signature = mutable_text(&items[i], "thought_signature");
+  }
+  out->tool_calls = calls;
+  out->tool_call_count = count;
+  return true;
+}
+
+bool read_parts(const dovrik_json_t* object, dovrik_arena_t* arena, dovrik_api_message_t* out) {
+  const auto [items, count] = items_of(object, "parts");
+  if (count == 0) return true;
+  auto* parts = dovrik_arena_array<dovrik_api_part_t>(arena, count);
+  if (!parts) return false;
+  for (size_t i = 0; i < count; i++) {
+    parts[i].kind = static_cast<int>(dovrik_json_int(dovrik_json_object_get(&items[i], "kind"), 0));
+    parts[i].text = text_of(&items[i], "text");
+    parts[i].url = text_of(&items[i], "url");
+    parts[i].detail = text_of(&items[i], "detail");
+    parts[i].file_id = text_of(&items[i], "file_id");
+    parts[i].mime_type = text_of(&items[i], "mime_type");
+  }
+  out->parts = parts;
+  out->part_count = count;
+  out->content = nullptr;
+  return true;
+}
+
+// Adds the message of one line. False when it is none.
+bool read_message(const dovrik_json_t* object, dovrik_arena_t* arena, dovrik_context_t* context) {
+  const std::string_view role = text_of(object, "role", "");
+  const auto known = std::find(std::begin(kRoles), std::end(kRoles), role);
+  if (known == std::end(kRoles)) return false;
+  dovrik_api_message_t message = {};
+  message.role = static_cast<int>(known - kRoles);
+  message.content = text_of(object, "content", "");
+  message.reasoning = text_of(object, "reasoning");
+  message.reasoning_key = text_of(object, "reasoning_key");
+  message.tool_call_id = text_of(object, "tool_call_id");
+  return read_calls(object, arena, &message) && read_parts(object, arena, &message) &&
+         dovrik_context_add(context, &message) == 0;
+}
+
+// ---- Loading
+
+int read_transcript(lines_t* lines, dovrik_arena_t* arena, dovrik_context_t* context,
+                    dovrik_session_meta_t* meta) {
+  const dovrik_arena_scope_t scratch;
+  const dovrik_json_t* header = scratch && lines->next() ? lines->object(scratch) : nullptr;
+  if (!header || !read_header(header, arena, meta)) return DOVRIK_ERR_SESSION_PARSE;
+  meta->modified = lines->modified_ns() / 1'000'000'000;
+  dovrik_context_set_model(context, meta->model);
+  read_state(dovrik_json_object_get(header, "task_state"), dovrik_context_task_state(context));
+
+  while (lines->next()) {
+    dovrik_arena_reset(scratch);
+    const dovrik_json_t* object = lines->object(scratch);
+    if (!object && !lines->complete()) return 0;  // a copy that ends early
+    if (!object || !read_message(object, scratch, context)) return DOVRIK_ERR_SESSION_PARSE;
+  }
+  return lines->failed() ? DOVRIK_ERR_SESSION_PARSE : 0;
+}
+
+// ---- Saving
+
+// The first prompt in one line, cut to fit a list.
+const char* preview_of(const dovrik_api_message_t* messages, size_t count, dovrik_arena_t* arena) {
+  for (size_t i = 0; i < count; i++) {
+    if (messages[i].role != DOVRIK_API_ROLE_USER || !messages[i].content) continue;
+    char* text = dovrik_arena_strndup(arena, messages[i].content, kPreviewBytes + 4);
+    if (!text) break;
+    dovrik_utf8_truncate_safe(text, kPreviewBytes);
+    std::replace_if(
+        text, text + strlen(text), [](unsigned char c) { return c < ' ' || c == 127; }, ' ');
+    if (text[strspn(text, " ")]) return text + strspn(text, " ");
+  }
+  return "";
+}
+
+template <size_t N>
+void keep(char (&field)[N], const char* stored) {
+  if (!field[0]) snprintf(field, N, "%s", stored);
+}
+
+// Fills what the caller left open from the last save.
+void complete(dovrik_session_meta_t* meta, const std::string& path, dovrik_arena_t* arena) {
+  lines_t lines(path);
+  dovrik_session_meta_t stored;
+  if (lines && lines.next() && read_header(lines.object(arena), arena, &stored)) {
+    keep(meta->name, stored.name);
+    keep(meta->parent, stored.parent);
+    keep(meta->resume, stored.resume);
+    keep(meta->model, stored.model);
+    if (meta->created <= 0) meta->created = stored.created;
+    if (*stored.preview) meta->preview = stored.preview;
+  }
+  if (meta->created <= 0) meta->created = meta->modified;
+}
+
+bool put_line(FILE* file, dovrik_json_buf_t* w) {
+  const char* text = dovrik_json_buf_finish(w);
+  return text && fputs(text, file) >= 0 && fputc('\n', file) == '\n';
+}
+
+int write_all(FILE* file, const dovrik_session_meta_t& meta, const dovrik_task_state_t* state,
+              const dovrik_api_message_t* messages) {
+  const dovrik_arena_scope_t arena;
+  if (!arena) return -ENOMEM;
+  dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
+  write_header(w, meta, state);
+  if (!put_line(file, w)) return ferror(file) ? -EIO : -ENOMEM;
+  for (size_t i = 0; i < meta.message_count; i++) {
+    dovrik_arena_reset(arena);
+    w = dovrik_json_buf_new(arena);
+    write_message(w, messages[i]);
+    if (!put_line(file, w)) return ferror(file) ? -EIO : -ENOMEM;
+  }
+  return 0;
+}
+
+// ---- Removing
+
+// Everything of one session: its files are named "<id>.…".
+struct stored_t {
+  std::vector<std::string> files;
+  int64_t modified = 0;
+  bool has_transcript = false;
+};
+
+std::map<std::string, stored_t> stored_sessions(const std::string& folder) {
+  std::map<std::string, stored_t> sessions;
+  dovrik_platform_dir_t* dir = dovrik_platform_dir_open(folder.c_str());
+  if (!dir) return sessions;
+  while (const auto* entry = dovrik_platform_dir_next(dir)) {
+    const std::string name = entry->name;
+    const std::string id = name.substr(0, name.find('.'));
+    dovrik_platform_stat_t info;
+    if (!dovrik_session_id_valid(id.c_str()) ||
+        dovrik_platform_lstat((folder + "/" + name).c_str(), &info) != 0)
+      continue;
+    stored_t& session = sessions[id];
+    session.files.push_back(name);
+    session.modified = std::max(session.modified, info.mtime);
+    session.has_transcript |= name.ends_with(".jsonl");
+  }
+  dovrik_platform_dir_close(dir);
+  return sessions;
+}
+
+int remove_session(const std::string& folder, const std::string& id,
+                   const std::vector<std::string>& files) {
+  const std::string lock_path = path_of(folder, id.c_str(), ".lock");
+  if (g_lock.path == lock_path) g_lock.fd.reset();
+  const dovrik_fd_t lock(dovrik_fileio_lock(lock_path.c_str(), false));
+  if (!lock) return lock.get() == -EWOULDBLOCK ? DOVRIK_ERR_SESSION_LOCKED : lock.get();
+  int rc = 0;
+  for (const std::string& name : files) {
+    const std::string path = folder + "/" + name;
+    if (path != lock_path && unlink(path.c_str()) != 0 && errno != ENOENT) rc = -errno;
+  }
+  unlink(lock_path.c_str());  // last: until then nobody saves
+  return rc;
+}
+
+}  // namespace
+
+void dovrik_session_gen_id(char out[17]) {
+  dovrik_random_id_hex(out, kIdLength);
+}
+
+bool dovrik_session_id_valid(const char* id) {
+  return id && strlen(id) == kIdLength && strspn(id, "0123456789abcdefABCDEF") == kIdLength;
+}
+
+int dovrik_session_save(dovrik_context_t* context, const dovrik_session_meta_t* header,
+                        const char* folder) {
+  if (!context || !header || !dovrik_session_id_valid(header->id)) return DOVRIK_ERR_SESSION_ARG;
+  const std::string place = folder_of(folder);
+  if (dovrik_data_dir_make(place) != 0) return -EACCES;
+  if (const int rc = take_lock(path_of(place, header->id, ".lock"))) return rc;
+
+  const dovrik_arena_scope_t arena;
+  if (!arena) return -ENOMEM;
+  size_t count = 0;
+  const dovrik_api_message_t* messages = dovrik_context_export_messages(context, arena, &count);
+  if (!messages && dovrik_context_message_count(context) > 0) return -ENOMEM;
+  if (count > 0 && dovrik_context_system(context)) messages++, count--;
+
+  const std::string path = path_of(place, header->id, ".jsonl");
+  dovrik_session_meta_t meta = *header;
+  meta.modified = dovrik_time_now();
+  meta.message_count = count;
+  meta.preview = preview_of(messages, count, arena);
+  if (!meta.model[0]) keep(meta.model, dovrik_context_model(context));
+  complete(&meta, path, arena);
+
+  dovrik_atomic_writer_t writer;
+  if (const int rc = dovrik_atomic_writer_open(&writer, path.c_str())) return rc;
+  const int rc = write_all(dovrik_atomic_writer_file(&writer), meta,
+                           dovrik_context_task_state(context), messages);
+  if (rc == 0) return dovrik_atomic_writer_commit(&writer, true);
+  dovrik_atomic_writer_abort(&writer);
+  return rc;
+}
+
+int dovrik_session_load(const char* id, const char* folder, dovrik_arena_t* arena,
+                        dovrik_context_t** context, dovrik_session_meta_t* header) {
+  if (!dovrik_session_id_valid(id) || !arena || !context) return DOVRIK_ERR_SESSION_ARG;
+  const std::string place = folder_of(folder);
+  lines_t lines(path_of(place, id, ".jsonl"));
+  if (!lines) return DOVRIK_ERR_SESSION_NOT_FOUND;
+  dovrik_context_t* loaded = dovrik_context_new();
+  dovrik_session_meta_t meta;
+  if (const int rc = loaded ? read_transcript(&lines, arena, loaded, &meta) : -ENOMEM) {
+    dovrik_context_free(loaded);
+    return rc;
+  }
+  // A turn that never came to its end has left newer notes than the transcript.
+  const std::string notes = path_of(place, id, ".memory.md");
+  struct stat st;
+  if (stat(notes.c_str(), &st) == 0 && ns_of(st.st_mtim) > lines.modified_ns())
+    dovrik_session_memory_load(notes.c_str(), dovrik_context_task_state(loaded));
+  snprintf(meta.id, sizeof meta.id, "%s", id);
+  if (header) *header = meta;
+  *context = loaded;
+  return 0;
+}
+
+int dovrik_session_delete(const char* id, const char* folder) {
+  if (!dovrik_session_id_valid(id)) return DOVRIK_ERR_SESSION_ARG;
+  const std::string place = folder_of(folder);
+  if (access(path_of(place, id, ".jsonl").c_str(), F_OK) != 0) return DOVRIK_ERR_SESSION_NOT_FOUND;
+  return remove_session(place, id, {id + std::string(".jsonl"), id + std::string(".memory.md")});
+}
+
+int dovrik_session_list(const char* folder, dovrik_arena_t* arena, int ascending,
+                        dovrik_session_meta_t** out, size_t* count) {
+  const std::string place = folder_of(folder);
+  const dovrik_arena_scope_t scratch;
+  if (!arena || !scratch) return -ENOMEM;
+  std::vector<dovrik_session_meta_t> found;
+  for (const auto& [id, session] : stored_sessions(place)) {
+    if (!session.has_transcript) continue;
+    lines_t lines(path_of(place, id.c_str(), ".jsonl"));
+    dovrik_arena_reset(scratch);
+    dovrik_session_meta_t meta;
+    if (!lines || !lines.next() || !read_header(lines.object(scratch), arena, &meta)) continue;
+    snprintf(meta.id, sizeof meta.id, "%s", id.c_str());
+    meta.modified = lines.modified_ns() / 1'000'000'000;
+    found.push_back(meta);
+  }
+  std::stable_sort(found.begin(), found.end(),
+                   [&](const dovrik_session_meta_t& a, const dovrik_session_meta_t& b) {
+                     return ascending ? a.modified < b.modified : b.modified < a.modified;
+                   });
+  auto* list = dovrik_arena_array<dovrik_session_meta_t>(arena, found.size());
+  if (!list && !found.empty()) return -ENOMEM;
+  std::copy(found.begin(), found.end(), list);
+  *out = list;
+  *count = found.size();
+  return 0;
+}
+
+size_t dovrik_session_cleanup_old(const char* folder) {
+  const std::string place = folder_of(folder);
+  const int64_t oldest = dovrik_time_now() - kKeepSeconds;
+  size_t removed = 0;
+  for (const auto& [id, session] : stored_sessions(place))
+    if (session.modified < oldest && remove_session(place, id, session.files) == 0)
+      removed += session.has_transcript;
+  return removed;
+}

@@ -1,0 +1,252 @@
+#include "state/transcript.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstring>
+#include <string>
+
+#include "agent/context.h"
+#include "api/api.h"
+#include "base/arena.h"
+#include "base/json.h"
+#include "selftest/tap.h"
+#include "state/session.h"
+#include "state/session_memory.h"
+
+namespace {
+
+constexpr const char* kId = "0123456789abcdef";
+constexpr const char* kFork = "fedcba9876543210";
+
+dovrik_session_meta_t header_of(const char* id) {
+  dovrik_session_meta_t header = {};
+  snprintf(header.id, sizeof header.id, "%s", id);
+  return header;
+}
+
+// All that a conversation holds, for comparing.
+std::string text_of(const dovrik_context_t* context) {
+  const dovrik_arena_scope_t arena;
+  size_t count;
+  const dovrik_api_message_t* messages = dovrik_context_export_messages(context, arena, &count);
+  std::string text;
+  auto add = [&](const char* s) { text.append(s ? s : "(null)").append("|"); };
+  for (size_t i = 0; i < count; i++) {
+    const dovrik_api_message_t& m = messages[i];
+    text += "\n" + std::to_string(m.role) + ":";
+    for (const char* s : {m.content, m.reasoning, m.reasoning_key, m.tool_call_id}) add(s);
+    for (size_t k = 0; k < m.tool_call_count; k++) {
+      const dovrik_api_tool_call_t& call = m.tool_calls[k];
+      for (const char* s : {call.id, call.name, call.arguments, call.thought_signature}) add(s);
+      add(call.invalid_json ? "invalid" : "valid");
+    }
+    for (size_t k = 0; k < m.part_count; k++)
+      for (const char* s : {m.parts[k].text, m.parts[k].url, m.parts[k].detail}) add(s);
+  }
+  return text;
+}
+
+dovrik_context_t* conversation() {
+  dovrik_context_t* context = dovrik_context_new();
+  dovrik_context_set_system(context, "never saved");
+  dovrik_context_set_model(context, "model-1");
+  dovrik_context_add_user(context, "\tWhy \"does\"\nit \x01 f\xc3\xa4il? \xff");
+  char id[] = "call_1", name[] = "read_file", arguments[] = "{\"path\":\"a b\"}", sig[] = "sig";
+  char id2[] = "call_2", broken[] = "{\"pa";
+  const dovrik_api_tool_call_t calls[] = {{id, name, arguments, strlen(arguments), 0, sig, 0},
+                                          {id2, name, broken, strlen(broken), 1, nullptr, 0}};
+  dovrik_api_message_t message = {};
+  message.role = DOVRIK_API_ROLE_ASSISTANT;
+  message.content = "";
+  message.reasoning = "hm";
+  message.reasoning_key = "reasoning_content";
+  message.tool_calls = calls;
+  message.tool_call_count = 2;
+  dovrik_context_add(context, &message);
+  for (const char* answered : {id, id2}) {
+    message = {};
+    message.role = DOVRIK_API_ROLE_TOOL;
+    message.content = "text";
+    message.tool_call_id = answered;
+    dovrik_context_add(context, &message);
+  }
+  const dovrik_api_part_t part = {
+      DOVRIK_API_PART_IMAGE_URL, nullptr, "https://x/y.png", "low", nullptr, nullptr};
+  message = {};
+  message.role = DOVRIK_API_ROLE_USER;
+  message.parts = &part;
+  message.part_count = 1;
+  dovrik_context_add(context, &message);
+  strcpy(dovrik_context_task_state(context)->objective, "Find out\n# why\n\\# so");
+  return context;
+}
+
+void append(const std::string& path, const char* text) {
+  FILE* file = fopen(path.c_str(), "a");
+  if (!file) return;
+  fputs(text, file);
+  fclose(file);
+}
+
+void make_old(const std::string& path, int days) {
+  timespec times[2];
+  clock_gettime(CLOCK_REALTIME, &times[0]);
+  times[0].tv_sec -= days * 24 * 3600;
+  times[1] = times[0];
+  utimensat(AT_FDCWD, path.c_str(), times, 0);
+}
+
+bool exists(const std::string& path) {
+  return access(path.c_str(), F_OK) == 0;
+}
+
+// Saves in a process of its own, which keeps the session until it is killed.
+pid_t save_elsewhere(dovrik_context_t* context, const dovrik_session_meta_t& header,
+                     const char* folder) {
+  int ready[2];
+  if (pipe(ready) != 0) return -1;
+  const pid_t pid = fork();
+  if (pid == 0) {
+    const char ok = dovrik_session_save(context, &header, folder) == 0 ? 'y' : 'n';
+    if (write(ready[1], &ok, 1) == 1) pause();
+    _exit(0);
+  }
+  char answer = 0;
+  close(ready[1]);
+  const bool saved = read(ready[0], &answer, 1) == 1 && answer == 'y';
+  close(ready[0]);
+  return saved ? pid : -1;
+}
+
+}  // namespace
+
+int test_transcript() {
+  const dovrik_arena_scope_t arena;
+  char folder[4096];
+  if (dovrik_test_mkdtemp(folder, sizeof folder, "sessions") != 0) return 1;
+  const std::string base = std::string(folder) + "/" + kId;
+  dovrik_context_t* context = conversation();
+  dovrik_context_t* loaded = nullptr;
+  dovrik_session_meta_t header = header_of(kId), meta = {};
+  dovrik_test_plan(14);
+
+  // Another process has the session.
+  const pid_t other = save_elsewhere(context, header, folder);
+  dovrik_test_ok(other > 0 &&
+                     dovrik_session_save(context, &header, folder) == DOVRIK_ERR_SESSION_LOCKED &&
+                     dovrik_session_delete(kId, folder) == DOVRIK_ERR_SESSION_LOCKED,
+                 "a session in use elsewhere is left alone");
+  if (other > 0) {
+    kill(other, SIGKILL);
+    waitpid(other, nullptr, 0);
+  }
+
+  snprintf(header.name, sizeof header.name, "my fork");
+  snprintf(header.parent, sizeof header.parent, "%s", kFork);
+  header.created = 1234;
+  bool good = dovrik_session_save(context, &header, folder) == 0;
+  good &= dovrik_session_load(kId, folder, arena, &loaded, &meta) == 0;
+  dovrik_context_set_system(context, nullptr);
+  dovrik_test_ok(good && text_of(loaded) == text_of(context), "a conversation comes back whole");
+  dovrik_test_ok(good && !strcmp(dovrik_context_task_state(loaded)->objective,
+                                 dovrik_context_task_state(context)->objective),
+                 "with its task state");
+  dovrik_context_free(loaded);
+
+  header = header_of(kId);
+  good = dovrik_session_save(context, &header, folder) == 0 &&
+         dovrik_session_load(kId, folder, arena, &loaded, &meta) == 0;
+  dovrik_test_ok(good && !strcmp(meta.name, "my fork") && !strcmp(meta.parent, kFork) &&
+                     meta.created == 1234 && !strcmp(meta.model, "model-1") &&
+                     meta.message_count == 5,
+                 "a later save keeps what it does not know better");
+  dovrik_test_ok(good && std::string(meta.preview).starts_with("Why \"does\" it   f\xc3\xa4il?"),
+                 "the preview is one line of the first prompt");
+  dovrik_context_free(loaded);
+
+  // What a turn noted before the program crashed.
+  static dovrik_session_t session;
+  session.context = context;
+  strcpy(dovrik_context_task_state(context)->next_action, "look closer\n## Next Action\n");
+  dovrik_session_todo_set(&session, 0, "one\ntwo", "in_progress");
+  good = dovrik_session_memory_save((base + ".memory.md").c_str(), &session) == 0 &&
+         dovrik_session_load(kId, folder, arena, &loaded, nullptr) == 0;
+  const dovrik_task_state_t* state = dovrik_context_task_state(loaded);
+  dovrik_test_ok(good && !strcmp(state->next_action, "look closer\n## Next Action") &&
+                     !strcmp(state->objective, "Find out\n# why\n\\# so"),
+                 "newer notes win over the saved task state");
+  dovrik_context_free(loaded);
+
+  // Attachments are too big to keep.
+  const dovrik_api_part_t part = {
+      DOVRIK_API_PART_IMAGE_URL, nullptr, "data:image/png;base64,QQ==", nullptr, nullptr, nullptr};
+  dovrik_api_message_t image = {};
+  image.role = DOVRIK_API_ROLE_USER;
+  image.parts = &part;
+  image.part_count = 1;
+  dovrik_context_clear(context);
+  dovrik_context_add(context, &image);
+  header = header_of(kFork);
+  good = dovrik_session_save(context, &header, folder) == 0 &&
+         dovrik_session_load(kFork, folder, arena, &loaded, nullptr) == 0;
+  dovrik_test_ok(good && text_of(loaded).find("[attachment not saved]|(null)") != std::string::npos,
+                 "embedded data is not saved");
+  dovrik_context_free(loaded);
+
+  append(base + ".jsonl", "{\"role\":\"us");
+  good = dovrik_session_load(kId, folder, arena, &loaded, nullptr) == 0;
+  dovrik_test_ok(good && dovrik_context_message_count(loaded) == 5,
+                 "an unfinished line is ignored");
+  dovrik_context_free(loaded);
+  append(base + ".jsonl", "\n{\"role\":\"user\",\"content\":\"x\"}\n");
+  loaded = nullptr;
+  dovrik_test_ok(
+      dovrik_session_load(kId, folder, arena, &loaded, nullptr) == DOVRIK_ERR_SESSION_PARSE &&
+          !loaded,
+      "a broken one is not");
+
+  static constexpr const char* bad_ids[] = {"../../0123456789", "", "0123456789abcde", nullptr,
+                                            "0123456789abcdef0"};
+  good = true;
+  for (const char* id : bad_ids) {
+    char path[256];
+    good &= dovrik_session_load(id, folder, arena, &loaded, nullptr) == DOVRIK_ERR_SESSION_ARG &&
+            dovrik_session_delete(id, folder) == DOVRIK_ERR_SESSION_ARG &&
+            dovrik_session_memory_path(id, path, sizeof path) == -1;
+  }
+  header = header_of("../../0123456789");
+  dovrik_test_ok(good && dovrik_session_save(context, &header, folder) == DOVRIK_ERR_SESSION_ARG,
+                 "no id leads out of the folder");
+
+  make_old(base + ".jsonl", 1);
+  dovrik_session_meta_t* list = nullptr;
+  size_t count = 0;
+  good = dovrik_session_list(folder, arena, 1, &list, &count) == 0 && count == 2 &&
+         !strcmp(list[0].id, kId) && !strcmp(list[1].id, kFork) && !*list[1].preview;
+  good &= dovrik_session_list(folder, arena, 0, &list, &count) == 0 && count == 2 &&
+          !strcmp(list[0].id, kFork);
+  dovrik_test_ok(good, "transcripts are listed by their last change");
+  dovrik_test_ok(dovrik_session_list("/nonexistent", arena, 0, &list, &count) == 0 && count == 0,
+                 "a missing folder holds none");
+
+  make_old(base + ".jsonl", 8);
+  good = dovrik_session_cleanup_old(folder) == 0;  // its notes are fresh
+  make_old(base + ".memory.md", 8);
+  make_old(base + ".lock", 8);
+  good &= dovrik_session_cleanup_old(folder) == 1 && !exists(base + ".jsonl") &&
+          !exists(base + ".memory.md") && !exists(base + ".lock");
+  dovrik_test_ok(good && exists(std::string(folder) + "/" + kFork + ".jsonl"),
+                 "old sessions go with all their files");
+  dovrik_test_ok(dovrik_session_delete(kFork, folder) == 0 &&
+                     dovrik_session_delete(kFork, folder) == DOVRIK_ERR_SESSION_NOT_FOUND &&
+                     rmdir(folder) == 0,
+                 "a deleted session leaves nothing behind");
+  dovrik_context_free(context);
+  dovrik_test_rm_rf(folder);
+  return dovrik_test_done();
+}
