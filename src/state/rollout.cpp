@@ -1,0 +1,92 @@
+#include "state/rollout.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <mutex>
+#include <string>
+
+#include "base/time.h"
+#include "platform/data_dir.h"
+#include "platform/shim.h"
+#include "state/transcript.h"
+
+namespace {
+
+constexpr int64_t kKeepSeconds = 7 * 24 * 3600;
+
+std::mutex g_mutex;
+dovrik_fd_t g_log;
+
+// One write a line, so that lines stay whole when two processes log the same session.
+void append(const char* name, const char* fields) {
+  char ts[32] = "";
+  struct tm utc;
+  dovrik_time_strftime(ts, sizeof ts, "%Y-%m-%dT%H:%M:%SZ",
+                       dovrik_time_gmtime(dovrik_time_now(), &utc));
+  std::string line = std::string("{\"ev\":\"") + name + "\",\"ts\":\"" + ts + "\"";
+  if (fields && *fields) line.append(",").append(fields);
+  line += "}\n";
+  while (write(g_log.get(), line.data(), line.size()) < 0 && errno == EINTR) {
+  }
+}
+
+void close_log() {
+  if (!g_log) return;
+  append("session_close", nullptr);
+  g_log.reset();
+}
+
+}  // namespace
+
+const char* dovrik_rollout_dir() {
+  static const std::string folder = dovrik_data_dir("rollout");
+  return folder.c_str();
+}
+
+int dovrik_rollout_path(const char* id, char* out, size_t cap) {
+  if (!dovrik_session_id_valid(id) || !out) return -1;
+  const int len = snprintf(out, cap, "%s/%s.jsonl", dovrik_rollout_dir(), id);
+  return len >= 0 && static_cast<size_t>(len) < cap ? 0 : -1;
+}
+
+void dovrik_rollout_open(const char* id) {
+  const std::lock_guard hold(g_mutex);
+  close_log();
+  char path[4096];
+  if (dovrik_rollout_path(id, path, sizeof path) != 0 ||
+      dovrik_data_dir_make(dovrik_rollout_dir()) != 0)
+    return;
+  g_log.reset(open(path, O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
+  if (g_log) append("session_open", nullptr);
+}
+
+void dovrik_rollout_event(const char* name, const char* fields) {
+  const std::lock_guard hold(g_mutex);
+  if (g_log) append(name, fields);
+}
+
+void dovrik_rollout_close() {
+  const std::lock_guard hold(g_mutex);
+  close_log();
+}
+
+size_t dovrik_rollout_cleanup_old() {
+  dovrik_platform_dir_t* dir = dovrik_platform_dir_open(dovrik_rollout_dir());
+  if (!dir) return 0;
+  const int64_t oldest = dovrik_time_now() - kKeepSeconds;
+  size_t removed = 0;
+  while (const auto* entry = dovrik_platform_dir_next(dir)) {
+    const std::string path = std::string(dovrik_rollout_dir()) + "/" + entry->name;
+    dovrik_platform_stat_t info;
+    if (path.ends_with(".jsonl") && dovrik_platform_lstat(path.c_str(), &info) == 0 &&
+        info.mtime < oldest)
+      removed += unlink(path.c_str()) == 0;
+  }
+  dovrik_platform_dir_close(dir);
+  return removed;
+}
