@@ -18,14 +18,6 @@ constexpr size_t kShown = 20;
 
 using changes_t = std::map<std::string, std::string>;  // path, "+12 -3" or "new"
 
-// The baseline is taken in the background: in a big repository git takes its time, and the user
-// need not wait for it.
-changes_t g_baseline;
-bool g_complete;
-bool g_running;
-int g_cancelled;
-dovrik_thread_t g_thread;
-
 // Takes "12<tab>3<tab>path" of a changed file, or the bare path of one that git does not know.
 int add_line(const char* text, size_t length, void* user) {
   const std::string line(text, length);
@@ -41,7 +33,7 @@ int add_line(const char* text, size_t length, void* user) {
 }
 
 // Adds what git prints. False when git could not tell.
-bool ask_git(std::vector<std::string> words, changes_t* out) {
+bool ask_git(const std::string& root, std::vector<std::string> words, changes_t* out) {
   // Neither writes to the repository nor starts programs that its configuration names.
   const char* common[] = {"git", "--no-optional-locks", "-c", "core.fsmonitor=false",
                           "-c",  "core.quotePath=false"};
@@ -50,7 +42,7 @@ bool ask_git(std::vector<std::string> words, changes_t* out) {
   for (std::string& word : words) argv.push_back(word.data());
   argv.push_back(nullptr);
   dovrik_proc_opts_t opts = {};
-  opts.cwd = dovrik_tools_project_root();
+  opts.cwd = root.c_str();
   dovrik_proc_t* proc;
   if (dovrik_platform_proc_spawn_opts("git", argv.data(), true, &opts, &proc) != 0) return false;
   const dovrik_proc_capture_opts_t capture = {0, kTimeoutMs, true, add_line, out};
@@ -60,42 +52,71 @@ bool ask_git(std::vector<std::string> words, changes_t* out) {
   return (rc == DOVRIK_PROC_OK || rc == DOVRIK_PROC_CAPPED) && code == 0;
 }
 
-bool changed_files(changes_t* out) {
-  return ask_git({"diff", "--numstat", "HEAD"}, out) &&
-         ask_git({"ls-files", "--others", "--exclude-standard"}, out);
+bool changed_files(const std::string& root, changes_t* out) {
+  return ask_git(root, {"diff", "--numstat", "HEAD"}, out) &&
+         ask_git(root, {"ls-files", "--others", "--exclude-standard"}, out);
 }
 
-void* take_baseline(void*) {
-  const dovrik_interrupt_scope_t bound(&g_cancelled);
-  g_complete = changed_files(&g_baseline);
-  return nullptr;
-}
+// What was changed already when the session began. Found out in the background: in a big repository
+// git takes its time, and the user need not wait for it.
+class baseline_t {
+ public:
+  ~baseline_t() { finish(); }
 
-void finish_baseline() {
-  if (g_running) dovrik_thread_join(g_thread, nullptr);
-  g_running = false;
-}
+  void start(const char* root) {
+    finish();
+    root_ = root;
+    files_.clear();
+    complete_ = false;
+    dovrik_flag_set(&cancelled_, 0);
+    running_ = dovrik_thread_create_helper(&thread_, 0, run, this) == 0;
+  }
+
+  // Ends the search; what git has not told by now comes too late.
+  void finish() {
+    dovrik_flag_set(&cancelled_, 1);
+    if (running_) dovrik_thread_join(thread_, nullptr);
+    running_ = false;
+  }
+
+  const std::string& root() const { return root_; }
+  bool complete() const { return complete_; }
+  bool has(const std::string& path, const std::string& what) const {
+    const auto found = files_.find(path);
+    return found != files_.end() && found->second == what;
+  }
+
+ private:
+  static void* run(void* arg) {
+    auto* self = static_cast<baseline_t*>(arg);
+    const dovrik_interrupt_scope_t bound(&self->cancelled_);
+    self->complete_ = changed_files(self->root_, &self->files_);
+    return nullptr;
+  }
+
+  std::string root_;
+  changes_t files_;
+  bool complete_ = false;
+  bool running_ = false;
+  int cancelled_ = 0;
+  dovrik_thread_t thread_;
+};
+
+baseline_t g_baseline;
 
 }  // namespace
 
 void dovrik_session_change_baseline() {
-  finish_baseline();
-  g_baseline.clear();
-  g_complete = false;
-  dovrik_flag_set(&g_cancelled, 0);
-  dovrik_tools_project_root();  // found on this thread, before there is another
-  g_running = dovrik_thread_create_helper(&g_thread, 0, take_baseline, nullptr) == 0;
+  if (const char* root = dovrik_tools_project_root()) g_baseline.start(root);
 }
 
 void dovrik_session_change_summary() {
-  dovrik_flag_set(&g_cancelled, 1);  // what git has not told by now came too late
-  finish_baseline();
+  g_baseline.finish();
+  // The Ctrl-C that ended the session is not meant for this.
+  const dovrik_interrupt_scope_t unbound(nullptr);
   changes_t now;
-  if (!g_complete || !changed_files(&now)) return;
-  std::erase_if(now, [](const auto& change) {
-    const auto before = g_baseline.find(change.first);
-    return before != g_baseline.end() && before->second == change.second;
-  });
+  if (!g_baseline.complete() || !changed_files(g_baseline.root(), &now)) return;
+  std::erase_if(now, [](const auto& file) { return g_baseline.has(file.first, file.second); });
   if (now.empty()) return;
   dovrik_out_puts(stdout, "Changes in this session:\n");
   size_t left = kShown;

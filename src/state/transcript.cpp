@@ -264,7 +264,8 @@ bool read_parts(const dovrik_json_t* object, dovrik_arena_t* arena, dovrik_api_m
   if (!parts) return false;
   for (size_t i = 0; i < count; i++) {
     parts[i].kind = static_cast<int>(dovrik_json_int(dovrik_json_object_get(&items[i], "kind"), 0));
-    parts[i].text = text_of(&items[i], "text");
+    parts[i].text =
+        text_of(&items[i], "text", parts[i].kind == DOVRIK_API_PART_TEXT ? "" : nullptr);
     parts[i].url = text_of(&items[i], "url");
     parts[i].detail = text_of(&items[i], "detail");
     parts[i].file_id = text_of(&items[i], "file_id");
