@@ -109,6 +109,15 @@ bool parse_rule(std::string_view line, dovrik_perm_rule_t* rule) {
   return true;
 }
 
+// Does the line hold this very rule? A blank at the pattern's end is lost, for one, and some names
+// of commands are timers.
+bool reads_back(std::string_view line, const char* category, std::string_view pattern) {
+  dovrik_perm_rule_t rule;
+  if (!parse_rule(line, &rule) || strcmp(rule.tool, category) != 0) return false;
+  if (pattern.starts_with("~/")) pattern.remove_prefix(1);  // read as a path below HOME
+  return std::string_view(rule.pattern).ends_with(pattern);
+}
+
 int parse_timer(std::string_view text) {
   return static_cast<int>(std::clamp(strtol(std::string(text).c_str(), nullptr, 10),
                                      static_cast<long>(INT_MIN), static_cast<long>(INT_MAX)));
@@ -152,13 +161,14 @@ int dovrik_config_append_permission(const char* path, const char* category, cons
   if (!fits(category, 63) || !fits(pattern, 899) || decision < 0 ||
       decision >= static_cast<int>(std::size(decisions)))
     return DOVRIK_ERR_CONFIG_WRITE;
+  std::string line(prefix);
+  line.append(category).append(".").append(pattern).append(" = ").append(decisions[decision]);
+  if (!reads_back(line, category, pattern)) return DOVRIK_ERR_CONFIG_WRITE;
   dovrik_config_edit_t edit(path ? path : dovrik_config_path(), false);
   std::string text;
   if (const int rc = edit.read(&text); rc != 0) return rc;
   if (!text.empty() && !text.ends_with('\n')) text += '\n';
-  text.append(prefix).append(category).append(".").append(pattern);
-  text.append(" = ").append(decisions[decision]).append("\n");
-  return edit.replace(text);
+  return edit.replace(text + line + "\n");
 }
 
 int dovrik_config_escape_pattern(const char* text, char* out, size_t size) {

@@ -67,6 +67,8 @@ int test_config_permission() {
   const std::string category(64, 'c');
   dovrik_test_ok(dovrik_config_append_permission("config", "bash", "a=b", 0) != 0 &&
                      dovrik_config_append_permission("config", "bash", "a\nb", 0) != 0 &&
+                     dovrik_config_append_permission("config", "bash", "ls ", 0) != 0 &&
+                     dovrik_config_append_permission("config", "bash", "gate_x", 0) != 0 &&
                      dovrik_config_append_permission("config", category.c_str(), "a", 0) != 0 &&
                      dovrik_config_append_permission("no/folder", "bash", "a", 0) != 0,
                  "what no line can hold is refused");
