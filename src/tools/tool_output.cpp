@@ -1,8 +1,10 @@
 #include "tools/tool_output.h"
 
 #include "base/arena.h"
+#include "base/io_interrupt.h"
 #include "base/json.h"
 #include "base/utf8.h"
+#include "platform/signals.h"
 #include "term/presenter.h"
 #include "term/text_width.h"
 
@@ -213,6 +215,12 @@ void dovrik_tools_note_truncation(dovrik_tool_ctx_t* ctx, const char* kind, size
   if (!ctx || !ctx->truncation) return;
   const char* known = dovrik_tools_truncation_kind(kind);
   *ctx->truncation = {true, known ? known : "output", captured, total, total_known, hint};
+}
+
+bool dovrik_tools_interrupted(const dovrik_tool_ctx_t* ctx) {
+  if (ctx && ctx->services && ctx->services_user)
+    return ctx->services->interrupted(ctx->services_user);
+  return dovrik_is_interrupted() || dovrik_flag_get(&dovrik_interrupted);
 }
 
 bool dovrik_tools_arg_dry_run(const dovrik_json_t* args) {

@@ -33,6 +33,9 @@ const char* dovrik_tools_truncation_kind(const char* name);
 void dovrik_tools_note_truncation(dovrik_tool_ctx_t* ctx, const char* kind, size_t captured,
                                   size_t total, bool total_known, const char* hint);
 
+// Has the user interrupted the turn, or where there is none, the thread or the process?
+bool dovrik_tools_interrupted(const dovrik_tool_ctx_t* ctx);
+
 // The boolean argument "dry_run"; false when it is missing.
 bool dovrik_tools_arg_dry_run(const dovrik_json_t* args);
 

@@ -1,11 +1,9 @@
 // The bash tool: one shell command a call, in the foreground with captured output, or left running
 // in the background.
 #include "base/arena.h"
-#include "base/io_interrupt.h"
 #include "base/json.h"
 #include "platform/process.h"
 #include "platform/shim.h"
-#include "platform/signals.h"
 #include "term/keys.h"
 #include "tools/bash_output.h"
 #include "tools/bash_policy.h"
@@ -37,12 +35,6 @@ constexpr int quiet_ms = 200, linger_ms = 2000;
 constexpr int term_grace_ms = 500;
 
 enum stop_t { RUNNING, ENDED, LEFT_JOBS, INTERRUPTED, TIMED_OUT, CAPPED };
-
-bool is_interrupted(const dovrik_tool_ctx_t* ctx) {
-  if (ctx && ctx->services && ctx->services_user)
-    return ctx->services->interrupted(ctx->services_user);
-  return dovrik_is_interrupted() || dovrik_flag_get(&dovrik_interrupted);
-}
 
 // A command in the foreground and what it has written so far.
 class foreground_t {
@@ -96,7 +88,7 @@ class foreground_t {
   static int64_t now() { return dovrik_platform_monotonic_ms(); }
 
   stop_t step() {
-    if (is_interrupted(ctx_)) return INTERRUPTED;
+    if (dovrik_tools_interrupted(ctx_)) return INTERRUPTED;
     const int64_t left = deadline_ - now();
     if (left <= 0) return TIMED_OUT;
     const bool open = out_ || err_;
