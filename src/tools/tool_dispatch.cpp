@@ -25,17 +25,7 @@
 #include <string_view>
 #include <utility>
 
-// The gate may be absent from a build; nobody is asked then.
-bool dovrik_tools_gate_available(const dovrik_tool_ctx_t* ctx) __attribute__((weak));
-int dovrik_tools_approval_gate(const dovrik_tool_def_t* def, const dovrik_json_t** args,
-                               dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx, int decision,
-                               bool insist) __attribute__((weak));
-
 namespace {
-
-bool can_ask(const dovrik_tool_ctx_t* ctx) {
-  return dovrik_tools_gate_available && dovrik_tools_gate_available(ctx);
-}
 
 // The clients of tool and language servers serve one thread at a time.
 std::timed_mutex client_lock;
@@ -300,7 +290,7 @@ int road_t::permit() {
   if (decision == 0) return 0;
   if (decision == DENY)
     return refuse(DENY, "PERMISSION_DENIED", hints_for(def).deny, "permission denied");
-  if (can_ask(ctx)) return ask_user(decision, false);
+  if (dovrik_tools_gate_available(ctx)) return ask_user(decision, false);
   return refuse(decision, "PERMISSION_ASK", hints_for(def).ask,
                 "permission required — awaiting user approval");
 }
@@ -368,7 +358,7 @@ int road_t::obey_pre_hook(int status, const char* out, const char* err) {
                   ("hook_pre denied: " + clip(reason, 992)).c_str());
   }
   if (decision == "ask") {
-    if (can_ask(ctx)) return ask_user(MUST_ASK, true);
+    if (dovrik_tools_gate_available(ctx)) return ask_user(MUST_ASK, true);
     return refuse(ASK, "PERMISSION_ASK", "PreToolUse hook requested confirmation.",
                   "hook_pre requested ASK — awaiting user approval");
   }
@@ -401,7 +391,7 @@ int road_t::replace_arguments(dovrik_json_t* reply) {
   if (decision == DENY)
     return refuse(DENY, "PERMISSION_DENIED", "hook_pre replacement args still blocked by policy.",
                   "hook_pre replacement args denied permission");
-  if (can_ask(ctx)) return ask_user(decision, false);
+  if (dovrik_tools_gate_available(ctx)) return ask_user(decision, false);
   return refuse(decision, "PERMISSION_ASK", "hook_pre replacement args require approval.",
                 "hook_pre replacement args require user approval");
 }

@@ -25,9 +25,34 @@ int dovrik_tools_approval_gate(const dovrik_tool_def_t* def, const dovrik_json_t
                                dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx, int decision,
                                bool insist);
 
-// Runs a shell command that takes over the terminal (an editor) and puts the terminal right
-// afterwards. Its exit code, or -1 when it could not run.
-int dovrik_tools_run_in_terminal(const char* command, const dovrik_tool_ctx_t* ctx);
+// What an approval stands for. The result of remembering one holds a bit for each place that took
+// it.
+enum {
+  DOVRIK_REMEMBERED_SESSION = 1,
+  DOVRIK_REMEMBERED_CONFIG = 2,
+};
+// Lets the tool run without a question whenever it is called with this very subject ("*": with
+// any), in this session and with `for_good` in later ones. Tells the user nothing.
+int dovrik_tools_remember_approval(const dovrik_tool_ctx_t* ctx, const char* tool,
+                                   const char* subject, bool for_good);
+
+// Whoever asks the user something holds the terminal meanwhile; other threads wait for their turn.
+class dovrik_tools_question_t {
+ public:
+  dovrik_tools_question_t();
+  ~dovrik_tools_question_t();
+  dovrik_tools_question_t(const dovrik_tools_question_t&) = delete;
+  dovrik_tools_question_t& operator=(const dovrik_tools_question_t&) = delete;
+
+  // False when the thread was interrupted while it waited: ask nothing then.
+  explicit operator bool() const { return held_; }
+
+ private:
+  bool held_;
+};
+
+// Can this thread show the list picker? Otherwise it asks with a typed line.
+bool dovrik_tools_can_pick();
 
 // The two header lines of a question, control bytes shown as blanks, a cut marked.
 void dovrik_tools_approval_title(char title[768], char args_line[512], const char* tool,
@@ -35,6 +60,12 @@ void dovrik_tools_approval_title(char title[768], char args_line[512], const cha
 // The question for terminals without the list picker.
 void dovrik_tools_approval_prompt_text(FILE* stream, const char* tool, const char* badges,
                                        const char* subject, bool restricted);
-// Reads one typed line and returns its first byte; the default for an empty line, at the end of
-// input and when the time is up (0: no limit).
+// Reads one typed line to its end and returns its first byte, a line feed for an empty line. The
+// default at the end of input and when the time is up (0: no limit); 'n' when interrupted.
 int dovrik_tools_prompt_key(int timeout_ms, int default_key);
+
+// Runs a shell command that takes over the terminal and puts the terminal right afterwards. Its
+// exit code, or -1 when it could not run.
+int dovrik_tools_run_in_terminal(const char* command, const dovrik_tool_ctx_t* ctx);
+// The same with the user's editor on a file.
+int dovrik_tools_run_editor(const char* path, const dovrik_tool_ctx_t* ctx);

@@ -132,8 +132,9 @@ struct rule_book_t {
   bool allows_exactly(const char* pattern) const {
     auto find = [&](rules_t rules) {
       return std::any_of(rules.begin(), rules.end(), [&](const dovrik_perm_rule_t& rule) {
-        return !rule.is_group && rule.decision == DOVRIK_PERM_DECISION_ALLOW && tool &&
-               strcmp(rule.tool, tool) == 0 && strcmp(rule.pattern, pattern) == 0;
+        const char* owner = rule.is_group ? group : tool;  // "bash" is a tool and its group
+        return rule.decision == DOVRIK_PERM_DECISION_ALLOW && owner &&
+               strcmp(rule.tool, owner) == 0 && strcmp(rule.pattern, pattern) == 0;
       });
     };
     return find(configured) || in_session([&](rules_t rules) { return int(find(rules)); }) > 0;

@@ -1,0 +1,419 @@
+#include "tools/tool_gate.h"
+
+#include "base/arena.h"
+#include "base/json.h"
+#include "base/path.h"
+#include "platform/process.h"
+#include "platform/shim.h"
+#include "term/output.h"
+#include "term/picker.h"
+#include "term/presenter.h"
+#include "term/terminal.h"
+#include "tools/line_input.h"
+#include "tools/tool_output.h"
+#include "tools/tool_paths.h"
+#include "tools/tool_permission.h"
+#include "tools/tool_registry.h"
+#include "tools/tool_schema.h"
+
+#include <errno.h>
+#include <limits.h>
+#include <string.h>
+#include <sys/stat.h>
+#include <algorithm>
+#include <chrono>
+#include <iterator>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+namespace {
+
+constexpr int slice_ms = 100;
+
+std::timed_mutex terminal_lock;
+
+std::string badges_of(const dovrik_tool_def_t* def) {
+  std::string badges;
+  auto add = [&](int colour, const char* style, const char* text) {
+    badges += std::string(" ") + dovrik_style_fg(colour).text + style + text + dovrik_style_reset();
+  };
+  if (def->is_mcp) add(4, "", "[MCP]");
+  if (def->risk_level == DOVRIK_RISK_PRIVILEGED) add(1, dovrik_style_bold(), "[CRITICAL]");
+  if (def->risk_level == DOVRIK_RISK_DESTRUCTIVE) add(3, "", "[DESTRUCTIVE]");
+  return badges;
+}
+
+// How long a question waits, and the answer that the silence stands for.
+struct countdown_t {
+  int ms;  // 0: for ever
+  int key;
+};
+
+constexpr dovrik_picker_item_t all_choices[] = {
+    {"Yes     — allow once", nullptr, nullptr, 'y', 0},
+    {"Session — trust for this session only", nullptr, nullptr, 's', 0},
+    {"Always  — always allow (persist to disk)", nullptr, nullptr, 'a', 0},
+    {"Edit    — modify arguments in $EDITOR", nullptr, nullptr, 'e', 0},
+    {"No      — deny", nullptr, nullptr, 'n', 0},
+};
+constexpr dovrik_picker_item_t single_choices[] = {all_choices[0], all_choices[3], all_choices[4]};
+
+// A file of the user's to edit, removed at the end.
+class edit_file_t {
+ public:
+  explicit edit_file_t(std::string_view text) {
+    char folder[PATH_MAX];
+    if (dovrik_tools_scratch_dir(folder, sizeof folder) != 0) return;
+    std::string name = std::string(folder) + "/.dovrik_args_XXXXXX";
+    const dovrik_fd_t fd(dovrik_platform_mkstemps(name.data(), 0));
+    if (!fd) return;
+    path_ = name;
+    written_ = write(fd.get(), text.data(), text.size()) == ssize_t(text.size()) &&
+               fstat(fd.get(), &before_) == 0;
+  }
+  ~edit_file_t() {
+    if (!path_.empty()) unlink(path_.c_str());
+  }
+  edit_file_t(const edit_file_t&) = delete;
+  edit_file_t& operator=(const edit_file_t&) = delete;
+
+  // Has the user changed it and left the editor in peace?
+  bool edit(const dovrik_tool_ctx_t* ctx) const {
+    struct stat after;
+    return written_ && dovrik_tools_run_editor(path_.c_str(), ctx) == 0 &&
+           stat(path_.c_str(), &after) == 0 &&
+           (after.st_size != before_.st_size || after.st_mtim.tv_sec != before_.st_mtim.tv_sec ||
+            after.st_mtim.tv_nsec != before_.st_mtim.tv_nsec);
+  }
+
+  // False when it can't be read or is too long.
+  bool read(std::string* text) const {
+    constexpr size_t max = 1 << 20;
+    FILE* file = fopen(path_.c_str(), "re");
+    if (!file) return false;
+    text->resize(max + 1);
+    text->resize(fread(text->data(), 1, text->size(), file));
+    const bool ok = !ferror(file) && text->size() <= max;
+    fclose(file);
+    return ok;
+  }
+
+ private:
+  std::string path_;
+  bool written_ = false;
+  struct stat before_ = {};
+};
+
+// One call that waits for the user's word.
+struct gate_t {
+  const dovrik_tool_def_t* def;
+  const dovrik_json_t* args;
+  dovrik_arena_t* arena;
+  dovrik_tool_ctx_t* ctx;
+  bool must_ask;
+
+  bool restricted() const { return must_ask || def->unstable_primary_arg; }
+
+  int run();
+  countdown_t countdown() const;
+  int ask(const std::string& badges, const char* subject) const;
+  int ask_with_picker(const std::string& badges, const char* subject, countdown_t limit) const;
+  int ask_with_line(const std::string& badges, const char* subject, countdown_t limit) const;
+  void remember(const char* subject, bool for_good) const;
+  bool edit();
+};
+
+int gate_t::run() {
+  const dovrik_presenter_t* screen = ctx->presenter;
+  const std::string badges = badges_of(def);
+  const int mark = screen && screen->mark ? screen->mark(screen->user) : 0;
+  for (;;) {
+    if (def->preview && !ctx->no_person) {
+      // A further question takes the place of the preview before it.
+      if (screen && screen->rewind) screen->rewind(mark, screen->user);
+      def->preview(args, arena, ctx);
+    }
+    const char* subject = dovrik_tools_perm_subject(args);
+    switch (ask(badges, subject)) {
+      case 'y':
+      case 'Y':
+        return DOVRIK_GATE_PROCEED;
+      case 's':
+      case 'S':
+        if (restricted()) return DOVRIK_GATE_DENIED;
+        remember(subject, false);
+        return DOVRIK_GATE_PROCEED;
+      case 'a':
+      case 'A':
+        if (restricted()) return DOVRIK_GATE_DENIED;
+        remember(subject, true);
+        return DOVRIK_GATE_PROCEED;
+      case 'e':
+      case 'E':
+        if (!edit()) return DOVRIK_GATE_EDIT_DENIED;
+        break;
+      default:
+        return DOVRIK_GATE_DENIED;
+    }
+  }
+}
+
+countdown_t gate_t::countdown() const {
+  int read_ms = 0, write_ms = 0, approves = 0;
+  dovrik_config_gate_timeouts(&ctx->gates, def->permission_group, &read_ms, &write_ms, &approves);
+  if (must_ask) return {0, 'n'};
+  if (def->is_read_only) return {std::max(read_ms, 0), 'y'};
+  if (def->is_destructive) return {0, 'n'};
+  return {std::max(write_ms, 0), approves ? 'y' : 'n'};
+}
+
+int gate_t::ask(const std::string& badges, const char* subject) const {
+  const countdown_t limit = countdown();
+  int key = DOVRIK_PICKER_UNAVAILABLE;
+  dovrik_term_raw_suspend();
+  if (dovrik_tools_can_pick()) key = ask_with_picker(badges, subject, limit);
+  if (key == DOVRIK_PICKER_UNAVAILABLE) key = ask_with_line(badges, subject, limit);
+  dovrik_term_raw_resume();
+  return key;
+}
+
+int gate_t::ask_with_picker(const std::string& badges, const char* subject,
+                            countdown_t limit) const {
+  char title[768], args_line[512];
+  dovrik_tools_approval_title(title, args_line, def->name, badges.c_str(), subject);
+  const char* const header[] = {args_line};
+  dovrik_picker_spec_t spec = {};
+  spec.title = title;
+  spec.header = header;
+  spec.header_count = 1;
+  spec.items = restricted() ? single_choices : all_choices;
+  spec.item_count = int(restricted() ? std::size(single_choices) : std::size(all_choices));
+  spec.hint =
+      restricted() ? "↑↓ · Enter · Esc · y/e/n · 1-3" : "↑↓ · Enter · Esc · y/s/a/e/n · 1-5";
+  if (limit.ms > 0) {
+    spec.countdown_ms = limit.ms;
+    spec.initial = spec.countdown_index =
+        dovrik_picker_find_shortcut(spec.items, spec.item_count, limit.key);
+  }
+  spec.extra_fd = ctx->extra_fd;
+  spec.session = ctx->session;
+  const int index = dovrik_picker_run(&spec);
+  return index < 0 ? index : spec.items[index].shortcut;
+}
+
+int gate_t::ask_with_line(const std::string& badges, const char* subject, countdown_t limit) const {
+  dovrik_tools_approval_prompt_text(stderr, def->name, badges.c_str(), subject, restricted());
+  if (limit.ms > 0) {
+    dovrik_out_printf(stderr, " [%ds] ", (limit.ms + 999) / 1000);
+    dovrik_out_flush(stderr);
+  }
+  return dovrik_tools_prompt_key(limit.ms, limit.key);
+}
+
+void gate_t::remember(const char* subject, bool for_good) const {
+  const int places = dovrik_tools_remember_approval(ctx, def->name, subject, for_good);
+  if (!for_good && places)
+    dovrik_tools_progress_printf(ctx, "✓ session rule added: %s %s", def->name, subject);
+  else if (!for_good)
+    dovrik_tools_progress_printf(
+        ctx, "✗ session rule NOT added — session table full (this call still proceeds).");
+  else if (places == (DOVRIK_REMEMBERED_SESSION | DOVRIK_REMEMBERED_CONFIG))
+    dovrik_tools_progress_printf(ctx, "✓ rule added: permission.%s.%s = allow", def->name, subject);
+  else if (places == DOVRIK_REMEMBERED_SESSION)
+    dovrik_tools_progress_printf(ctx,
+                                 "⚠ rule active for this session only (persist failed; pattern may "
+                                 "be too long).");
+  else if (places == DOVRIK_REMEMBERED_CONFIG)
+    dovrik_tools_progress_printf(ctx,
+                                 "⚠ rule persisted to config; session table full — restart dovrik "
+                                 "for in-memory effect.");
+  else
+    dovrik_tools_progress_printf(ctx, "✗ rule NOT added — pattern too long or session table full.");
+}
+
+// Lets the user change the arguments. False when what they typed is forbidden; otherwise the
+// question comes again, with the old arguments where the new ones are of no use.
+bool gate_t::edit() {
+  dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
+  dovrik_json_buf_value(w, args);
+  const char* old_text = dovrik_json_buf_finish(w);
+  const edit_file_t file(old_text ? old_text : "{}");
+  if (!file.edit(ctx)) return true;
+  std::string text;
+  dovrik_json_t* edited = nullptr;
+  if (!file.read(&text)) {
+    dovrik_tools_progress_printf(ctx, "✗ The edited arguments are longer than 1 MiB.");
+    return true;
+  }
+  if (text.empty() || dovrik_json_parse(text.data(), text.size(), arena, &edited) != 0) {
+    dovrik_tools_progress_printf(ctx, "✗ JSON parse error — fix and try again.");
+    return true;
+  }
+  const char* message = nullptr;
+  if (edited->type != DOVRIK_JSON_OBJECT) message = "$: expected object";
+  if (message || dovrik_tools_validate_args(def, edited, arena, &message) != 0) {
+    dovrik_tools_progress_printf(ctx, "✗ Schema error: %s",
+                                 message ? message : "invalid arguments");
+    return true;
+  }
+  const int decision = dovrik_tools_check_permission(def, edited, ctx);
+  if (decision == DENY) {
+    dovrik_tools_progress_printf(ctx, "✗ Permission denied for edited args.");
+    return false;
+  }
+  must_ask |= decision == MUST_ASK;
+  args = edited;
+  return true;
+}
+
+std::string shell_quote(std::string_view text) {
+  std::string quoted = "'";
+  for (const char c : text) quoted += c == '\'' ? "'\\''" : std::string(1, c);
+  return quoted + "'";
+}
+
+// The user's choice, unless it would do more than start a program.
+const char* editor() {
+  for (const char* name : {"VISUAL", "EDITOR"})
+    if (const char* value = getenv(name); value && *value)
+      return strpbrk(value, "\n\r$&;<>`|") ? "vi" : value;
+  return "vi";
+}
+
+void repair_terminal() {
+  if (dovrik_platform_is_tty(STDERR_FILENO) == 1) {
+    dovrik_term_cursor_save(stderr);
+    dovrik_term_scroll_region_reset(stderr);
+    if (!dovrik_term_is_dumb()) fputs("\33[0m", stderr);
+    dovrik_term_cursor_restore(stderr);
+    dovrik_term_cursor_show(stderr);
+  }
+  fflush(stderr);
+}
+
+}  // namespace
+
+bool dovrik_tools_gate_available(const dovrik_tool_ctx_t* ctx) {
+  return ctx && ctx->interactive &&
+         (dovrik_tools_no_picker() || (dovrik_platform_is_tty(STDIN_FILENO) == 1 &&
+                                       dovrik_platform_is_tty(STDERR_FILENO) == 1));
+}
+
+int dovrik_tools_approval_gate(const dovrik_tool_def_t* def, const dovrik_json_t** args,
+                               dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx, int decision,
+                               bool insist) {
+  const dovrik_tools_question_t question;
+  if (!question) return DOVRIK_GATE_DENIED;
+  if (!insist) {
+    dovrik_tool_ctx_t quiet = *ctx;  // its notices have been shown
+    quiet.presenter = nullptr;
+    decision = dovrik_tools_check_permission(def, *args, &quiet);
+    if (decision == 0) return DOVRIK_GATE_PROCEED;
+    if (decision == DENY) return DOVRIK_GATE_DENIED;
+  }
+  gate_t gate = {def, *args, arena, ctx, decision == MUST_ASK};
+  const int answer = gate.run();
+  if (answer == DOVRIK_GATE_PROCEED) *args = gate.args;
+  return answer;
+}
+
+int dovrik_tools_remember_approval(const dovrik_tool_ctx_t* ctx, const char* tool,
+                                   const char* subject, bool for_good) {
+  std::string pattern = "*";
+  if (subject && *subject && strcmp(subject, "*") != 0) {
+    pattern.resize(2 * strlen(subject) + 2);
+    dovrik_config_escape_pattern(subject, pattern.data(), pattern.size());
+    pattern.resize(strlen(pattern.c_str()));
+  }
+  int places = 0;
+  if (for_good) {
+    const std::string folder = dovrik_config_path();
+    if (const size_t slash = folder.rfind('/'); slash != folder.npos && slash > 0)
+      dovrik_path_mkdir_p(folder.substr(0, slash).c_str(), 0700);
+    if (dovrik_config_append_permission(nullptr, tool, pattern.c_str(),
+                                        DOVRIK_PERM_DECISION_ALLOW) == 0)
+      places |= DOVRIK_REMEMBERED_CONFIG;
+  }
+  if (ctx && dovrik_tools_perm_rule_add(ctx->perm.session_rules, tool, pattern.c_str(),
+                                        DOVRIK_PERM_DECISION_ALLOW) == 0)
+    places |= DOVRIK_REMEMBERED_SESSION;
+  return places;
+}
+
+dovrik_tools_question_t::dovrik_tools_question_t() : held_(false) {
+  while (!(held_ = terminal_lock.try_lock_for(std::chrono::milliseconds(slice_ms)))) {
+    if (dovrik_tools_interrupted(nullptr)) return;
+    dovrik_platform_run_eintr_hook();
+  }
+}
+
+dovrik_tools_question_t::~dovrik_tools_question_t() {
+  if (held_) terminal_lock.unlock();
+}
+
+bool dovrik_tools_can_pick() {
+  return !dovrik_tools_no_picker() && gettid() == getpid() &&
+         dovrik_platform_is_tty(STDIN_FILENO) == 1 && dovrik_platform_is_tty(STDERR_FILENO) == 1;
+}
+
+void dovrik_tools_approval_title(char title[768], char args_line[512], const char* tool,
+                                 const char* badges, const char* subject) {
+  char name[256], shown[448];
+  dovrik_term_str_summarize(name, sizeof name, tool, INT_MAX);
+  dovrik_term_str_summarize(shown, sizeof shown, subject, INT_MAX);
+  snprintf(title, 768, "%s%s⚠%s  Approve tool %s%s%s%s?", dovrik_style_fg(3).text,
+           dovrik_style_bold(), dovrik_style_reset(), dovrik_style_bold(), name,
+           dovrik_style_reset(), badges ? badges : "");
+  snprintf(args_line, 512, "  Args: %s%s%s", dovrik_style_dim(), shown, dovrik_style_reset());
+}
+
+void dovrik_tools_approval_prompt_text(FILE* stream, const char* tool, const char* badges,
+                                       const char* subject, bool restricted) {
+  char title[768], args_line[512], more[96] = "";
+  dovrik_tools_approval_title(title, args_line, tool, badges, subject);
+  const auto key = dovrik_style_fg(6);
+  const char* plain = dovrik_style_reset();
+  if (!restricted)
+    snprintf(more, sizeof more, "%s [s]%session%s [a]%slways", key.text, plain, key.text, plain);
+  dovrik_out_printf(stream, "%s\n%s\n  %s[y]%ses once%s%s [e]%sdit%s [n]%so (n) > ", title,
+                    args_line, key.text, plain, more, key.text, plain, key.text, plain);
+  dovrik_out_flush(stream);
+}
+
+int dovrik_tools_prompt_key(int timeout_ms, int default_key) {
+  dovrik_line_buf_t line = {};
+  const int rc = dovrik_tools_read_plain_line(&line, timeout_ms);
+  int key = rc == 0 ? '\n' : default_key;
+  if (line.len) key = static_cast<unsigned char>(line.data[0]);
+  if (rc == DOVRIK_LINE_CANCELLED) key = 'n';
+  if (rc == DOVRIK_LINE_TIMEOUT) dovrik_out_puts(stderr, "\n");
+  free(line.data);
+  return key;
+}
+
+int dovrik_tools_run_in_terminal(const char* command, const dovrik_tool_ctx_t* ctx) {
+  if (!command || !*command) return -1;
+  dovrik_term_keywatch_t watch;
+  const bool raw = dovrik_term_raw_active(&watch);
+  if (raw) dovrik_term_raw_leave();
+  dovrik_tools_terminal_suspend();
+  fflush(stdout);
+  fflush(stderr);
+  char shell[] = "/bin/sh", flag[] = "-c";
+  std::string script = command;
+  char* const argv[] = {shell, flag, script.data(), nullptr};
+  const int exit_code = dovrik_platform_run_foreground(argv);
+  repair_terminal();
+  dovrik_tools_terminal_resume();
+  if (raw && dovrik_term_raw_enter(&watch) != 0)
+    dovrik_tools_progress_printf(ctx,
+                                 "dovrik: warning — could not re-arm key watcher after $EDITOR; "
+                                 "ESC / Shift-Tab may not work this session.");
+  return exit_code;
+}
+
+int dovrik_tools_run_editor(const char* path, const dovrik_tool_ctx_t* ctx) {
+  return dovrik_tools_run_in_terminal((std::string(editor()) + " " + shell_quote(path)).c_str(),
+                                      ctx);
+}

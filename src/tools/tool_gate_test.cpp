@@ -1,0 +1,215 @@
+#include "tools/tool_gate.h"
+
+#include "base/arena.h"
+#include "selftest/pty.h"
+#include "selftest/tap.h"
+#include "tools/tool_permission.h"
+#include "tools/tool_registry.h"
+#include "tools/tool_testing.h"
+
+#include <stdlib.h>
+#include <string.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <iterator>
+#include <string>
+
+namespace {
+
+int echo(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*, char** out, void*) {
+  *out = dovrik_arena_sprintf(arena, "ran %s", dovrik_tools_perm_subject(args));
+  return 0;
+}
+
+template <int answer>
+int say(const dovrik_json_t* args, const dovrik_tool_ctx_t*) {
+  return strcmp(dovrik_tools_perm_subject(args), "forbidden") == 0 ? int(DENY) : answer;
+}
+
+constexpr const char* schema =
+    R"({"type":"object","properties":{"command":{"type":"string"}},"additionalProperties":false})";
+constexpr dovrik_tool_def_t tools[] = {
+    {.name = "gate_ask",
+     .description = nullptr,
+     .parameters_schema = schema,
+     .handler = echo,
+     .check_permission = say<ASK>,
+     .risk_level = DOVRIK_RISK_WRITE},
+    {.name = "gate_read",
+     .description = nullptr,
+     .parameters_schema = schema,
+     .handler = echo,
+     .is_read_only = true,
+     .check_permission = say<ASK>},
+    {.name = "gate_must",
+     .description = nullptr,
+     .parameters_schema = schema,
+     .handler = echo,
+     .check_permission = say<MUST_ASK>},
+    {.name = "gate_unstable",
+     .description = nullptr,
+     .parameters_schema = schema,
+     .handler = echo,
+     .check_permission = say<ASK>,
+     .unstable_primary_arg = true},
+};
+
+// Makes the text what the next questions read.
+void type(const std::string& answers) {
+  int ends[2];
+  if (pipe(ends) != 0 || write(ends[1], answers.data(), answers.size()) < 0) abort();
+  dup2(ends[0], STDIN_FILENO);
+  close(ends[0]);
+  close(ends[1]);
+}
+
+dovrik_perm_table_t session;
+
+// The content of one call's result.
+std::string call(const char* tool, const char* args, const char* hook = nullptr) {
+  dovrik_arena_scope_t arena;
+  dovrik_tool_ctx_t ctx = {};
+  ctx.interactive = 1;
+  ctx.perm.session_rules = &session;
+  ctx.hook_pre = hook;
+  dovrik_perm_rule_t* rules = nullptr;
+  dovrik_config_load_permissions(nullptr, &rules, &ctx.perm.rule_count);
+  ctx.perm.rules = rules;
+  dovrik_tool_result_t result;
+  const std::string content = dovrik_test_tool_call(&result, tool, args, arena, &ctx)->content;
+  dovrik_config_free_permissions(rules);
+  return content;
+}
+
+bool contains(const std::string& text, const char* part) {
+  return text.find(part) != text.npos;
+}
+
+constexpr struct {
+  const char *tool, *answer;
+  bool runs;
+  size_t rules;
+} answers[] = {
+    {"gate_ask", "n\n", false, 0},     {"gate_ask", "y\n", true, 0},
+    {"gate_ask", "\n", false, 0},      {"gate_ask", "", false, 0},
+    {"gate_ask", "maybe\n", false, 0}, {"gate_ask", "s\n", true, 1},
+    {"gate_read", "", true, 0},        {"gate_read", "n\n", false, 0},
+    {"gate_must", "y\n", true, 0},     {"gate_must", "s\n", false, 0},
+    {"gate_must", "a\n", false, 0},    {"gate_unstable", "s\n", false, 0},
+};
+
+void test_answers() {
+  for (const auto& c : answers) {
+    dovrik_tools_perm_rules_clear(&session);
+    type(c.answer);
+    const bool runs = call(c.tool, R"({"command":"x"})") == "ran x";
+    dovrik_test_ok(runs == c.runs && dovrik_tools_perm_rules_count(&session) == c.rules,
+                   (std::string(c.tool) + " " + c.answer).substr(0, 18).c_str());
+  }
+  type("no way!\ny\n");
+  const std::string first = call("gate_ask", R"({"command":"x"})");
+  dovrik_test_ok(contains(first, "user denied permission") &&
+                     call("gate_ask", R"({"command":"x"})") == "ran x",
+                 "a long refusal does not answer the next question");
+}
+
+void test_remembering() {
+  dovrik_tools_perm_rules_clear(&session);
+  type("s\nn\n");
+  call("gate_ask", R"({"command":"ls *"})");
+  dovrik_test_ok(call("gate_ask", R"({"command":"ls *"})") == "ran ls *" &&
+                     contains(call("gate_ask", R"({"command":"ls x; rm -rf src"})"), "denied"),
+                 "an approval for the session covers the same call only");
+
+  // The classifier asks about this one. In the next session the file alone remembers the answer.
+  dovrik_tools_register_builtins();
+  type("a\n");
+  const bool ran = contains(call("bash", R"({"command":"eval 'echo *'"})"), "[exit code: 0]");
+  dovrik_tools_perm_rules_clear(&session);
+  type("");
+  dovrik_test_ok(ran &&
+                     contains(call("bash", R"({"command":"eval 'echo *'"})"), "[exit code: 0]") &&
+                     contains(call("bash", R"({"command":"eval 'echo x'"})"), "denied"),
+                 "an approval for good outlives the session");
+}
+
+void set_editor(const char* script) {
+  FILE* file = fopen("my editor", "w");
+  fprintf(file, "#!/bin/sh\n%s\n", script);
+  fclose(file);
+  chmod("my editor", 0700);
+  setenv("EDITOR", "'./my editor' -w", 1);
+}
+
+constexpr struct {
+  const char *editor, *answers, *says;
+} edits[] = {
+    {"exit 1", "e\nn\n", "user denied"},
+    {":", "e\ny\n", "ran x"},
+    {R"(echo '{"command":"other"}' > "$2")", "e\ny\n", "ran other"},
+    {R"(echo '{"command":' > "$2")", "e\ny\n", "ran x"},
+    {R"(echo '{"cmd":"other"}' > "$2")", "e\ny\n", "ran x"},
+    {R"(echo '{"command":"forbidden"}' > "$2")", "e\ny\n", "edit_args denied"},
+};
+
+void test_edits() {
+  unsetenv("VISUAL");
+  for (const auto& c : edits) {
+    set_editor(c.editor);
+    type(c.answers);
+    dovrik_test_ok(contains(call("gate_ask", R"({"command":"x"})"), c.says), c.editor);
+  }
+  set_editor(edits[2].editor);
+  type("e\ny\n");
+  dovrik_test_ok(contains(call("gate_ask", R"({"command":"x"})", "cat >&2; exit 1"),
+                          R"({\"command\":\"other\"})"),
+                 "hooks see the edited arguments");
+  unsetenv("EDITOR");
+}
+
+int ask_at_terminal() {
+  unsetenv("DOVRIK_NO_PICKER");
+  const std::string once = call("gate_ask", R"({"command":"a\u001b[2Jb"})");
+  const std::string never = call("gate_must", R"({"command":"c"})");
+  return contains(once, "ran a") && contains(never, "denied") ? 0 : 1;
+}
+
+void test_terminal() {
+  dovrik_test_pty screen(24, 80, ask_at_terminal);
+  const bool first = screen.expect("Approve tool") && screen.expect("a [2Jb") &&
+                     screen.expect("Session — trust") && screen.expect("1-5");
+  screen.type("y");
+  const bool second = screen.expect("Args: ") && screen.expect("y/e/n");
+  screen.type("\33");
+  dovrik_test_ok(first && second && screen.finish() == 0, "the list picker asks at a terminal");
+}
+
+void test_title() {
+  char title[768], args_line[512];
+  const std::string command = "ls\n\33]0;x\7" + std::string(600, 'y');
+  dovrik_tools_approval_title(title, args_line, "bash", "", command.c_str());
+  const std::string line = args_line;
+  dovrik_test_ok(contains(title, "Approve tool bash?") &&
+                     line.starts_with("  Args: ls  ]0;x yyy") && line.ends_with("yyy…"),
+                 "a long command is cut visibly and can't drive the terminal");
+}
+
+}  // namespace
+
+int test_tool_gate() {
+  dovrik_test_plan(std::size(answers) + std::size(edits) + 6);
+  for (const auto& tool : tools) dovrik_tools_register(&tool);
+  setenv("DOVRIK_NO_PICKER", "1", 1);
+  setenv("DOVRIK_SANDBOX", "off", 1);
+  const int input = dup(STDIN_FILENO);
+  test_answers();
+  test_remembering();
+  test_edits();
+  test_terminal();
+  test_title();
+  dup2(input, STDIN_FILENO);
+  close(input);
+  unsetenv("DOVRIK_NO_PICKER");
+  for (const auto& tool : tools) dovrik_tools_unregister(tool.name);
+  return dovrik_test_done();
+}
