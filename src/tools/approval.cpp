@@ -1,0 +1,251 @@
+#include "tools/approval.h"
+
+#include "base/arena.h"
+#include "base/utf8.h"
+#include "platform/shim.h"
+#include "term/output.h"
+#include "term/picker.h"
+#include "term/presenter.h"
+#include "term/terminal.h"
+#include "text/diff_format.h"
+#include "tools/tool_gate.h"
+#include "tools/tool_output.h"
+#include "tools/tool_paths.h"
+
+#include <errno.h>
+#include <stdio.h>
+#include <string.h>
+#include <iterator>
+#include <string>
+#include <string_view>
+
+namespace {
+
+constexpr dovrik_picker_item_t plain_choices[] = {
+    {"Yes — apply once", nullptr, nullptr, 'y', 0},
+    {"Always — allow for this session", nullptr, nullptr, 'a', 0},
+    {"No  — cancel", nullptr, nullptr, 'n', DOVRIK_PICKER_EDITABLE},
+    {"Edit — edit manually", nullptr, nullptr, 'e', 0},
+};
+constexpr dovrik_picker_item_t diff_choices[] = {
+    {"Yes  — apply once", nullptr, nullptr, 'y', 0},
+    {"Always — allow for this session", nullptr, nullptr, 'a', 0},
+    {"No   — cancel", nullptr, nullptr, 'n', DOVRIK_PICKER_EDITABLE},
+    {"Edit — edit manually", nullptr, nullptr, 'e', 0},
+    {"Diff — show diff again", nullptr, nullptr, 'd', 0},
+    {"Skip — skip this one", nullptr, nullptr, 's', 0},
+};
+constexpr dovrik_picker_item_t skip_choices[] = {diff_choices[0], diff_choices[1], diff_choices[2],
+                                                 diff_choices[3], diff_choices[5]};
+
+struct question_t {
+  const char* prompt;
+  const dovrik_picker_item_t* items;
+  int count;
+  const char* hint;
+  bool repeats;  // asks again when it does not understand the answer
+};
+
+void store_note(dovrik_tool_ctx_t* ctx, const char* note, const char* label) {
+  if (!ctx || !ctx->user_note || ctx->user_note_cap == 0 || !*note || strcmp(note, label) == 0)
+    return;
+  const size_t len = dovrik_utf8_safe_len(note, ctx->user_note_cap - 1);
+  memcpy(ctx->user_note, note, len);
+  ctx->user_note[len] = '\0';
+}
+
+int ask_with_picker(const question_t& question, dovrik_tool_ctx_t* ctx) {
+  char note[512] = "";
+  dovrik_picker_spec_t spec = {};
+  spec.header = &question.prompt;
+  spec.header_count = 1;
+  spec.hint = question.hint;
+  spec.items = question.items;
+  spec.item_count = question.count;
+  spec.edit_buf = note;
+  spec.edit_cap = sizeof note;
+  spec.extra_fd = ctx ? ctx->extra_fd : 0;
+  const int index = dovrik_picker_run(&spec);
+  if (index < 0) return 'n';
+  const dovrik_picker_item_t& item = question.items[index];
+  if (item.shortcut == 'n') store_note(ctx, note, item.label);
+  return item.shortcut;
+}
+
+// The choice that a question like "delete a? [y/a/N]: " writes in a capital letter.
+int shown_default(const char* prompt) {
+  const char* choices = strrchr(prompt, '?');
+  return choices && strchr(choices, 'Y') ? 'y' : 'n';
+}
+
+int ask_with_line(const question_t& question) {
+  std::string prompt = question.prompt;
+  size_t length = prompt.size();
+  dovrik_tools_sanitize_terminal(prompt.data(), &length);
+  for (;;) {
+    dovrik_out_printf(stderr, "%.*s", int(length), prompt.c_str());
+    dovrik_out_flush(stderr);
+    const int key = dovrik_tools_prompt_key(0, 'n');
+    if (key == '\n') return shown_default(question.prompt);
+    const int index = dovrik_picker_find_shortcut(question.items, question.count, key);
+    if (index >= 0) return question.items[index].shortcut;
+    if (!question.repeats) return 'n';
+  }
+}
+
+int ask(const question_t& question, dovrik_tool_ctx_t* ctx) {
+  const dovrik_tools_question_t terminal;
+  if (!terminal) return 'n';
+  dovrik_term_raw_suspend();
+  const int key =
+      dovrik_tools_can_pick() ? ask_with_picker(question, ctx) : ask_with_line(question);
+  dovrik_term_raw_resume();
+  return key;
+}
+
+// A new file in the scratch directory with that text. 0, or -1 when nothing is left behind.
+int write_scratch(const char* name, const char* text, size_t len, std::string* path) {
+  char folder[DOVRIK_PATH_CAP];
+  if (dovrik_tools_scratch_dir(folder, sizeof folder) != 0) return -1;
+  *path = std::string(folder) + name;
+  dovrik_fd_t fd(dovrik_platform_mkstemps(path->data(), 0));
+  if (!fd) return -1;
+  size_t done = 0;
+  while (done < len) {
+    const ssize_t n = write(fd.get(), text + done, len - done);
+    if (n < 0 && errno == EINTR) continue;
+    if (n <= 0) break;
+    done += size_t(n);
+  }
+  if (done == len && close(fd.release()) == 0) return 0;
+  unlink(path->c_str());
+  return -1;
+}
+
+enum { CONTEXT, ADDED, REMOVED, HUNK, NEW_FILE, OLD_FILE };
+
+int kind_of(std::string_view line) {
+  if (line.starts_with("++")) return NEW_FILE;
+  if (line.starts_with("--")) return OLD_FILE;
+  if (line.starts_with('+')) return ADDED;
+  if (line.starts_with('-')) return REMOVED;
+  return line.starts_with('@') ? HUNK : CONTEXT;
+}
+
+const char* read_side(const char* path, dovrik_arena_t* arena) {
+  if (!path || !*path) return nullptr;
+  if (strcmp(path, "/dev/null") == 0) return "";
+  size_t len;
+  return dovrik_diff_read_file(path, arena, &len);
+}
+
+// Calls fn for every line of the diff. 1, 0 when the files are equal, -1.
+template <class F>
+int for_each_line(const char* old_path, const char* new_path, F fn) {
+  const dovrik_arena_scope_t scratch;
+  if (!scratch) return -1;
+  const char* old_text = read_side(old_path, scratch);
+  const char* new_text = old_text ? read_side(new_path, scratch) : nullptr;
+  if (!new_text) return -1;
+  const char* diff = dovrik_diff_unified(old_text, new_text, old_path, new_path, 3, scratch);
+  if (!diff) return -1;
+  for (std::string_view rest = diff; !rest.empty();) {
+    const std::string_view line = rest.substr(0, rest.find('\n'));
+    rest.remove_prefix(std::min(rest.size(), line.size() + 1));
+    std::string shown(line);  // files may hold anything
+    size_t length = shown.size();
+    dovrik_tools_sanitize_terminal(shown.data(), &length);
+    shown.resize(length);
+    fn(shown);
+  }
+  return *diff != '\0';
+}
+
+void print_line(const std::string& line, int kind) {
+  const std::string styles[] = {
+      dovrik_style_dim(),
+      std::string(dovrik_style_bg(2).text) + dovrik_style_fg(0).text,
+      std::string(dovrik_style_bg(1).text) + dovrik_style_fg(0).text,
+      dovrik_style_fg(6).text,
+      dovrik_style_bold() + std::string(dovrik_style_bright_fg(2).text),
+      dovrik_style_bold() + std::string(dovrik_style_bright_fg(1).text),
+  };
+  dovrik_out_printf(stderr, "%s%s\n%s", styles[kind].c_str(), line.c_str(), dovrik_style_reset());
+}
+
+}  // namespace
+
+int dovrik_tools_approval_pick(const char* prompt, dovrik_tool_ctx_t* ctx) {
+  return ask({prompt, plain_choices, std::size(plain_choices),
+              "Up/Down * Enter * Esc * y/a/n/e * 1-4", false},
+             ctx);
+}
+
+int dovrik_tools_approval_pick_diff(const char* prompt, const char* old_path, const char* new_path,
+                                    dovrik_tool_ctx_t* ctx) {
+  const bool has_diff = old_path && new_path;
+  const question_t question = has_diff
+                                  ? question_t{prompt, diff_choices, std::size(diff_choices),
+                                               "Up/Down * Enter * Esc * y/a/n/e/d/s * 1-6", true}
+                                  : question_t{prompt, skip_choices, std::size(skip_choices),
+                                               "Up/Down * Enter * Esc * y/a/n/e/s * 1-5", true};
+  for (;;) {
+    const int key = ask(question, ctx);
+    if (key != 'd') return key;
+    dovrik_tools_approval_print_diff(old_path, new_path, ctx);
+  }
+}
+
+long dovrik_tools_approval_edit_text(const char* text, size_t len, char* out, size_t cap,
+                                     dovrik_tool_ctx_t* ctx) {
+  const dovrik_tools_question_t terminal;
+  std::string path;
+  if (!terminal || write_scratch("/.dovrik_edit_XXXXXX", text, len, &path) != 0) return -1;
+  dovrik_tools_run_editor(path.c_str(), ctx);
+  FILE* file = fopen(path.c_str(), "re");
+  std::string edited(cap, '\0');  // a byte more than fits, which tells that it is too long
+  if (file) edited.resize(fread(edited.data(), 1, cap, file));
+  const bool ok = file && !ferror(file) && edited.size() < cap;
+  if (file) fclose(file);
+  unlink(path.c_str());
+  if (!ok) return -1;
+  memcpy(out, edited.c_str(), edited.size() + 1);
+  return long(edited.size());
+}
+
+int dovrik_tools_approval_temp_file(const char* text, size_t len, char* path, size_t cap) {
+  std::string name;
+  if (write_scratch("/.dovrik_diff_XXXXXX", text, len, &name) != 0) return -1;
+  if (name.size() >= cap) {
+    unlink(name.c_str());
+    return -1;
+  }
+  memcpy(path, name.c_str(), name.size() + 1);
+  return 0;
+}
+
+int dovrik_tools_approval_print_diff(const char* old_path, const char* new_path,
+                                     const dovrik_tool_ctx_t* ctx) {
+  const dovrik_presenter_t* screen = ctx ? ctx->presenter : nullptr;
+  const int result = for_each_line(old_path, new_path, [&](const std::string& line) {
+    const int kind = kind_of(line);
+    if (screen && screen->tool_diff_line)
+      screen->tool_diff_line(line.data(), line.size(), kind, screen->user);
+    else
+      print_line(line, kind);
+  });
+  dovrik_out_flush(stderr);
+  return result;
+}
+
+char* dovrik_tools_approval_diff_text(const char* old_path, const char* new_path,
+                                      dovrik_arena_t* arena) {
+  const char* const styles[] = {dovrik_style_theme_dim(),     dovrik_style_theme_added(),
+                                dovrik_style_theme_removed(), dovrik_style_theme_cyan(),
+                                dovrik_style_theme_success(), dovrik_style_theme_error()};
+  std::string text;
+  const int result = for_each_line(old_path, new_path, [&](const std::string& line) {
+    text.append(styles[kind_of(line)]).append(line).append("\n").append(dovrik_style_reset());
+  });
+  return result > 0 ? dovrik_arena_strdup(arena, text.c_str()) : nullptr;
+}
