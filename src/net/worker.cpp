@@ -131,11 +131,13 @@ int run(job_t* job, int* status, int* retry_after) {
 
 // Waits for a job; NULL once the thread is no longer needed.
 job_t* next_job(dovrik_worker_t* pool) {
-  const timespec until = from_now(pool->idle_ms);
   bool expired = false;
   pool->idle++;
-  while (pool->queue.empty() && !pool->stopping && !(expired && pool->threads > pool->min_threads))
+  while (pool->queue.empty() && !pool->stopping &&
+         !(expired && pool->threads > pool->min_threads)) {
+    const timespec until = from_now(pool->idle_ms);
     expired = dovrik_cond_timedwait(pool->work, pool->mutex, &until) != 0;
+  }
   pool->idle--;
   if (pool->queue.empty() || pool->stopping) return nullptr;
   job_t* job = pool->queue.front();

@@ -1,5 +1,6 @@
 #include "net/worker.h"
 
+#include <ctime>
 #include <string>
 
 #include "base/io_interrupt.h"
@@ -120,9 +121,11 @@ int test_worker() {
       dovrik_loopback_request(fd);
       dovrik_loopback_send(fd, "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok");
     });
-    usleep(150'000);  // the second thread is gone by now
+    const clock_t used = clock();
+    usleep(200'000);  // the second thread is gone by now
+    const bool at_rest = clock() - used < CLOCKS_PER_SEC / 20;
     const outcome_t got(pool, get(server));
-    dovrik_test_ok(got.body == "ok", "the pool works on after a pause");
+    dovrik_test_ok(at_rest && got.body == "ok", "the pool rests in a pause and works on after it");
   }
   dovrik_test_ok(get(silent) &&
                      dovrik_worker_submit_get_stream(nullptr, "h", 80, false, false, 0, "/",
