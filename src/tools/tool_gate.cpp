@@ -2,7 +2,6 @@
 
 #include "base/arena.h"
 #include "base/json.h"
-#include "base/path.h"
 #include "platform/process.h"
 #include "platform/shim.h"
 #include "term/output.h"
@@ -212,14 +211,17 @@ int gate_t::ask_with_line(const std::string& badges, const char* subject, countd
 }
 
 void gate_t::remember(const char* subject, bool for_good) const {
-  const int places = dovrik_tools_remember_approval(ctx, def->name, subject, for_good);
+  char shown[400];
+  dovrik_term_str_summarize(shown, sizeof shown, subject, INT_MAX);
+  const int places = dovrik_tools_remember_approval(
+      ctx, def->name, dovrik_tools_perm_has_subject(args) ? subject : nullptr, for_good);
   if (!for_good && places)
-    dovrik_tools_progress_printf(ctx, "✓ session rule added: %s %s", def->name, subject);
+    dovrik_tools_progress_printf(ctx, "✓ session rule added: %s %s", def->name, shown);
   else if (!for_good)
     dovrik_tools_progress_printf(
         ctx, "✗ session rule NOT added — session table full (this call still proceeds).");
   else if (places == (DOVRIK_REMEMBERED_SESSION | DOVRIK_REMEMBERED_CONFIG))
-    dovrik_tools_progress_printf(ctx, "✓ rule added: permission.%s.%s = allow", def->name, subject);
+    dovrik_tools_progress_printf(ctx, "✓ rule added: permission.%s.%s = allow", def->name, shown);
   else if (places == DOVRIK_REMEMBERED_SESSION)
     dovrik_tools_progress_printf(ctx,
                                  "⚠ rule active for this session only (persist failed; pattern may "
@@ -316,29 +318,6 @@ int dovrik_tools_approval_gate(const dovrik_tool_def_t* def, const dovrik_json_t
   const int answer = gate.run();
   if (answer == DOVRIK_GATE_PROCEED) *args = gate.args;
   return answer;
-}
-
-int dovrik_tools_remember_approval(const dovrik_tool_ctx_t* ctx, const char* tool,
-                                   const char* subject, bool for_good) {
-  std::string pattern = "*";
-  if (subject && *subject && strcmp(subject, "*") != 0) {
-    pattern.resize(2 * strlen(subject) + 2);
-    dovrik_config_escape_pattern(subject, pattern.data(), pattern.size());
-    pattern.resize(strlen(pattern.c_str()));
-  }
-  int places = 0;
-  if (for_good) {
-    const std::string folder = dovrik_config_path();
-    if (const size_t slash = folder.rfind('/'); slash != folder.npos && slash > 0)
-      dovrik_path_mkdir_p(folder.substr(0, slash).c_str(), 0700);
-    if (dovrik_config_append_permission(nullptr, tool, pattern.c_str(),
-                                        DOVRIK_PERM_DECISION_ALLOW) == 0)
-      places |= DOVRIK_REMEMBERED_CONFIG;
-  }
-  if (ctx && dovrik_tools_perm_rule_add(ctx->perm.session_rules, tool, pattern.c_str(),
-                                        DOVRIK_PERM_DECISION_ALLOW) == 0)
-    places |= DOVRIK_REMEMBERED_SESSION;
-  return places;
 }
 
 dovrik_tools_question_t::dovrik_tools_question_t() : held_(false) {

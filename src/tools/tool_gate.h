@@ -25,17 +25,6 @@ int dovrik_tools_approval_gate(const dovrik_tool_def_t* def, const dovrik_json_t
                                dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx, int decision,
                                bool insist);
 
-// What an approval stands for. The result of remembering one holds a bit for each place that took
-// it.
-enum {
-  DOVRIK_REMEMBERED_SESSION = 1,
-  DOVRIK_REMEMBERED_CONFIG = 2,
-};
-// Lets the tool run without a question whenever it is called with this very subject ("*": with
-// any), in this session and with `for_good` in later ones. Tells the user nothing.
-int dovrik_tools_remember_approval(const dovrik_tool_ctx_t* ctx, const char* tool,
-                                   const char* subject, bool for_good);
-
 // Whoever asks the user something holds the terminal meanwhile; other threads wait for their turn.
 class dovrik_tools_question_t {
  public:

@@ -3,6 +3,7 @@
 #include "base/arena.h"
 #include "base/fnmatch.h"
 #include "base/json.h"
+#include "base/path.h"
 #include "tools/tool_paths.h"
 
 #include <errno.h>
@@ -268,8 +269,24 @@ const char* dovrik_tools_perm_subject(const dovrik_json_t* args) {
   return subject ? subject : "*";
 }
 
-const char* dovrik_tools_perm_pattern(dovrik_arena_t* arena, const dovrik_json_t* args) {
-  return dovrik_arena_strdup(arena, pattern_of(subject_of(args)).c_str());
+bool dovrik_tools_perm_has_subject(const dovrik_json_t* args) {
+  return subject_of(args) != nullptr;
+}
+
+int dovrik_tools_remember_approval(const dovrik_tool_ctx_t* ctx, const char* tool,
+                                   const char* subject, bool for_good) {
+  constexpr int allow = DOVRIK_PERM_DECISION_ALLOW;
+  const std::string pattern = pattern_of(subject);
+  int places = 0;
+  if (for_good) {
+    const std::string file = dovrik_config_path();
+    dovrik_path_mkdir_p(file.substr(0, file.rfind('/') + 1).c_str(), 0700);
+    if (dovrik_config_append_permission(nullptr, tool, pattern.c_str(), allow) == 0)
+      places |= DOVRIK_REMEMBERED_CONFIG;
+  }
+  if (ctx && dovrik_tools_perm_rule_add(ctx->perm.session_rules, tool, pattern.c_str(), allow) == 0)
+    places |= DOVRIK_REMEMBERED_SESSION;
+  return places;
 }
 
 int dovrik_tools_perm_match(const dovrik_perm_rule_t* rules, size_t n, const char* tool_name,

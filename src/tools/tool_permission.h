@@ -13,11 +13,20 @@ int dovrik_tools_check_permission(const dovrik_tool_def_t* def, const dovrik_jso
 
 // The argument that rules are matched with: command, path, url …; "*" when there is none.
 const char* dovrik_tools_perm_subject(const dovrik_json_t* args);
+// Is there one? A command may well be "*".
+bool dovrik_tools_perm_has_subject(const dovrik_json_t* args);
 
-// The pattern that remembers an approval of this call: its subject with the glob characters
-// escaped, so that `ls *` allows nothing else; "*" when the call has none. NULL when memory runs
-// out. (Tools that store a rule for a path of their own use dovrik_config_escape_pattern.)
-const char* dovrik_tools_perm_pattern(dovrik_arena_t* arena, const dovrik_json_t* args);
+// Where a remembered approval went.
+enum {
+  DOVRIK_REMEMBERED_SESSION = 1,
+  DOVRIK_REMEMBERED_CONFIG = 2,
+};
+// Lets the tool run unasked whenever it is called with this very subject (NULL: with any), in this
+// session and with `for_good` in later ones. Glob characters in it stand for themselves, so that
+// `ls *` allows nothing else. The places that took it, 0 for none; telling the user is the caller's
+// part.
+int dovrik_tools_remember_approval(const dovrik_tool_ctx_t* ctx, const char* tool,
+                                   const char* subject, bool for_good);
 
 // Decision of the first rule for this tool (or group) that matches the subject, or -1.
 int dovrik_tools_perm_match(const dovrik_perm_rule_t* rules, size_t n, const char* tool_name,

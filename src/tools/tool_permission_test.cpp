@@ -174,13 +174,12 @@ void test_session_rules() {
   trial.ctx.perm.session_rules = table;
   opinion = ASK;
   const char* call = R"({"command":"ls *"})";
-  dovrik_json_t* args = nullptr;
-  dovrik_json_parse(call, 0, trial.arena, &args);
   const bool before = trial.decide(call) == ASK;
   dovrik_tools_perm_rule_add(table, "t", "l*", 0);
   const bool broad = trial.decide(call) == ASK;
   dovrik_tools_perm_rules_clear(table);
-  dovrik_tools_perm_rule_add(table, "t", dovrik_tools_perm_pattern(trial.arena, args), 0);
+  dovrik_tools_remember_approval(&trial.ctx, "t", "ls *", false);
+  dovrik_tools_remember_approval(&trial.ctx, "t", "*", false);
   dovrik_test_ok(before && broad && trial.decide(call) == 0 &&
                      trial.decide(R"({"command":"ls x; rm -rf src"})") == ASK,
                  "a remembered approval holds for that very call");
