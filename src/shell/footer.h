@@ -1,6 +1,8 @@
 // shell/footer.h - what the agent is doing, for the status lines at the bottom of the screen.
 #pragma once
 
+#include "term/view.h"
+
 struct dovrik_session_t;
 
 enum {  // states
@@ -31,6 +33,9 @@ struct dovrik_footer_state_t {
   int compaction_kind;
 };
 const dovrik_footer_state_t* dovrik_footer_state();
+
+// For the view that is to show things in this footer.
+extern const dovrik_view_footer_t dovrik_footer_view;
 
 int dovrik_footer_height();  // rows it takes on the screen
 

@@ -257,6 +257,16 @@ void dovrik_spinner_finish(dovrik_spinner_t* spinner, const char* final_text) {
   spinner->draws = false;
 }
 
+void dovrik_spinner_remove(dovrik_spinner_t* spinner) {
+  if (!spinner) return;
+  detach(spinner);
+  {
+    const std::lock_guard lock(g_draw);
+    if (spinner->width > 0) erase(spinner);
+  }
+  delete spinner;
+}
+
 void dovrik_spinner_free(dovrik_spinner_t* spinner) {
   if (!spinner) return;
   detach(spinner);

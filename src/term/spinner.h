@@ -43,6 +43,9 @@ void dovrik_spinner_tick_active();
 // Erases it, writes `final_text` when given, and ends the line.
 void dovrik_spinner_finish(dovrik_spinner_t* spinner, const char* final_text);
 
+// Erases it and frees it; the next text stands in its place.
+void dovrik_spinner_remove(dovrik_spinner_t* spinner);
+
 // Stops and frees it, without any output.
 void dovrik_spinner_free(dovrik_spinner_t* spinner);
 

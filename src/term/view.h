@@ -14,11 +14,19 @@ struct dovrik_view_t;
 
 enum { DOVRIK_VIEW_DISPLAY = 0, DOVRIK_VIEW_CAPTURE = 1 };
 
+// How a view reaches the footer. States: 0 idle, 1 responding, 2 tool, 3 awaiting.
+struct dovrik_view_footer_t {
+  void (*set_state)(int state, const char* detail);
+  void (*set_subagents)(int depth, int count);
+  void (*note_compaction)(dovrik_session_t* session, int kind);
+};
+
 struct dovrik_view_options_t {
   int level;  // 0 counts as 1
   int mode;
-  int verbosity;    // how much of a box is shown
-  dovrik_lr_t* lr;  // may be null
+  int verbosity;                       // how much of a box is shown
+  dovrik_lr_t* lr;                     // may be null
+  const dovrik_view_footer_t* footer;  // may be null; every slot is filled
 };
 
 // Returns the view that exists already, else a new one; null when memory runs out.
@@ -28,14 +36,6 @@ void dovrik_view_fini();  // an open box is cancelled
 // Records beside the process's view. Freeing the latter this way does nothing.
 dovrik_view_t* dovrik_view_alloc();
 void dovrik_view_free(dovrik_view_t* view);
-
-// The footer registers itself here; empty slots are skipped.
-struct dovrik_view_footer_t {
-  void (*set_state)(int state, const char* detail);  // states of shell/footer.h
-  void (*set_subagents)(int depth, int count);
-  void (*note_compaction)(dovrik_session_t* session, int kind);
-};
-void dovrik_view_set_footer(const dovrik_view_footer_t* footer);  // null: none
 
 // What was captured; null unless the view is in capture mode. The others accept null.
 struct dovrik_view_capture_t;
@@ -66,6 +66,6 @@ void dovrik_view_info(const char* text);
 void dovrik_view_warning(const char* text);
 void dovrik_view_error(const char* text);
 
-void dovrik_view_footer_state(int state, const char* detail);  // 1 responding, 2 tool, 3 awaiting
+void dovrik_view_footer_state(int state, const char* detail);
 void dovrik_view_footer_subagent(int depth, int count);
 void dovrik_view_footer_compact(dovrik_session_t* session, int kind);
