@@ -41,20 +41,6 @@ bool can_send(const dovrik_api_part_t& part) {
   }
 }
 
-bool takes_input(const dovrik_api_caps_t* caps, int part_kind) {
-  switch (part_kind) {
-    case DOVRIK_API_PART_IMAGE_URL:
-      return caps->supports_vision;
-    case DOVRIK_API_PART_FILE_DATA:
-    case DOVRIK_API_PART_FILE_ID:
-      return caps->supports_pdf;
-    case DOVRIK_API_PART_INPUT_AUDIO:
-      return caps->supports_audio_input;
-    default:
-      return true;
-  }
-}
-
 template <class Check>
 bool all_parts(const dovrik_api_request_t* request, Check check) {
   for (size_t i = 0; i < request->message_count; i++) {
@@ -75,8 +61,9 @@ int dovrik_api_check_parts(const dovrik_api_request_t* request) {
 int dovrik_api_check_modality(const dovrik_api_config_t* config,
                               const dovrik_api_request_t* request) {
   const dovrik_api_caps_t* caps = dovrik_api_capabilities(config->model);
-  const bool ok = all_parts(
-      request, [caps](const auto&, const auto& part) { return takes_input(caps, part.kind); });
+  const bool ok = all_parts(request, [caps](const auto&, const auto& part) {
+    return dovrik_api_caps_take_part(caps, part.kind);
+  });
   return ok ? 0 : DOVRIK_ERR_API_MODALITY;
 }
 

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <unordered_map>
 
+#include "api/api.h"
 #include "base/env.h"
 #include "base/json.h"
 
@@ -280,6 +281,20 @@ void dovrik_api_caps_env_override(dovrik_api_caps_t* caps) {
     const std::string_view value = text ? text : "";
     if (value == "on" || value == "1" || value == "true") *flag = 1;
     if (value == "off" || value == "0" || value == "false") *flag = 0;
+  }
+}
+
+bool dovrik_api_caps_take_part(const dovrik_api_caps_t* caps, int part_kind) {
+  switch (part_kind) {
+    case DOVRIK_API_PART_IMAGE_URL:
+      return caps->supports_vision;
+    case DOVRIK_API_PART_FILE_DATA:
+    case DOVRIK_API_PART_FILE_ID:
+      return caps->supports_pdf;
+    case DOVRIK_API_PART_INPUT_AUDIO:
+      return caps->supports_audio_input;
+    default:
+      return true;
   }
 }
 

@@ -34,6 +34,9 @@ struct dovrik_api_caps_t {
 // without any input but text.
 dovrik_api_caps_t* dovrik_api_capabilities(const char* model);
 
+// Does the model take content parts of this kind (dovrik_api_part_kind_t)?
+bool dovrik_api_caps_take_part(const dovrik_api_caps_t* caps, int part_kind);
+
 // Takes over what an entry of a models list tells about the model. 1 when it told anything, else 0.
 int dovrik_api_caps_learn_models(const char* model, const dovrik_json_t* entry);
 
