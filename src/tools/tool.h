@@ -134,7 +134,8 @@ struct dovrik_perm_ctx_t {
 };
 
 // What tools may ask of the running turn; one static table serves every session. The first group
-// takes the session, the second the conversation that session_context returns.
+// takes the session, the second the conversation that session_context returns. A slot for something
+// that the agent cannot do is NULL.
 struct dovrik_harness_services_t {
   bool (*interrupted)(void* session);
   void (*todo_clear)(void* session);

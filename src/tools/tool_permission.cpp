@@ -359,19 +359,8 @@ int dovrik_tool_move_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* c
 }
 
 int dovrik_tool_context_patch_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx) {
-  constexpr std::string_view headers[] = {
-      "*** Add File: ", "*** Delete File: ", "*** Update File: ", "*** Move to: "};
   scopes_t scopes(ctx);
-  const char* patch = string_arg(args, "patch");
-  for (std::string_view rest = patch ? patch : ""; !rest.empty();) {
-    const std::string_view line = rest.substr(0, rest.find('\n'));
-    rest.remove_prefix(std::min(rest.size(), line.size() + 1));
-    for (const auto header : headers) {
-      if (!line.starts_with(header)) continue;
-      std::string_view path = line.substr(header.size());
-      path = path.substr(0, path.find_last_not_of(" \r") + 1);
-      scopes.add(std::string(path).c_str());
-    }
-  }
+  for (const std::string& path : dovrik_tools_context_patch_files(string_arg(args, "patch")))
+    scopes.add(path.c_str());
   return scopes.result();
 }
