@@ -1,0 +1,210 @@
+#include "selftest/model_server.h"
+
+#include <poll.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <string_view>
+
+#include "base/arena.h"
+#include "base/json.h"
+#include "base/utf8.h"
+
+namespace {
+
+constexpr size_t piece_size = 7;  // bytes of text in one event
+
+// Builds one JSON object; the members come from `write`.
+template <class Write>
+std::string json(Write write) {
+  const dovrik_arena_scope_t arena;
+  dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
+  dovrik_json_buf_begin_object(w);
+  write(w);
+  dovrik_json_buf_end_object(w);
+  const char* text = dovrik_json_buf_finish(w);
+  return text ? text : "{}";
+}
+
+void member(dovrik_json_buf_t* w, const char* key, const std::string& text) {
+  dovrik_json_buf_key(w, key);
+  dovrik_json_buf_string(w, text.c_str());
+}
+
+void raw_member(dovrik_json_buf_t* w, const char* key, const std::string& value) {
+  dovrik_json_buf_key(w, key);
+  dovrik_json_buf_raw(w, value.c_str());
+}
+
+std::string calls_json(const dovrik_model_reply_t& reply, int number) {
+  std::string list;
+  for (size_t i = 0; i < reply.calls.size(); i++) {
+    const dovrik_model_call_t& call = reply.calls[i];
+    const std::string function = json([&call](dovrik_json_buf_t* w) {
+      member(w, "name", call.name);
+      member(w, "arguments", call.arguments);
+    });
+    list += (i ? "," : "") + json([&](dovrik_json_buf_t* w) {
+              raw_member(w, "index", std::to_string(i));
+              member(w, "id", "call_" + std::to_string(number) + "_" + std::to_string(i));
+              member(w, "type", "function");
+              raw_member(w, "function", function);
+            });
+  }
+  return "[" + list + "]";
+}
+
+// A reply or a piece of one; `message` is the JSON of its "message" or "delta".
+std::string completion(const char* key, const std::string& message, const char* finish) {
+  const std::string choice = json([&](dovrik_json_buf_t* w) {
+    raw_member(w, "index", "0");
+    raw_member(w, key, message);
+    dovrik_json_buf_key(w, "finish_reason");
+    dovrik_json_buf_string(w, finish);
+  });
+  return json([&](dovrik_json_buf_t* w) {
+    member(w, "id", "scripted");
+    raw_member(w, "choices", "[" + choice + "]");
+    if (finish)
+      raw_member(w, "usage", R"({"prompt_tokens":100,"completion_tokens":20,"total_tokens":120})");
+  });
+}
+
+void send_whole(int fd, int status, const std::string& body) {
+  dovrik_loopback_send(fd, "HTTP/1.1 " + std::to_string(status) +
+                               (status == 200 ? " OK" : " Failed") +
+                               "\r\nContent-Type: application/json\r\nContent-Length: " +
+                               std::to_string(body.size()) + "\r\n\r\n" + body);
+}
+
+void send_event(int fd, const std::string& data) {
+  const std::string event = "data: " + data + "\n\n";
+  char size[16];
+  snprintf(size, sizeof size, "%zx\r\n", event.size());
+  dovrik_loopback_send(fd, size + event + "\r\n");
+}
+
+// False once the client is gone.
+bool pause_reply(int fd, int ms) {
+  pollfd client = {fd, POLLRDHUP, 0};
+  return ms <= 0 || poll(&client, 1, ms) == 0;
+}
+
+std::string delta(const char* key, const std::string& value) {
+  return json([&](dovrik_json_buf_t* w) { raw_member(w, key, value); });
+}
+
+std::string quoted(std::string_view text) {
+  const dovrik_arena_scope_t arena;
+  return '"' + std::string(dovrik_json_arena_escape_n(arena, text.data(), text.size())) + '"';
+}
+
+// False when the connection is to be closed.
+bool send_stream(int fd, const dovrik_model_reply_t& reply, const char* finish, int number) {
+  dovrik_loopback_send(fd,
+                       "HTTP/1.1 200 OK\r\nContent-Type: text/event-stream\r\n"
+                       "Transfer-Encoding: chunked\r\n\r\n");
+  size_t sent = 0;
+  for (std::string_view rest = reply.text; !rest.empty();) {
+    if (!pause_reply(fd, reply.pause_ms)) return false;
+    if (reply.drop && sent * 2 >= reply.text.size()) return false;
+    const size_t size = std::max<size_t>(
+        dovrik_utf8_safe_len_n(rest.data(), rest.size(), std::min(rest.size(), piece_size)), 1);
+    send_event(fd, completion("delta", delta("content", quoted(rest.substr(0, size))), nullptr));
+    rest.remove_prefix(size);
+    sent += size;
+  }
+  if (!reply.calls.empty())
+    send_event(fd, completion("delta", delta("tool_calls", calls_json(reply, number)), nullptr));
+  if (!pause_reply(fd, reply.pause_ms)) return false;
+  send_event(fd, completion("delta", "{}", finish));
+  send_event(fd, "[DONE]");
+  dovrik_loopback_send(fd, "0\r\n\r\n");
+  return true;
+}
+
+// The text of a message, whose content may be a list of parts.
+std::string text_of(const dovrik_json_t* message) {
+  const dovrik_json_t* content = dovrik_json_object_get(message, "content");
+  std::string text = dovrik_json_str(content, "");
+  for (size_t i = 0; const dovrik_json_t* part = dovrik_json_array_get(content, i); i++)
+    text += dovrik_json_str(dovrik_json_object_get(part, "text"), "");
+  return text;
+}
+
+dovrik_model_question_t read_question(const dovrik_json_t* request) {
+  dovrik_model_question_t question = {};
+  const dovrik_json_t* messages = dovrik_json_object_get(request, "messages");
+  for (size_t i = 0; const dovrik_json_t* message = dovrik_json_array_get(messages, i); i++) {
+    const std::string role = dovrik_json_str(dovrik_json_object_get(message, "role"), "");
+    if (role == "user") question.question = text_of(message);
+    question.result = role == "tool" ? text_of(message) : "";
+  }
+  return question;
+}
+
+}  // namespace
+
+dovrik_model_server_t::dovrik_model_server_t(script_t script)
+    : script_(std::move(script)), server_([this](int fd) { serve(fd); }) {
+  base_ = "http://127.0.0.1:" + std::to_string(server_.port()) + "/v1";
+}
+
+dovrik_model_server_t::dovrik_model_server_t(std::vector<dovrik_model_reply_t> replies)
+    : dovrik_model_server_t([replies](const dovrik_model_question_t& question) {
+        return replies[std::min(static_cast<size_t>(question.number), replies.size()) - 1];
+      }) {}
+
+std::vector<std::string> dovrik_model_server_t::requests() const {
+  const std::lock_guard lock(lock_);
+  return requests_;
+}
+
+void dovrik_model_server_t::serve(int fd) {
+  for (std::string request; !(request = dovrik_loopback_request(fd)).empty();) {
+    const std::string_view line(request.data(), request.find("\r\n"));
+    if (line.find("/chat/completions ") != line.npos) {
+      if (!answer_chat(fd, request.substr(request.find("\r\n\r\n") + 4))) return;
+    } else if (line.find("/models ") != line.npos) {
+      send_whole(fd, 200,
+                 R"({"object":"list","data":[{"id":"scripted","context_length":131072}]})");
+    } else {
+      send_whole(fd, 404, R"({"error":{"message":"no such path"}})");
+    }
+  }
+}
+
+bool dovrik_model_server_t::answer_chat(int fd, const std::string& body) {
+  const dovrik_arena_scope_t arena;
+  dovrik_json_t* request;
+  if (dovrik_json_parse(body.c_str(), body.size(), arena, &request) != 0) {
+    send_whole(fd, 400, R"({"error":{"message":"the request is no JSON"}})");
+    return true;
+  }
+  dovrik_model_question_t question = read_question(request);
+  question.body = body;
+  dovrik_model_reply_t reply;
+  {
+    const std::lock_guard lock(lock_);
+    requests_.push_back(body);
+    question.number = static_cast<int>(requests_.size());
+    reply = script_(question);
+  }
+  const char* finish = reply.finish ? reply.finish : reply.calls.empty() ? "stop" : "tool_calls";
+  if (reply.status != 200) {
+    const std::string error = delta("message", quoted(reply.text));
+    send_whole(fd, reply.status, delta("error", error));
+    return true;
+  }
+  if (dovrik_json_bool(dovrik_json_object_get(request, "stream"), 0))
+    return send_stream(fd, reply, finish, question.number);
+  send_whole(fd, 200,
+             completion("message", json([&](dovrik_json_buf_t* w) {
+                          member(w, "role", "assistant");
+                          member(w, "content", reply.text);
+                          if (!reply.calls.empty())
+                            raw_member(w, "tool_calls", calls_json(reply, question.number));
+                        }),
+                        finish));
+  return true;
+}

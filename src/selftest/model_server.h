@@ -1,0 +1,54 @@
+// selftest/model_server.h - a model endpoint on 127.0.0.1 that answers chat completions from a
+// script: for tests of the agent, and for showing it at work without a key.
+#pragma once
+
+#include <functional>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "net/loopback.h"
+
+// What the script has to answer.
+struct dovrik_model_question_t {
+  int number;            // of the request, from 1
+  std::string question;  // text of the newest user message
+  std::string result;    // text of the newest message when that is a tool's result, else ""
+  std::string body;      // the whole request
+};
+
+struct dovrik_model_call_t {
+  std::string name, arguments;
+};
+
+struct dovrik_model_reply_t {
+  std::string text = {};
+  std::vector<dovrik_model_call_t> calls = {};
+  const char* finish = nullptr;  // null: "tool_calls" or "stop"
+  int status = 200;              // else an error whose message is the text
+  int pause_ms = 0;              // before each piece of a streamed reply
+  bool drop = false;             // the connection breaks half way through the text
+};
+
+class dovrik_model_server_t {
+ public:
+  using script_t = std::function<dovrik_model_reply_t(const dovrik_model_question_t&)>;
+
+  // The script runs on threads of the server, one question at a time.
+  explicit dovrik_model_server_t(script_t script);
+  // One reply a request; the last one stands for all further requests.
+  explicit dovrik_model_server_t(std::vector<dovrik_model_reply_t> replies);
+
+  const char* base() const { return base_.c_str(); }  // "http://127.0.0.1:PORT/v1"
+  std::vector<std::string> requests() const;          // bodies of the chat requests so far
+
+ private:
+  void serve(int fd);
+  bool answer_chat(int fd, const std::string& body);  // false: close the connection
+
+  script_t script_;
+  std::vector<std::string> requests_;
+  mutable std::mutex lock_;
+  std::string base_;
+  dovrik_loopback_t server_;  // last: its threads use the rest
+};
