@@ -194,6 +194,12 @@ const char* dovrik_context_system(const dovrik_context_t* context) {
   return context ? context->system : nullptr;
 }
 
+const char* dovrik_context_question(const dovrik_context_t* context) {
+  if (!context || context->messages.empty()) return nullptr;
+  const dovrik_api_message_t* last = context->messages.back().message;
+  return last->role == DOVRIK_API_ROLE_USER ? last->content : nullptr;
+}
+
 void dovrik_context_drop_last_user(dovrik_context_t* context) {
   if (context && !context->messages.empty() &&
       context->messages.back().message->role == DOVRIK_API_ROLE_USER)

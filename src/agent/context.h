@@ -28,6 +28,9 @@ int dovrik_context_add_user(dovrik_context_t* context, const char* text);
 int dovrik_context_set_system(dovrik_context_t* context, const char* text);
 const char* dovrik_context_system(const dovrik_context_t* context);  // null when none is set
 
+// The text of the last message when it is a user's, else null.
+const char* dovrik_context_question(const dovrik_context_t* context);
+
 void dovrik_context_drop_last_user(dovrik_context_t* context);  // only when it is the last message
 void dovrik_context_undo(dovrik_context_t* context);  // the last user message and all after it
 void dovrik_context_truncate(dovrik_context_t* context, size_t index);  // from there on

@@ -2,6 +2,7 @@
 // results back, until it has answered.
 #pragma once
 
+#include "agent/attachments.h"
 #include "config/config_permission.h"
 #include "tools/tool.h"
 
@@ -78,9 +79,7 @@ struct dovrik_harness_config_t {
   const char *hook_pre, *hook_post, *hook_file_change;  // shell commands or null
   const char* verify_command;
   dovrik_fswatch_t* fswatch;
-  dovrik_fswatch_t* notify_watch;
-  uint64_t* external_token;
-  uint64_t* hook_token;
+  uint64_t* hook_token;     // fswatch was scanned for the file-change hook up to here
   const char* memory_path;  // the session memory file, null for none
 
   int map_tokens;
@@ -139,8 +138,3 @@ void dovrik_harness_model_caps(const dovrik_api_config_t* api, dovrik_api_caps_t
 
 // Tools whose calls may run side by side on threads; ends with null.
 extern const char* const dovrik_agent_parallel_read_tools[];
-
-// The attachments of a turn; the queue lives in `arena`, what it holds in an arena of its own.
-dovrik_attach_queue_t* dovrik_harness_attach_queue_new(dovrik_arena_t* arena);
-size_t dovrik_harness_attach_queue_count(const dovrik_attach_queue_t* queue);
-void dovrik_harness_attach_queue_clear(dovrik_attach_queue_t* queue);

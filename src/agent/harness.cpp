@@ -1,0 +1,331 @@
+#include "agent/harness.h"
+
+#include "agent/context.h"
+#include "agent/turn.h"
+#include "agent/turn_calls.h"
+#include "agent/turn_commands.h"
+#include "agent/turn_output.h"
+#include "agent/turn_request.h"
+#include "api/api.h"
+#include "base/arena.h"
+#include "base/io_interrupt.h"
+#include "base/utf8.h"
+#include "state/session.h"
+#include "state/session_memory.h"
+#include "tools/tool_registry.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+#include <span>
+#include <string>
+#include <vector>
+
+// --- Settings ---
+
+void dovrik_harness_config_init(dovrik_harness_config_t* config) {
+  *config = {};
+  dovrik_config_t defaults;  // without texts, so nothing points into it afterwards
+  dovrik_config_defaults(&defaults);
+  dovrik_harness_config_apply(config, &defaults);
+  config->max_rounds = 100;
+  config->temperature = NAN;
+  config->extra_fd = -1;
+}
+
+void dovrik_harness_config_apply(dovrik_harness_config_t* config, const dovrik_config_t* settings) {
+  const auto text = [](const char* value) { return *value ? value : nullptr; };
+  const dovrik_config_t& s = *settings;
+  config->tool_schema_mode = strcmp(s.tool_schema_mode, "compact") == 0 ? "compact" : "full";
+  config->permission_mode = s.permission_mode;
+  config->gates = s.gates;
+  config->sandbox = s.sandbox;
+  config->project_instructions = s.project_instructions;
+  config->review_prompt = text(s.review_prompt);
+  config->review_inherit_safety = s.review_inherit_safety;
+  config->parallel = s.parallel;
+  config->hook_pre = text(s.hook_pre_tool_use);
+  config->hook_post = text(s.hook_post_tool_use);
+  config->hook_file_change = text(s.hook_file_change);
+  config->verify_command = text(s.verify_command);
+  config->map_tokens = s.map_tokens;
+  config->compact = {.enabled = s.compact_enabled,
+                     .threshold = s.compact_threshold,
+                     .keep_tokens = s.compact_keep_tokens,
+                     .essence_verify = s.compact_essence_verify,
+                     .preemptive = s.compact_preemptive,
+                     .double_buffer = s.compact_double_buffer,
+                     .checkpoint_at = s.compact_checkpoint_at,
+                     .swap_at = s.compact_swap_at,
+                     .tier1_pct = s.compact_tier1_pct,
+                     .tier2_pct = s.compact_tier2_pct,
+                     .tier3_pct = s.compact_tier3_pct,
+                     .tier4_pct = s.compact_tier4_pct,
+                     .tier4_essence = s.compact_tier4_essence,
+                     .summary_token_limit = s.compact_summary_token_limit,
+                     .restore_file_count = s.compact_restore_file_count,
+                     .circuit_breaker = s.compact_circuit_breaker,
+                     .recent_zone_turns = s.compact_recent_zone_turns,
+                     .middle_zone_turns = s.compact_middle_zone_turns,
+                     .medium_compression = s.compact_medium_compression,
+                     .high_compression = s.compact_high_compression,
+                     .locked = config->compact.locked};
+  config->compact_auto_continue = s.compact_auto_continue;
+  config->max_tokens_auto_continue = s.max_tokens_auto_continue;
+  config->stop_auto_continue = s.stop_auto_continue;
+  config->stop_auto_continue_max = s.stop_auto_continue_max;
+}
+
+void dovrik_harness_model_caps(const dovrik_api_config_t* api, dovrik_api_caps_t* out) {
+  *out = *dovrik_api_capabilities(api->model);
+  const struct {
+    int configured;
+    int* capability;
+  } overrides[] = {
+      {api->supports_stream_usage, &out->supports_stream_usage},
+      {api->supports_tools, &out->supports_tools},
+      {api->supports_tool_choice, &out->supports_tool_choice},
+      {api->supports_json_mode, &out->supports_json_mode},
+      {api->supports_json_schema, &out->supports_json_schema},
+      {api->supports_parallel_tool_calls, &out->supports_parallel_tool_calls},
+      {api->supports_temperature, &out->supports_temperature},
+      {api->supports_reasoning_effort, &out->supports_reasoning_effort},
+      {api->uses_developer_role, &out->uses_developer_role},
+      {api->uses_max_completion_tokens, &out->uses_max_completion_tokens},
+  };
+  for (const auto& [configured, capability] : overrides)
+    if (configured != 0) *capability = configured > 0;
+  if (api->context_tokens > 0) out->context_limit = api->context_tokens;
+}
+
+bool dovrik_turn_interrupted(const dovrik_turn_t* turn) {
+  return dovrik_flag_get(turn->interrupt) != 0;
+}
+
+namespace {
+
+// --- The task state: what the conversation is about, for summaries and after a crash ---
+
+template <size_t N>
+void keep(char (&out)[N], const std::string& text) {
+  snprintf(out, N, "%.*s", static_cast<int>(dovrik_utf8_safe_len(text.c_str(), N - 1)),
+           text.c_str());
+}
+
+// The first item in one of the states, null without one.
+const char* todo_in(const dovrik_session_t* session, const char* status) {
+  for (int i = 0; i < dovrik_session_todo_count(session); i++)
+    if (strcmp(dovrik_session_todo_status(session, i), status) == 0)
+      return dovrik_session_todo_content(session, i);
+  return nullptr;
+}
+
+void update_task_state(const dovrik_turn_t* turn) {
+  dovrik_task_state_t* state = dovrik_context_task_state(turn->context);
+  const char* next = todo_in(turn->session, "in_progress") ?: todo_in(turn->session, "pending");
+  keep(state->next_action, next ? next : "");
+  size_t count;
+  const dovrik_context_file_t* files = dovrik_context_files(turn->context, &count);
+  std::string modified;
+  for (const dovrik_context_file_t& file : std::span(files, count))
+    if (file.modified) modified += std::string(file.path) + "\n";
+  if (!modified.empty()) modified.pop_back();
+  keep(state->files_modified, modified);
+}
+
+// --- The model's reply ---
+
+struct reply_t {
+  dovrik_api_response_t response;
+  std::vector<dovrik_api_tool_call_t> stored;  // as later requests repeat them
+  std::vector<dovrik_turn_call_t> calls;       // as they run
+};
+
+bool is_object(const char* json) {
+  return json[strspn(json, " \t\r\n")] == '{';
+}
+
+// Servers parse the arguments that they get back, so what is no object becomes an empty one.
+void read_calls(const dovrik_turn_t* turn, dovrik_arena_t* arena, reply_t* reply) {
+  static char empty_object[] = "{}";
+  const dovrik_api_response_t& response = reply->response;
+  const bool full = response.finish_reason && strcmp(response.finish_reason, "length") == 0;
+  for (dovrik_api_tool_call_t call : std::span(response.tool_calls, response.tool_call_count)) {
+    if (!call.name || !*call.name) continue;
+    if (!call.id || !*call.id)
+      call.id = dovrik_arena_sprintf(
+          arena, "call_%zu_%zu", dovrik_context_message_count(turn->context), reply->calls.size());
+    if (!call.id) continue;
+    reply->calls.push_back({.call = {call.id, call.name, call.arguments},
+                            .def = dovrik_tools_find(call.name),
+                            .valid = !call.invalid_json,
+                            .cut = call.invalid_json && full});
+    if (call.invalid_json || !is_object(call.arguments)) call.arguments = empty_object;
+    reply->stored.push_back(call);
+  }
+}
+
+int store(const dovrik_turn_t* turn, const reply_t& reply) {
+  if (reply.response.content_len == 0 && reply.stored.empty()) return 0;
+  const dovrik_api_message_t message = {.role = DOVRIK_API_ROLE_ASSISTANT,
+                                        .content = reply.response.content,
+                                        .reasoning = reply.response.reasoning,
+                                        .reasoning_key = reply.response.reasoning_key,
+                                        .tool_calls = reply.stored.data(),
+                                        .tool_call_count = reply.stored.size()};
+  return dovrik_context_add(turn->context, &message);
+}
+
+// --- A reply without calls: does the turn end? ---
+
+constexpr int length_continues_max = 3;
+
+// The items that the model has not finished, "" when it may stop.
+std::string open_items(const dovrik_turn_t* turn) {
+  const dovrik_harness_config_t* config = turn->config;
+  std::string items;
+  if (!config->stop_auto_continue || config->no_tools ||
+      turn->todo_continues >= config->stop_auto_continue_max)
+    return items;
+  for (int i = 0; i < dovrik_session_todo_count(turn->session); i++) {
+    const char* status = dovrik_session_todo_status(turn->session, i);
+    if (strcmp(status, "pending") != 0 && strcmp(status, "in_progress") != 0) continue;
+    items += std::string("\n- ") + dovrik_session_todo_content(turn->session, i);
+  }
+  return items;
+}
+
+int continue_or_end(dovrik_turn_t* turn, const dovrik_api_response_t& response) {
+  const bool full = response.finish_reason && strcmp(response.finish_reason, "length") == 0;
+  if (full && turn->config->max_tokens_auto_continue &&
+      turn->length_continues < length_continues_max) {
+    turn->length_continues++;
+    dovrik_context_add_user(turn->context, "Continue exactly where you stopped.");
+    return DOVRIK_TURN_GOES_ON;
+  }
+  if (const std::string items = open_items(turn); !items.empty()) {
+    turn->todo_continues++;
+    const std::string text =
+        "These items of the todo list are open. Finish them, or update the list if they are done "
+        "or cannot be done now:" +
+        items;
+    dovrik_context_add_user(turn->context, text.c_str());
+    return DOVRIK_TURN_GOES_ON;
+  }
+  if (response.content_len > 0) return DOVRIK_TURN_ENDS;
+  if (!turn->asked_again) {
+    turn->asked_again = true;
+    return DOVRIK_TURN_GOES_ON;
+  }
+  dovrik_turn_info(turn, 0, "The model sent an empty reply.");
+  return DOVRIK_TURN_ENDS;
+}
+
+// --- Rounds ---
+
+int check_limit(dovrik_turn_t* turn) {
+  if (turn->requests < turn->request_limit) return 0;
+  const auto ask = turn->hooks.on_round_limit;
+  if (!ask || ask(turn->requests, turn->hooks.user) != 1) return DOVRIK_ERR_HARNESS_ROUNDS;
+  turn->request_limit += std::max(turn->config->max_rounds, 1);
+  return 0;
+}
+
+// The model may have changed since the last round, and so may what is known about it.
+void look_at_model(dovrik_turn_t* turn) {
+  const dovrik_api_config_t* api = turn->config->api;
+  dovrik_harness_model_caps(api, &turn->caps);
+  dovrik_context_set_window(turn->context,
+                            static_cast<size_t>(std::max(turn->caps.context_limit, 0)));
+  if (api->context_bytes_per_token > 0)
+    dovrik_context_set_bytes_per_token(turn->context, api->context_bytes_per_token);
+}
+
+bool only_suggests(const reply_t& reply) {
+  return reply.response.content_len > 0 &&
+         std::all_of(reply.calls.begin(), reply.calls.end(), [](const dovrik_turn_call_t& call) {
+           return call.def && strcmp(call.def->name, "suggestion") == 0;
+         });
+}
+
+int run_calls(dovrik_turn_t* turn, const reply_t& reply) {
+  // Others may have worked while the model was thinking: see that before our own changes.
+  dovrik_context_refresh_files(turn->context, false);
+  if (const int rc = dovrik_turn_run_calls(turn, reply.calls); rc != DOVRIK_TURN_GOES_ON) return rc;
+  dovrik_turn_verify(turn);
+  dovrik_context_refresh_files(turn->context, true);
+  update_task_state(turn);
+  dovrik_session_memory_save(turn->config->memory_path, turn->session);
+  return only_suggests(reply) ? DOVRIK_TURN_ENDS : DOVRIK_TURN_GOES_ON;
+}
+
+int run_round(dovrik_turn_t* turn) {
+  if (dovrik_turn_interrupted(turn)) return DOVRIK_ERR_API_INTERRUPTED;
+  if (const int rc = check_limit(turn)) return rc;
+  const dovrik_arena_scope_t arena;
+  if (!arena) return DOVRIK_ERR_CONTEXT_NOMEM;
+  look_at_model(turn);
+  dovrik_turn_run_change_hook(turn);
+  if (const int rc = dovrik_attachments_deliver(turn->attachments, turn->context, &turn->caps))
+    return rc;
+  dovrik_context_refresh_files(turn->context, false);
+
+  reply_t reply = {};
+  if (const int rc = dovrik_turn_ask(turn, arena, &reply.response)) return rc;
+  if (turn->hooks.on_response) turn->hooks.on_response();
+  read_calls(turn, arena, &reply);
+  if (const int rc = store(turn, reply)) return rc;
+  return reply.calls.empty() ? continue_or_end(turn, reply.response) : run_calls(turn, reply);
+}
+
+void begin(dovrik_turn_t* turn) {
+  const dovrik_harness_config_t* config = turn->config;
+  if (!dovrik_context_system(turn->context))
+    dovrik_context_set_system(turn->context, config->system_prompt);
+  if (const char* question = dovrik_context_question(turn->context))
+    keep(dovrik_context_task_state(turn->context)->objective, question);
+  turn->request_limit = config->max_rounds > 0 ? config->max_rounds : 100;
+}
+
+// Interrupts and aborts are the user's own doing and need no report.
+void report_error(const dovrik_turn_t* turn, int rc) {
+  if (rc > -1000 || rc == DOVRIK_ERR_API_INTERRUPTED || rc == DOVRIK_ERR_HARNESS_ABORTED) return;
+  const char* text = rc == DOVRIK_ERR_API_CONTEXT_OVERFLOW
+                         ? "The conversation no longer fits the model's context window"
+                         : nullptr;
+  if (turn->hooks.on_error) turn->hooks.on_error(rc, text, turn->hooks.user);
+}
+
+int* interrupt_of(dovrik_session_t* session) {
+  while (session->parent) session = session->parent;
+  return &session->interrupt;
+}
+
+}  // namespace
+
+int dovrik_harness_run(dovrik_session_t* session, dovrik_harness_config_t* config,
+                       const dovrik_harness_hooks_t* hooks) {
+  if (!session || !session->context || !config || !config->api) return -EINVAL;
+  const dovrik_arena_scope_t arena;
+  if (!arena) return DOVRIK_ERR_CONTEXT_NOMEM;
+  dovrik_turn_t turn = {.session = session,
+                        .config = config,
+                        .context = session->context,
+                        .hooks = {},
+                        .interrupt = interrupt_of(session)};
+  turn.hooks = hooks ? *hooks : dovrik_turn_presenter_hooks(&turn);
+  turn.attachments = dovrik_harness_attach_queue_new(arena);
+  const dovrik_interrupt_scope_t bound(turn.interrupt);
+  begin(&turn);
+
+  int rc;
+  do rc = run_round(&turn);
+  while (rc == DOVRIK_TURN_GOES_ON);
+
+  dovrik_harness_attach_queue_clear(turn.attachments);
+  report_error(&turn, rc);
+  if (turn.hooks.on_turn_end) turn.hooks.on_turn_end(rc, turn.hooks.user);
+  return rc;
+}

@@ -1,0 +1,239 @@
+#include "agent/harness.h"
+
+#include <cstdio>
+#include <thread>
+
+#include "agent/harness_testing.h"
+#include "api/api_retry.h"
+#include "base/io_interrupt.h"
+#include "base/time.h"
+#include "selftest/tap.h"
+
+namespace {
+
+using replies_t = std::vector<dovrik_model_reply_t>;
+
+dovrik_model_reply_t call(const char* tool, const char* x) {
+  return {.calls = {{tool, std::string(R"({"x":")") + x + "\"}"}}};
+}
+
+void register_tools() {
+  dovrik_test_register_tool("echo", false,
+                            [](const std::string& x, auto*) { return "<" + x + ">"; });
+  dovrik_test_register_tool("stop", false, [](const std::string&, dovrik_tool_ctx_t* ctx) {
+    dovrik_flag_set(&ctx->session->interrupt, 1);
+    return std::string("stopped");
+  });
+  dovrik_test_register_tool("attach", false, [](const std::string&, dovrik_tool_ctx_t* ctx) {
+    dovrik_attach_queue_t* queue = ctx->attach_queue;
+    queue->parts[queue->count++] = {DOVRIK_ATTACH_IMAGE, "image/png", "data:image/png;base64,AAAA",
+                                    "a caption", nullptr};
+    return std::string("attached");
+  });
+}
+
+// Whole turns: what the model says, how the turn ends, what the conversation holds afterwards.
+void test_turns() {
+  const struct {
+    const char* label;
+    replies_t replies;
+    int rc;
+    const char* conversation;
+    void (*prepare)(dovrik_test_turn_t* turn) = nullptr;
+  } cases[] = {
+      {"an answer ends the turn", {{.text = "Grüße, all."}}, 0, "u:hi a:Grüße, all."},
+      {"a result goes back to the model",
+       {call("echo", "1"), {.text = "done"}},
+       0,
+       "u:hi a:echo r:<1> a:done"},
+      {"blocking replies work too",
+       {call("echo", "1"), {.text = "done"}},
+       0,
+       "u:hi a:echo r:<1> a:done",
+       [](dovrik_test_turn_t* turn) { turn->config.no_stream = true; }},
+      {"the round limit ends a turn",
+       {call("echo", "1"), call("echo", "2")},
+       DOVRIK_ERR_HARNESS_ROUNDS,
+       "u:hi a:echo r:<1> a:echo r:<2>",
+       [](dovrik_test_turn_t* turn) { turn->config.max_rounds = 2; }},
+      {"an interrupt leaves no call without a result",
+       {{.calls = {{"stop", "{}"}, {"echo", "{}"}}}},
+       DOVRIK_ERR_API_INTERRUPTED,
+       "u:hi a:stop,echo r:stopped r:[not run]"},
+      {"an error of the server leaves the conversation alone",
+       {{.text = "no such model", .status = 404}},
+       DOVRIK_ERR_API_MODEL_UNAVAIL,
+       "u:hi"},
+      {"a reply cut by the output limit goes on",
+       {{.text = "half", .finish = "length"}, {.text = "rest"}},
+       0,
+       "u:hi a:half u:Continue exactly where you stopped. a:rest"},
+      {"an empty reply is asked for once more", {{}, {.text = "here"}}, 0, "u:hi a:here"},
+      {"but not for ever", {{}}, 0, "u:hi"},
+  };
+  for (const auto& c : cases) {
+    dovrik_test_turn_t turn(c.replies);
+    turn.config.max_tokens_auto_continue = true;
+    if (c.prepare) c.prepare(&turn);
+    const int rc = turn.run("hi");
+    const std::string conversation = turn.conversation();
+    dovrik_test_ok(rc == c.rc && conversation == c.conversation, c.label);
+    if (rc != c.rc || conversation != c.conversation)
+      printf("# got %d, %s\n", rc, conversation.c_str());
+  }
+}
+
+void test_refused_calls() {
+  {
+    dovrik_test_turn_t turn({call("echo", "1")});
+    const int rc = turn.run("hi");
+    const std::string text = turn.conversation();
+    dovrik_test_ok(rc == DOVRIK_ERR_HARNESS_REPEATED && turn.server.requests().size() == 10 &&
+                       dovrik_test_count_substr(text.c_str(), "<1>") == 9 &&
+                       text.ends_with("r:[not run]"),
+                   "the tenth equal call in a row ends the turn");
+  }
+  {
+    dovrik_test_turn_t turn(
+        {{.calls = {{"echo", R"({"x":"cut he)"}}, .finish = "length"}, {.text = "ok"}});
+    turn.run("hi");
+    const std::string second = turn.server.requests()[1];
+    dovrik_test_ok(second.find("ARGS_CUT") != second.npos && second.find("cut he") == second.npos,
+                   "cut arguments never go back to the server");
+  }
+  {
+    dovrik_test_turn_t turn({call("echo", "1"), {.text = "ok"}});
+    turn.config.no_tools = true;
+    turn.run("hi");
+    const std::string text = turn.conversation();
+    dovrik_test_ok(text.find("<1>") == text.npos && text.find("TOOLS_OFF") != text.npos &&
+                       turn.server.requests()[0].find("\"tools\"") == std::string::npos,
+                   "without tools no call runs, whatever the model asks for");
+  }
+}
+
+// What hooks collected of the answers.
+struct heard_t {
+  std::string text;
+  int errors = 0;
+};
+
+dovrik_harness_hooks_t hooks_of(heard_t* heard) {
+  dovrik_harness_hooks_t hooks = {};
+  hooks.on_content = [](const char* text, void* user) {
+    static_cast<heard_t*>(user)->text += text;
+    return 0;
+  };
+  hooks.on_restart = [](size_t bytes, void* user) {
+    std::string& text = static_cast<heard_t*>(user)->text;
+    text.resize(text.size() - bytes);
+  };
+  hooks.on_error = [](int, const char*, void* user) { static_cast<heard_t*>(user)->errors++; };
+  hooks.user = heard;
+  return hooks;
+}
+
+void test_hooks() {
+  dovrik_api_set_sleep([](int) {});
+  heard_t heard;
+  const dovrik_harness_hooks_t hooks = hooks_of(&heard);
+  {
+    const char* text = "a long enough answer to be cut in two";
+    dovrik_test_turn_t turn({{.text = text, .drop = true}, {.text = text}});
+    const int rc = turn.run("hi", &hooks);
+    dovrik_test_ok(rc == 0 && heard.text == text && turn.server.requests().size() == 2,
+                   "a dropped stream is asked for again and counts once");
+    if (heard.text != text) printf("# got %d, %s\n", rc, heard.text.c_str());
+  }
+  {
+    dovrik_test_turn_t turn({{.text = "words and more words"}});
+    dovrik_harness_hooks_t stopping = hooks;
+    stopping.on_content = [](const char*, void*) { return -1; };
+    const int rc = turn.run("hi", &stopping);
+    dovrik_test_ok(rc == DOVRIK_ERR_HARNESS_ABORTED && turn.conversation() == "u:hi" &&
+                       turn.server.requests().size() == 1 && heard.errors == 0,
+                   "a callback can end the turn");
+  }
+  {
+    dovrik_test_turn_t turn({{.text = "bad key", .status = 401}});
+    turn.run("hi", &hooks);
+    dovrik_test_ok(heard.errors == 1, "an error is reported once");
+  }
+  dovrik_api_set_sleep(nullptr);
+}
+
+void test_interrupt() {
+  for (const bool worker : {false, true}) {
+    dovrik_test_turn_t turn({{.text = "never arrives", .pause_ms = 20000}});
+    if (worker) dovrik_session_run_config_init(turn.session, 2, 8, 60000);
+    turn.api.worker_pool = turn.session->run.worker;
+    int64_t stopped_ms = 0;
+    std::thread user([&turn, &stopped_ms] {
+      while (turn.server.requests().empty()) dovrik_time_sleep_ms(5);
+      stopped_ms = dovrik_time_now_ms();
+      dovrik_flag_set(&turn.session->interrupt, 1);
+    });
+    const int rc = turn.run("hi");
+    const int64_t ended_ms = dovrik_time_now_ms();
+    user.join();
+    dovrik_test_ok(rc == DOVRIK_ERR_API_INTERRUPTED && ended_ms - stopped_ms < 1000,
+                   worker ? "so it does on a worker thread"
+                          : "an interrupt ends a silent reply within a second");
+  }
+}
+
+void test_additions() {
+  {
+    dovrik_test_turn_t turn({call("attach", ""), call("attach", ""), {.text = "seen"}});
+    turn.run("hi");
+    const std::string second = turn.server.requests()[1], third = turn.server.requests()[2];
+    dovrik_test_ok(dovrik_test_count_substr(second.c_str(), "data:image/png;base64,AAAA") == 1 &&
+                       second.find("a caption") != second.npos &&
+                       dovrik_test_count_substr(third.c_str(), "data:image/png;base64,AAAA") == 2,
+                   "what tools attach is in the next request, in every round");
+    setenv("DOVRIK_VISION", "off", 1);
+    turn.api.model = "blind";
+    turn.run("again");
+    const std::string later = turn.server.requests().back();
+    dovrik_test_ok(later.find("data:image") == later.npos && later.find("omitted") != later.npos,
+                   "a model without eyes gets no images");
+    unsetenv("DOVRIK_VISION");
+  }
+  {
+    dovrik_test_turn_t turn({call("echo", "1"), call("echo", "2"), {.text = "done"}});
+    turn.config.verify_command = "echo checked; exit 3";
+    turn.run("hi");
+    dovrik_test_ok(turn.conversation() ==
+                       "u:hi a:echo r:<1> u:[verify failed: exit 3]\nchecked\n a:echo r:<2> a:done",
+                   "a failing verify command is told once");
+  }
+  {
+    dovrik_test_turn_t turn({{.text = "one"}, {.text = "two"}});
+    turn.config.stop_auto_continue = true;
+    turn.config.stop_auto_continue_max = 1;
+    turn.config.permission_mode = DOVRIK_PERMISSION_MODE_PLAN;
+    dovrik_session_todo_set(turn.session, 0, "write the test", "pending");
+    turn.run("hi");
+    const auto requests = turn.server.requests();
+    dovrik_test_ok(
+        requests.size() == 2 && requests[1].find("- write the test") != std::string::npos,
+        "open items of the todo list keep the model going");
+    dovrik_test_ok(requests[0].find("Plan mode") != std::string::npos &&
+                       requests[0].find("\"echo\"") == std::string::npos &&
+                       turn.conversation().find("Plan mode") == std::string::npos,
+                   "plan mode is reminded of, not stored, and offers no changing tool");
+  }
+}
+
+}  // namespace
+
+int test_harness() {
+  dovrik_test_plan(22);
+  register_tools();
+  test_turns();
+  test_refused_calls();
+  test_hooks();
+  test_interrupt();
+  test_additions();
+  return dovrik_test_done();
+}

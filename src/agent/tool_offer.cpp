@@ -1,0 +1,133 @@
+#include "agent/tool_offer.h"
+
+#include "agent/harness.h"
+#include "api/api.h"
+#include "api/api_capability.h"
+#include "base/arena.h"
+#include "base/json.h"
+#include "tools/tool_class.h"
+#include "tools/tool_registry.h"
+
+#include <unistd.h>
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <vector>
+
+namespace {
+
+bool is_whitelisted(const dovrik_harness_config_t* config, const char* name) {
+  if (!config->whitelist || config->whitelist_count <= 0) return true;
+  const std::span names(config->whitelist, static_cast<size_t>(config->whitelist_count));
+  return std::any_of(names.begin(), names.end(), [name](const char* allowed) {
+    return allowed && strcmp(dovrik_tools_canonical_name(allowed), name) == 0;
+  });
+}
+
+bool is_allowed(const dovrik_harness_config_t* config, const dovrik_tool_def_t* def) {
+  if (config->no_network && state_class(def) == NETWORK) return false;
+  if (config->permission_mode == DOVRIK_PERMISSION_MODE_PLAN && (!def->is_read_only || def->hidden))
+    return false;
+  return is_whitelisted(config, def->name);
+}
+
+// Is there such an entry in the working folder or above it?
+bool exists_above(const char* name) {
+  char folder[4096];
+  if (!getcwd(folder, sizeof folder)) return false;
+  for (std::string at = folder;; at.resize(at.rfind('/'))) {
+    if (access((at + "/" + name).c_str(), F_OK) == 0) return true;
+    if (at.find('/') == at.npos) return false;
+  }
+}
+
+using tools_t = std::vector<const dovrik_tool_def_t*>;
+
+// The tools of a version control system that the project does not use go first.
+void make_room(tools_t* tools) {
+  static constexpr struct {
+    const char *prefix, *folder;
+  } systems[] = {{"svn_", ".svn"}, {"git_", ".git"}};
+  for (const auto& system : systems) {
+    if (tools->size() <= DOVRIK_TOOL_OFFER_MAX) return;
+    if (exists_above(system.folder)) continue;
+    std::erase_if(*tools, [&system](const dovrik_tool_def_t* def) {
+      return strncmp(def->name, system.prefix, strlen(system.prefix)) == 0;
+    });
+  }
+  if (tools->size() > DOVRIK_TOOL_OFFER_MAX) tools->resize(DOVRIK_TOOL_OFFER_MAX);
+}
+
+// Writes the value without the descriptions in it. The members of "properties" are the tool's own
+// names, "description" among them.
+void write_short(dovrik_json_buf_t* w, const dovrik_json_t* node, bool names) {
+  if (node->type == DOVRIK_JSON_ARRAY) {
+    dovrik_json_buf_begin_array(w);
+    for (size_t i = 0; i < node->array.count; i++) write_short(w, &node->array.items[i], false);
+    return dovrik_json_buf_end_array(w);
+  }
+  if (node->type != DOVRIK_JSON_OBJECT) return dovrik_json_buf_value(w, node);
+  dovrik_json_buf_begin_object(w);
+  for (const auto& [key, value] : std::span(node->object.members, node->object.count)) {
+    if (!names && strcmp(key, "description") == 0) continue;
+    dovrik_json_buf_key(w, key);
+    write_short(w, &value, !names && strcmp(key, "properties") == 0);
+  }
+  dovrik_json_buf_end_object(w);
+}
+
+}  // namespace
+
+const char* dovrik_tool_offer_short_schema(const char* schema, dovrik_arena_t* arena) {
+  dovrik_json_t* root;
+  if (!schema || dovrik_json_parse(schema, 0, arena, &root) != 0) return schema;
+  dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
+  write_short(w, root, false);
+  const char* text = dovrik_json_buf_finish(w);
+  return text ? text : schema;
+}
+
+const char* dovrik_tool_offer_first_sentence(const char* text, dovrik_arena_t* arena) {
+  if (!text) return nullptr;
+  const char* end = text;
+  while (*end && *end != '\n' && !(*end == '.' && (end[1] == ' ' || end[1] == '\n'))) end++;
+  if (!*end) return text;
+  const char* copy =
+      dovrik_arena_strndup(arena, text, static_cast<size_t>(end - text) + (*end == '.'));
+  return copy ? copy : text;
+}
+
+std::span<const dovrik_api_tool_t> dovrik_tool_offer(const dovrik_harness_config_t* config,
+                                                     const dovrik_api_caps_t* caps,
+                                                     dovrik_arena_t* arena) {
+  if (config->no_tools || !caps->supports_tools) return {};
+  struct selection_t {
+    const dovrik_harness_config_t* config;
+    tools_t tools;
+  } selection = {config, {}};
+  dovrik_tools_foreach(
+      [](const dovrik_tool_def_t* def, void* user) {
+        auto* s = static_cast<selection_t*>(user);
+        if (is_allowed(s->config, def)) s->tools.push_back(def);
+      },
+      &selection);
+  make_room(&selection.tools);
+
+  const bool compact = config->tool_schema_mode && !strcmp(config->tool_schema_mode, "compact");
+  auto* offer = dovrik_arena_array<dovrik_api_tool_t>(arena, selection.tools.size());
+  if (!offer) return {};
+  size_t count = 0;
+  for (const dovrik_tool_def_t* def : selection.tools) {
+    char name[DOVRIK_TOOL_API_NAME_CAP];
+    dovrik_tools_api_name(def, name);
+    dovrik_api_tool_t& tool = offer[count];
+    tool.name = dovrik_arena_strdup(arena, name);
+    if (!tool.name) continue;
+    tool.description =
+        compact ? dovrik_tool_offer_first_sentence(def->description, arena) : def->description;
+    tool.parameters = compact ? dovrik_tool_offer_short_schema(def->parameters_schema, arena)
+                              : def->parameters_schema;
+    count++;
+  }
+  return {offer, count};
+}

@@ -1,0 +1,209 @@
+#include "agent/turn_batch.h"
+
+#include "base/arena.h"
+#include "base/clock.h"
+#include "base/io_interrupt.h"
+#include "base/json.h"
+#include "platform/thread.h"
+#include "state/session.h"
+#include "term/keys.h"
+#include "term/output.h"
+#include "tools/tool_class.h"
+#include "tools/tool_permission.h"
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <vector>
+
+const char* const dovrik_agent_parallel_read_tools[] = {"read_file",
+                                                        "hex_dump",
+                                                        "list_dir",
+                                                        "tree",
+                                                        "glob",
+                                                        "search_files",
+                                                        "diff_files",
+                                                        "diff_dirs",
+                                                        "file_stat",
+                                                        "file_hash",
+                                                        "resolve_path",
+                                                        "file_meta",
+                                                        "wc",
+                                                        "archive_list",
+                                                        "pdf_read",
+                                                        "pdf_metadata",
+                                                        "pdf_info",
+                                                        "pdf_image_extract",
+                                                        "pdf_convert",
+                                                        "repository_map",
+                                                        "attach_file",
+                                                        "git_blame",
+                                                        "git_diff",
+                                                        "git_log",
+                                                        "git_show",
+                                                        "git_status",
+                                                        "svn_diff",
+                                                        "svn_info",
+                                                        "svn_status",
+                                                        "svn_log",
+                                                        "now",
+                                                        "read_env",
+                                                        "string_hash",
+                                                        "crc_string",
+                                                        "random_bytes",
+                                                        "uuid_v4",
+                                                        "calculate",
+                                                        "json_extract",
+                                                        "json_validate",
+                                                        "yaml_validate",
+                                                        "yaml_to_json",
+                                                        "text_transform",
+                                                        "web_search",
+                                                        "web_fetch",
+                                                        "memory_read",
+                                                        "memory_search",
+                                                        "list_tools",
+                                                        "tool_info",
+                                                        "session_status",
+                                                        "read_tool_result",
+                                                        "search_tool_result",
+                                                        nullptr};
+
+namespace {
+
+constexpr size_t threads_max = 8;
+
+bool is_listed(const char* name) {
+  for (const char* const* listed = dovrik_agent_parallel_read_tools; *listed; listed++)
+    if (strcmp(*listed, name) == 0) return true;
+  return false;
+}
+
+bool needs_no_answer(const dovrik_turn_call_t& call, const dovrik_tool_ctx_t* ctx) {
+  const dovrik_arena_scope_t scratch;
+  dovrik_json_t* args;
+  return scratch && dovrik_json_parse(call.call.arguments, 0, scratch, &args) == 0 &&
+         dovrik_tools_check_permission(call.def, args, ctx) == 0;
+}
+
+// The surroundings of a call that nobody watches and that can ask nobody.
+dovrik_tool_ctx_t worker_ctx(dovrik_turn_t* turn, char* note) {
+  dovrik_tool_ctx_t ctx = dovrik_turn_tool_ctx(turn, note);
+  ctx.presenter = nullptr;
+  ctx.interactive = 0;
+  ctx.extra_fd = -1;
+  return ctx;
+}
+
+struct batch_t;
+
+struct job_t {
+  job_t(batch_t* its_batch, const dovrik_turn_call_t* its_call)
+      : batch(its_batch), call(its_call) {}
+  ~job_t() { dovrik_arena_free(arena); }
+  job_t(const job_t&) = delete;
+  job_t& operator=(const job_t&) = delete;
+
+  batch_t* batch;
+  const dovrik_turn_call_t* call;
+  dovrik_tool_ctx_t ctx = {};
+  char note[DOVRIK_TURN_NOTE_CAP] = "";
+  dovrik_arena_t* arena = nullptr;
+  dovrik_tool_result_t result = {};
+  int64_t elapsed_ms = -1;
+  dovrik_thread_t thread = {};
+  bool started = false;
+  bool done = false;  // under the batch's lock
+};
+
+struct batch_t {
+  dovrik_turn_t* turn;
+  dovrik_mutex_t* lock = dovrik_mutex_new(0);
+  dovrik_cond_t* finished = dovrik_cond_new(1);
+
+  ~batch_t() {
+    dovrik_cond_free(finished);
+    dovrik_mutex_free(lock);
+  }
+};
+
+void* run_job(void* arg) {
+  auto* job = static_cast<job_t*>(arg);
+  const dovrik_interrupt_scope_t bound(job->batch->turn->interrupt);
+  job->elapsed_ms = dovrik_turn_dispatch(&job->call->call, &job->ctx, job->arena, &job->result);
+  const dovrik_mutex_scope_t hold(job->batch->lock);
+  job->done = true;
+  dovrik_cond_broadcast(job->batch->finished);
+  return nullptr;
+}
+
+// False when memory ran out.
+bool start(job_t* job) {
+  job->ctx = worker_ctx(job->batch->turn, job->note);
+  job->arena = dovrik_arena_alloc(0);
+  if (!job->arena) return false;
+  job->started = dovrik_thread_create_helper(&job->thread, 0, run_job, job) == 0;
+  if (!job->started) dovrik_out_printf(stderr, "dovrik_thread_create failed\n");
+  return true;
+}
+
+// Waits while serving the terminal, so that the interrupt keys work.
+void wait_for(job_t* job) {
+  if (!job->started) {
+    run_job(job);
+    return;
+  }
+  constexpr int slice_ms = 100;
+  for (bool done = false; !done; dovrik_term_poll()) {
+    const dovrik_mutex_scope_t hold(job->batch->lock);
+    timespec until;
+    dovrik_deadline_set(&until, slice_ms);
+    if (!job->done) dovrik_cond_timedwait(job->batch->finished, job->batch->lock, &until);
+    done = job->done;
+  }
+  dovrik_thread_join(job->thread, nullptr);
+}
+
+}  // namespace
+
+bool dovrik_turn_batch_fits(dovrik_turn_t* turn, std::span<const dovrik_turn_call_t> calls) {
+  const dovrik_harness_config_t* config = turn->config;
+  if (calls.size() < 2 || config->no_tools || (config->hook_pre && *config->hook_pre)) return false;
+  char note[DOVRIK_TURN_NOTE_CAP];
+  const dovrik_tool_ctx_t ctx = worker_ctx(turn, note);
+  int attachments = 0, maps = 0;  // their state has no lock
+  for (const dovrik_turn_call_t& call : calls) {
+    if (!call.def || !call.valid || !call.def->concurrency_safe || !is_listed(call.def->name) ||
+        !dovrik_tools_is_parallel_candidate(call.def) || !needs_no_answer(call, &ctx))
+      return false;
+    if (config->no_network && state_class(call.def) == NETWORK) return false;
+    attachments += strcmp(call.def->name, "attach_file") == 0;
+    maps += strcmp(call.def->name, "repository_map") == 0;
+  }
+  return attachments < 2 && maps < 2;
+}
+
+size_t dovrik_turn_run_batch(dovrik_turn_t* turn, std::span<const dovrik_turn_call_t> calls) {
+  batch_t batch = {turn};
+  std::vector<std::unique_ptr<job_t>> jobs;  // one for each call that was started
+  size_t finished = 0;
+  while (finished < calls.size()) {
+    while (jobs.size() < std::min(calls.size(), finished + threads_max) &&
+           !dovrik_turn_interrupted(turn)) {
+      auto job = std::make_unique<job_t>(&batch, &calls[jobs.size()]);
+      if (!start(job.get())) break;
+      jobs.push_back(std::move(job));
+    }
+    if (finished == jobs.size()) break;
+    job_t* job = jobs[finished].get();
+    const auto on_call = turn->hooks.on_tool_call;
+    const bool skipped = on_call && on_call(&job->call->call, turn->hooks.user) < 0;
+    wait_for(job);
+    if (skipped)
+      dovrik_turn_answer(turn, *job->call, "[skipped]");
+    else
+      dovrik_turn_finish_call(turn, *job->call, job->result, job->elapsed_ms);
+    jobs[finished++].reset();
+  }
+  return finished;
+}

@@ -1,0 +1,254 @@
+#include "agent/turn_calls.h"
+
+#include "agent/context.h"
+#include "agent/turn_batch.h"
+#include "agent/turn_output.h"
+#include "agent/turn_services.h"
+#include "api/api.h"
+#include "base/arena.h"
+#include "base/json.h"
+#include "base/time.h"
+#include "state/rollout.h"
+#include "state/session.h"
+#include "tools/tool_class.h"
+#include "tools/tool_dispatch.h"
+#include "tools/tool_paths.h"
+
+#include <cstring>
+#include <string>
+#include <vector>
+
+namespace {
+
+constexpr int repeats_max = 10;
+
+bool is_named(const dovrik_turn_call_t& call, const char* name) {
+  return call.def && strcmp(call.def->name, name) == 0;
+}
+
+// A model that makes the same call over and over is stuck. 0 or DOVRIK_ERR_HARNESS_REPEATED.
+int check_repeats(dovrik_turn_t* turn, std::span<const dovrik_turn_call_t> calls) {
+  for (const dovrik_turn_call_t& call : calls) {
+    std::string text = std::string(call.call.name) + '\n' + call.call.arguments;
+    turn->repeats = text == turn->last_call ? turn->repeats + 1 : 1;
+    turn->last_call = std::move(text);
+    if (turn->repeats < repeats_max) continue;
+    const auto ask = turn->hooks.on_doom_loop;
+    if (!ask || ask(call.call.name, turn->repeats, turn->hooks.user) != 1)
+      return DOVRIK_ERR_HARNESS_REPEATED;
+    turn->repeats = 0;
+  }
+  return 0;
+}
+
+// --- Refusals: the turn's own rules, before those of the tools ---
+
+bool review_allows(const dovrik_turn_t* turn, const dovrik_turn_call_t& call) {
+  const dovrik_harness_config_t* config = turn->config;
+  const bool reviewing = turn->session->review_mode || config->review_first_turn;
+  if (!reviewing || !call.def || call.def->is_read_only) return true;
+  return config->review_escape && config->review_escape(call.call.name, call.call.arguments,
+                                                        config->review_escape_user) != 0;
+}
+
+struct refusal_t {
+  const char *code, *hint, *detail;
+};
+
+const refusal_t* refusal_of(const dovrik_turn_t* turn, const dovrik_turn_call_t& call) {
+  static constexpr refusal_t no_tools = {"TOOLS_OFF", "Answer in words.", "tools are off"};
+  static constexpr refusal_t cut = {
+      "ARGS_CUT",
+      "Make the call again with shorter arguments, for instance in several smaller steps.",
+      "the output limit cut the arguments off, nothing was done"};
+  static constexpr refusal_t no_network = {"NETWORK_OFF", "Go on without the network.",
+                                           "network tools are off"};
+  static constexpr refusal_t review = {
+      "REVIEW_MODE", "Describe the change as a finding; only read-only tools run in a review.",
+      "blocked by review mode"};
+  if (turn->config->no_tools) return &no_tools;
+  if (call.cut) return &cut;
+  if (turn->config->no_network && call.def && state_class(call.def) == NETWORK) return &no_network;
+  return review_allows(turn, call) ? nullptr : &review;
+}
+
+// --- After a call ---
+
+void note_path(dovrik_context_t* context, const char* path, dovrik_context_touch_t how) {
+  char absolute[DOVRIK_PATH_CAP];
+  if (path && dovrik_tools_path_normalize(path, absolute) == 0)
+    dovrik_context_note_file(context, absolute, how);
+}
+
+// Looks for paths in the arguments themselves and in the objects of their arrays.
+void note_paths(dovrik_context_t* context, const dovrik_json_t* args, dovrik_context_touch_t how,
+                bool nested) {
+  for (const char* key : {"file_path", "path", "destination"})
+    note_path(context, dovrik_json_str(dovrik_json_object_get(args, key), nullptr), how);
+  if (nested || !args || args->type != DOVRIK_JSON_OBJECT) return;
+  for (const auto& member : std::span(args->object.members, args->object.count))
+    for (size_t i = 0; const auto* item = dovrik_json_array_get(&member.value, i); i++)
+      note_paths(context, item, how, true);
+}
+
+void note_files(dovrik_context_t* context, const dovrik_turn_call_t& call) {
+  const int klass = state_class(call.def);
+  if (klass != FS_READ && klass != FS_WRITE) return;
+  const dovrik_arena_scope_t scratch;
+  dovrik_json_t* args;
+  if (!scratch || dovrik_json_parse(call.call.arguments, 0, scratch, &args) != 0) return;
+  const bool reads = is_named(call, "read_file") || is_named(call, "hex_dump");
+  const auto how = klass == FS_WRITE ? DOVRIK_TOUCH_MODIFIED
+                   : reads           ? DOVRIK_TOUCH_READ
+                                     : DOVRIK_TOUCH_LISTED;
+  note_paths(context, args, how, false);
+  if (is_named(call, "apply_context_patch"))
+    for (const std::string& file : dovrik_tools_context_patch_files(
+             dovrik_json_str(dovrik_json_object_get(args, "patch"), nullptr)))
+      note_path(context, file.c_str(), how);
+}
+
+bool may_change_files(const dovrik_turn_call_t& call) {
+  if (!call.def || call.def->is_read_only || state_class(call.def) == SESSION) return false;
+  return !is_named(call, "bash") || !dovrik_tools_bash_is_simple_read(call.call.arguments);
+}
+
+// --- Suggestions: shown to the user, answered without a tool ---
+
+int show_suggestion(dovrik_turn_t* turn, const dovrik_turn_call_t& call) {
+  const dovrik_arena_scope_t scratch;
+  dovrik_json_t* args;
+  if (!scratch || dovrik_json_parse(call.call.arguments, 0, scratch, &args) != 0) args = nullptr;
+  const char* text = dovrik_json_str(dovrik_json_object_get(args, "text"), "");
+  const char* type = dovrik_json_str(dovrik_json_object_get(args, "type"), "");
+  if (!*text) return dovrik_turn_answer(turn, call, "[no text]");
+  if (strcmp(type, "prompt") != 0) {
+    dovrik_turn_info(turn, strcmp(type, "caution") == 0, text);
+  } else if (turn->hooks.on_suggestion && !turn->suggested) {
+    turn->suggested = true;
+    turn->hooks.on_suggestion(text);
+  }
+  return dovrik_turn_answer(turn, call, "[shown to the user]");
+}
+
+// --- One call ---
+
+int run_call(dovrik_turn_t* turn, const dovrik_turn_call_t& call, std::vector<std::string>* notes) {
+  if (is_named(call, "suggestion") && !turn->config->no_tools) return show_suggestion(turn, call);
+  const dovrik_arena_scope_t arena;
+  if (!arena) return DOVRIK_ERR_CONTEXT_NOMEM;
+  const refusal_t* refusal = refusal_of(turn, call);
+  if (turn->hooks.on_tool_call && turn->hooks.on_tool_call(&call.call, turn->hooks.user) < 0)
+    return dovrik_turn_answer(turn, call, "[skipped]");
+
+  dovrik_tool_result_t result = {};
+  int64_t elapsed_ms = -1;
+  if (refusal) {
+    static char nothing[] = "";
+    result.call_id = call.call.id;
+    result.content = nothing;
+    result.exit_code = -1;
+    dovrik_tools_result_set_error(&result, arena, refusal->code, refusal->hint, refusal->detail);
+  } else {
+    char note[DOVRIK_TURN_NOTE_CAP];
+    dovrik_tool_ctx_t ctx = dovrik_turn_tool_ctx(turn, note);
+    elapsed_ms = dovrik_turn_dispatch(&call.call, &ctx, arena, &result);
+    if (*note) notes->emplace_back(note);
+  }
+  return dovrik_turn_finish_call(turn, call, result, elapsed_ms);
+}
+
+}  // namespace
+
+dovrik_tool_ctx_t dovrik_turn_tool_ctx(dovrik_turn_t* turn, char note[DOVRIK_TURN_NOTE_CAP]) {
+  const dovrik_harness_config_t* config = turn->config;
+  const dovrik_context_t* context = turn->context;
+  *note = '\0';
+  dovrik_tool_ctx_t ctx = {};
+  ctx.perm = {config->auto_approve, config->permission_mode, config->rules, config->rule_count,
+              config->session_rules};
+  ctx.gates = config->gates;
+  ctx.interactive = config->interactive;
+  ctx.presenter = config->presenter;
+  ctx.verbosity = config->verbosity;
+  ctx.hook_pre = config->hook_pre;
+  ctx.hook_post = config->hook_post;
+  ctx.whitelist = config->whitelist;
+  ctx.whitelist_count = config->whitelist_count;
+  ctx.sandbox = config->sandbox;
+  ctx.read_paths = config->read_paths;
+  ctx.file_locks = turn->session->file_locks;
+  ctx.fswatch = config->fswatch;
+  ctx.user_note = note;
+  ctx.user_note_cap = DOVRIK_TURN_NOTE_CAP;
+  ctx.extra_fd = config->extra_fd;
+  ctx.session = turn->session;
+  ctx.services = &dovrik_turn_services;
+  ctx.services_user = turn->session;
+  ctx.attach_queue = turn->attachments;
+  ctx.api = config->api;
+  ctx.map_tokens = config->map_tokens;
+  ctx.stats = {.budget = dovrik_context_window(context),
+               .token_estimate = dovrik_context_token_estimate(context),
+               .bytes_per_token = dovrik_context_bytes_per_token(context),
+               .rounds = dovrik_context_round_count(context),
+               .tokens_in = dovrik_context_total_tokens_in(context),
+               .tokens_out = dovrik_context_total_tokens_out(context),
+               .tokens_reasoning = dovrik_context_total_tokens_reasoning(context),
+               .tokens_cached = dovrik_context_total_tokens_cached(context),
+               .last_prompt_tokens = dovrik_context_last_prompt_tokens(context),
+               .window = dovrik_context_window(context)};
+  return ctx;
+}
+
+int64_t dovrik_turn_dispatch(const dovrik_tool_call_t* call, dovrik_tool_ctx_t* ctx,
+                             dovrik_arena_t* arena, dovrik_tool_result_t* result) {
+  const char* id = dovrik_json_arena_escape(arena, call->id);
+  const char* name = dovrik_json_arena_escape(arena, call->name);
+  dovrik_rollout_event("tool_begin",
+                       dovrik_arena_sprintf(arena, "\"id\":\"%s\",\"name\":\"%s\"", id, name));
+  const int64_t start = dovrik_time_now_ms();
+  dovrik_tools_dispatch(call, arena, ctx, result);
+  const int64_t elapsed_ms = dovrik_time_now_ms() - start;
+  dovrik_rollout_event(
+      "tool_end", dovrik_arena_sprintf(arena, "\"id\":\"%s\",\"name\":\"%s\",\"ok\":%s,\"ms\":%lld",
+                                       id, name, result->is_error ? "false" : "true",
+                                       static_cast<long long>(elapsed_ms)));
+  return elapsed_ms;
+}
+
+int dovrik_turn_finish_call(dovrik_turn_t* turn, const dovrik_turn_call_t& call,
+                            const dovrik_tool_result_t& result, int64_t elapsed_ms) {
+  turn->elapsed_ms = elapsed_ms;
+  if (turn->hooks.on_tool_result) turn->hooks.on_tool_result(&call.call, &result, turn->hooks.user);
+  turn->changed_files |= elapsed_ms >= 0 && may_change_files(call);
+  if (!result.is_error) note_files(turn->context, call);
+  if (result.truncated && turn->cut_results.find(call.call.name) == std::string::npos)
+    turn->cut_results += (turn->cut_results.empty() ? "" : ", ") + std::string(call.call.name);
+  return dovrik_turn_answer(turn, call, result.content);
+}
+
+int dovrik_turn_answer(dovrik_turn_t* turn, const dovrik_turn_call_t& call, const char* text) {
+  const dovrik_api_message_t message = {
+      .role = DOVRIK_API_ROLE_TOOL, .content = text, .tool_call_id = call.call.id};
+  return dovrik_context_add(turn->context, &message);
+}
+
+int dovrik_turn_run_calls(dovrik_turn_t* turn, std::span<const dovrik_turn_call_t> calls) {
+  turn->cut_results.clear();
+  std::vector<std::string> notes;
+  size_t answered = 0;
+  int rc = check_repeats(turn, calls);
+  if (rc == 0 && dovrik_turn_batch_fits(turn, calls))
+    answered = dovrik_turn_run_batch(turn, calls);
+  else
+    while (rc == 0 && answered < calls.size() && !dovrik_turn_interrupted(turn))
+      rc = run_call(turn, calls[answered++], &notes);
+
+  // Servers refuse a call without a result.
+  for (; answered < calls.size(); answered++)
+    dovrik_turn_answer(turn, calls[answered], "[not run]");
+  for (const std::string& note : notes) dovrik_context_add_user(turn->context, note.c_str());
+  if (rc != 0) return rc;
+  return dovrik_turn_interrupted(turn) ? +DOVRIK_ERR_API_INTERRUPTED : +DOVRIK_TURN_GOES_ON;
+}

@@ -1,0 +1,134 @@
+#include "agent/turn_commands.h"
+
+#include "agent/context.h"
+#include "agent/turn_output.h"
+#include "base/arena.h"
+#include "base/json.h"
+#include "platform/fswatch.h"
+#include "platform/process.h"
+#include "tools/tools_hooks.h"
+
+#include <algorithm>
+#include <span>
+#include <string>
+
+namespace {
+
+constexpr size_t events_max = 100;
+constexpr size_t output_max = 8000;  // bytes of a failure that the model gets to see
+constexpr int verify_timeout_ms = 600'000;
+
+const char* kind_name(uint32_t kind) {
+  switch (kind) {
+    case DOVRIK_FSWATCH_CREATED:
+      return "created";
+    case DOVRIK_FSWATCH_MODIFIED:
+      return "modified";
+    case DOVRIK_FSWATCH_DELETED:
+      return "deleted";
+    case DOVRIK_FSWATCH_MOVED:
+      return "moved";
+    case DOVRIK_FSWATCH_OVERFLOW:
+      return "overflow";
+    default:
+      return "unknown";
+  }
+}
+
+const char* change_payload(std::span<const dovrik_fswatch_event_t> events, dovrik_arena_t* arena) {
+  dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
+  dovrik_json_buf_begin_object(w);
+  dovrik_json_buf_key(w, "events");
+  dovrik_json_buf_begin_array(w);
+  for (const dovrik_fswatch_event_t& event : events.first(std::min(events.size(), events_max))) {
+    dovrik_json_buf_begin_object(w);
+    dovrik_json_buf_key(w, "path");
+    dovrik_json_buf_string(w, event.path);
+    dovrik_json_buf_key(w, "kind");
+    dovrik_json_buf_string(w, kind_name(event.kind));
+    dovrik_json_buf_key(w, "is_dir");
+    dovrik_json_buf_bool(w, event.is_dir != 0);
+    dovrik_json_buf_end_object(w);
+  }
+  dovrik_json_buf_end_array(w);
+  dovrik_json_buf_end_object(w);
+  return dovrik_json_buf_finish(w);
+}
+
+struct outcome_t {
+  int status = DOVRIK_PROC_ERROR;
+  int exit_code = -1;
+  std::string output = {};  // its end
+};
+
+// The end of a build's output tells what went wrong, however long it was.
+outcome_t run_shell(const char* command) {
+  char sh[] = "sh", option[] = "-c";
+  char* argv[] = {sh, option, const_cast<char*>(command), nullptr};
+  const dovrik_proc_opts_t merged = {.stderr_mode = 1, .envp = nullptr, .cwd = nullptr};
+  dovrik_proc_t* proc;
+  outcome_t outcome;
+  if (dovrik_platform_proc_spawn_opts("/bin/sh", argv, false, &merged, &proc) != 0) return outcome;
+  const auto keep_end = [](const char* line, size_t len, void* user) {
+    auto* output = static_cast<std::string*>(user);
+    output->append(line, len).push_back('\n');
+    if (output->size() > 4 * output_max) output->erase(0, output->size() - output_max);
+    return 0;
+  };
+  const dovrik_proc_capture_opts_t options = {.cap = 0,
+                                              .timeout_ms = verify_timeout_ms,
+                                              .check_interrupt = true,
+                                              .line_fn = keep_end,
+                                              .user = &outcome.output};
+  size_t kept;
+  outcome.status = dovrik_platform_proc_capture(proc, &options, nullptr, &kept, &outcome.exit_code);
+  std::string& output = outcome.output;
+  if (output.size() > output_max) {
+    size_t from = output.size() - output_max;
+    while (from < output.size() && (output[from] & 0xC0) == 0x80) from++;  // a whole character
+    output.erase(0, from);
+  }
+  return outcome;
+}
+
+}  // namespace
+
+void dovrik_turn_run_change_hook(dovrik_turn_t* turn) {
+  const dovrik_harness_config_t* config = turn->config;
+  const char* hook = config->hook_file_change;
+  if (!hook || !*hook || !config->fswatch || !config->hook_token) return;
+  const dovrik_arena_scope_t arena;
+  dovrik_fswatch_event_t* events;
+  size_t count;
+  if (!arena || dovrik_fswatch_scan(config->fswatch, arena, *config->hook_token, &events, &count,
+                                    config->hook_token) != 0)
+    return;
+  const char* payload = count > 0 ? change_payload({events, count}, arena) : nullptr;
+  if (!payload) return;
+  int status;
+  dovrik_tools_run_hook(hook, payload, nullptr, 0, nullptr, 0, &status, nullptr);
+  // What the hook itself changed is no news for it.
+  dovrik_fswatch_scan(config->fswatch, arena, *config->hook_token, nullptr, nullptr,
+                      config->hook_token);
+}
+
+void dovrik_turn_verify(dovrik_turn_t* turn) {
+  const char* command = turn->config->verify_command;
+  if (!command || !*command || !turn->changed_files) return;
+  turn->changed_files = false;
+  dovrik_turn_info(turn, 0, ("Verifying: " + std::string(command)).c_str());
+  const outcome_t outcome = run_shell(command);
+  if (outcome.status == DOVRIK_PROC_INTERRUPTED) return;
+  if (outcome.status != DOVRIK_PROC_TIMEOUT && outcome.exit_code == 0) {
+    turn->verify_output.clear();
+    return;
+  }
+  const std::string result = outcome.status == DOVRIK_PROC_TIMEOUT
+                                 ? "no end after 10 minutes"
+                                 : "exit " + std::to_string(outcome.exit_code);
+  dovrik_turn_info(turn, 1, ("Verify failed: " + result).c_str());
+  std::string message = "[verify failed: " + result + "]\n" + outcome.output;
+  if (message == turn->verify_output) return;
+  dovrik_context_add_user(turn->context, message.c_str());
+  turn->verify_output = std::move(message);
+}

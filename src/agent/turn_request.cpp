@@ -1,0 +1,254 @@
+#include "agent/turn_request.h"
+
+#include "agent/context.h"
+#include "agent/tool_offer.h"
+#include "agent/turn_output.h"
+#include "api/api.h"
+#include "base/arena.h"
+#include "base/json.h"
+#include "base/time.h"
+#include "net/http.h"
+#include "state/rollout.h"
+#include "tools/tool_registry.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cmath>
+#include <cstring>
+#include <span>
+#include <string>
+
+namespace {
+
+using messages_t = std::span<dovrik_api_message_t>;
+
+// --- Reminders: what the model should know now, never stored with the conversation ---
+
+std::string stale_files(const dovrik_context_t* context) {
+  size_t count;
+  const dovrik_context_file_t* files = dovrik_context_files(context, &count);
+  std::string names;
+  for (const dovrik_context_file_t& file : std::span(files, count))
+    if (file.stale) names += (names.empty() ? "" : ", ") + std::string(file.path);
+  return names;
+}
+
+std::string reminders(const dovrik_turn_t* turn) {
+  std::string text;
+  const auto remind = [&text](const std::string& line) { text += "\n- " + line; };
+  if (turn->config->permission_mode == DOVRIK_PERMISSION_MODE_PLAN)
+    remind("Plan mode is on: only read-only tools run. Change nothing.");
+  if (const std::string names = stale_files(turn->context); !names.empty())
+    remind(
+        "Changed by somebody else since you saw them, read them again before you rely on them: " +
+        names);
+  if (!turn->cut_results.empty())
+    remind("The last results of these tools were cut: " + turn->cut_results);
+  if (turn->requests > 0 || turn->config->no_tools) return text;
+  if (turn->config->no_network) remind("The network is off: no network tool runs.");
+  char missing[256];
+  if (dovrik_tools_optional_missing(missing, sizeof missing) > 0)
+    remind(std::string("Tools that are not installed here: ") + missing);
+  return text;
+}
+
+// Reminders go to the end of the last message: the beginning of the request stays as it was, which
+// servers cache, and some refuse a further message after a tool's result.
+void add_reminders(const dovrik_turn_t* turn, dovrik_api_message_t* last, dovrik_arena_t* arena) {
+  const std::string lines = reminders(turn);
+  if (lines.empty() || last->role == DOVRIK_API_ROLE_ASSISTANT) return;
+  const char* text = dovrik_arena_sprintf(arena, "%s%s[reminder]%s", last->content ?: "",
+                                          last->content ? "\n\n" : "", lines.c_str());
+  if (!text) return;
+  if (last->part_count == 0) {
+    last->content = text;
+    return;
+  }
+  auto* parts = dovrik_arena_array<dovrik_api_part_t>(arena, last->part_count + 1);
+  if (!parts) return;
+  std::copy_n(last->parts, last->part_count, parts);
+  parts[last->part_count++] = {.kind = DOVRIK_API_PART_TEXT, .text = text};
+  last->parts = parts;
+}
+
+// --- The request ---
+
+// Images and documents that the present model cannot take would make every request fail.
+void omit_foreign_parts(const dovrik_turn_t* turn, messages_t messages) {
+  for (dovrik_api_message_t& message : messages)
+    for (size_t i = 0; i < message.part_count; i++) {
+      auto& part = const_cast<dovrik_api_part_t&>(message.parts[i]);  // in the arena of the round
+      if (!dovrik_api_caps_take_part(&turn->caps, part.kind))
+        part = {.kind = DOVRIK_API_PART_TEXT, .text = "[attachment omitted]"};
+    }
+}
+
+void fit_to_model(const dovrik_turn_t* turn, messages_t messages) {
+  omit_foreign_parts(turn, messages);
+  if (turn->caps.uses_developer_role)
+    for (dovrik_api_message_t& message : messages)
+      if (message.role == DOVRIK_API_ROLE_SYSTEM) message.role = DOVRIK_API_ROLE_DEVELOPER;
+
+  // Servers want the reasoning back that led to the calls of the present question, no older one.
+  const auto question = std::find_if(messages.rbegin(), messages.rend(), [](const auto& message) {
+    return message.role == DOVRIK_API_ROLE_USER;
+  });
+  for (auto older = question; older != messages.rend(); ++older) older->reasoning = nullptr;
+}
+
+void set_options(const dovrik_turn_t* turn, dovrik_api_request_t* request) {
+  const dovrik_harness_config_t* config = turn->config;
+  const dovrik_api_caps_t& caps = turn->caps;
+  request->temperature = caps.supports_temperature ? config->temperature : NAN;
+  request->seed = -1;
+  (caps.uses_max_completion_tokens ? request->max_completion_tokens : request->max_tokens) =
+      config->max_tokens;
+  if (caps.supports_reasoning_effort) request->reasoning_effort = config->reasoning_effort;
+  request->omit_tool_choice = !caps.supports_tool_choice;
+  request->no_stream = config->no_stream;
+  request->no_stream_options = !caps.supports_stream_usage;
+}
+
+struct request_size_t {
+  size_t text = 0, media = 0;
+};
+
+size_t length(const char* text) {
+  return text ? strlen(text) : 0;
+}
+
+request_size_t measure(const dovrik_api_request_t& request) {
+  request_size_t size;
+  for (const auto& message : std::span(request.messages, request.message_count)) {
+    size.text += length(message.content) + length(message.reasoning);
+    for (const auto& call : std::span(message.tool_calls, message.tool_call_count))
+      size.text += length(call.name) + call.arguments_len;
+    for (const auto& part : std::span(message.parts, message.part_count))
+      (part.kind == DOVRIK_API_PART_TEXT ? size.text : size.media) +=
+          length(part.text) + length(part.url) + length(part.file_id);
+  }
+  for (const auto& tool : std::span(request.tools, request.tool_count))
+    size.text += length(tool.name) + length(tool.description) + length(tool.parameters);
+  return size;
+}
+
+// --- The answer ---
+
+void note_first_token(dovrik_turn_t* turn) {
+  if (turn->first_token_ms < 0) turn->first_token_ms = dovrik_time_now_ms() - turn->started_ms;
+}
+
+int hand_out(dovrik_turn_t* turn, int (*hook)(const char*, void*), const char* text) {
+  if (!hook || !text || !*text) return 0;
+  const int rc = hook(text, turn->hooks.user);
+  turn->aborted |= rc < 0;
+  return rc < 0 ? rc : 0;
+}
+
+int on_content(const char* delta, const dovrik_api_response_t*, void* user) {
+  auto* turn = static_cast<dovrik_turn_t*>(user);
+  note_first_token(turn);
+  turn->content_shown += strlen(delta);
+  return hand_out(turn, turn->hooks.on_content, delta);
+}
+
+int on_reasoning(const char* delta, const dovrik_api_response_t*, void* user) {
+  auto* turn = static_cast<dovrik_turn_t*>(user);
+  note_first_token(turn);
+  return hand_out(turn, turn->hooks.on_reasoning, delta);
+}
+
+void on_restart(const dovrik_api_response_t*, void* user) {
+  dovrik_turn_rewind_output(static_cast<dovrik_turn_t*>(user));
+}
+
+// What the client does not hand out by itself: some whole replies, and refusals.
+void hand_out_rest(dovrik_turn_t* turn, dovrik_api_response_t* response) {
+  if (turn->first_token_ms < 0) {
+    on_reasoning(response->reasoning ?: "", response, turn);
+    on_content(response->content ?: "", response, turn);
+  }
+  if (response->content_len > 0 || response->refusal_len == 0) return;
+  response->content = response->refusal;
+  response->content_len = response->refusal_len;
+  on_content(response->content, response, turn);
+}
+
+void count_usage(dovrik_turn_t* turn, const dovrik_api_response_t& reply, int rc, bool streamed,
+                 size_t request_bytes) {
+  const dovrik_context_usage_t usage = {
+      .tokens_in = reply.prompt_tokens,
+      .tokens_out = reply.completion_tokens,
+      .tokens_reasoning = reply.reasoning_tokens,
+      .tokens_cached = reply.cached_tokens,
+      .reported = rc == 0 && (reply.prompt_tokens > 0 || reply.completion_tokens > 0),
+      .request_bytes = request_bytes,
+      .streamed = streamed,
+      .failed = rc != 0,
+      .first_token_ms = streamed ? turn->first_token_ms : -1,
+      .total_ms = dovrik_time_now_ms() - turn->started_ms};
+  dovrik_context_add_usage(turn->context, &usage);
+}
+
+void log_reply(const char* model, const dovrik_api_response_t& reply, int rc,
+               dovrik_arena_t* arena) {
+  const char* finish = dovrik_json_arena_escape(arena, reply.finish_reason);
+  dovrik_rollout_event("api_response",
+                       dovrik_arena_sprintf(arena, "\"rc\":%d,\"finish\":\"%s\"", rc, finish));
+  if (rc != 0) return;
+  dovrik_rollout_event(
+      "api_round",
+      dovrik_arena_sprintf(arena,
+                           "\"model\":\"%s\",\"in\":%d,\"out\":%d,\"reasoning\":%d,\"cached\":%d",
+                           model, reply.prompt_tokens, reply.completion_tokens,
+                           reply.reasoning_tokens, reply.cached_tokens));
+}
+
+int turn_code(const dovrik_turn_t* turn, int rc) {
+  if (turn->aborted) return DOVRIK_ERR_HARNESS_ABORTED;
+  const bool stopped = rc == -EINTR || rc == DOVRIK_ERR_HTTP_INTERRUPTED;
+  return stopped || (rc != 0 && dovrik_turn_interrupted(turn)) ? DOVRIK_ERR_API_INTERRUPTED : rc;
+}
+
+}  // namespace
+
+int dovrik_turn_ask(dovrik_turn_t* turn, dovrik_arena_t* arena, dovrik_api_response_t* response) {
+  size_t count;
+  dovrik_api_message_t* messages = dovrik_context_export_messages(turn->context, arena, &count);
+  if (!messages) return DOVRIK_ERR_CONTEXT_NOMEM;
+  fit_to_model(turn, {messages, count});
+  add_reminders(turn, &messages[count - 1], arena);
+
+  const auto tools = dovrik_tool_offer(turn->config, &turn->caps, arena);
+  dovrik_api_request_t request = {.messages = messages,
+                                  .message_count = count,
+                                  .tools = tools.data(),
+                                  .tool_count = tools.size(),
+                                  .on_restart = on_restart};
+  set_options(turn, &request);
+  const request_size_t size = measure(request);
+  constexpr size_t slow_upload = 256 << 10;  // below that nobody needs to see progress
+  if (size.text + size.media > slow_upload && turn->hooks.on_tool_progress) {
+    request.progress = turn->hooks.on_tool_progress;
+    request.progress_user = turn->hooks.user;
+  }
+
+  // The owner's settings may change between rounds, for instance to another model.
+  dovrik_api_config_t api = *turn->config->api;
+  api.cancel_flag = turn->interrupt;
+  const char* model = dovrik_json_arena_escape(arena, api.model);
+  dovrik_rollout_event(
+      "api_request",
+      dovrik_arena_sprintf(arena, "\"model\":\"%s\",\"messages\":%zu", model, count));
+  dovrik_turn_mark_output(turn);
+  turn->requests++;
+  turn->first_token_ms = -1;
+  turn->started_ms = dovrik_time_now_ms();
+  const int rc = dovrik_api_chat(&api, &request, arena, on_content, on_reasoning, turn, response);
+  count_usage(turn, *response, rc, !request.no_stream, size.media > 0 ? 0 : size.text);
+  log_reply(model, *response, rc, arena);
+  if (rc != 0) return turn_code(turn, rc);
+  dovrik_context_set_model(turn->context, api.model);
+  hand_out_rest(turn, response);
+  return turn->aborted ? DOVRIK_ERR_HARNESS_ABORTED : 0;
+}
