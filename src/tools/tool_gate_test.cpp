@@ -164,6 +164,11 @@ void test_edits() {
   dovrik_test_ok(contains(call("gate_ask", R"({"command":"x"})", "cat >&2; exit 1"),
                           R"({\"command\":\"other\"})"),
                  "hooks see the edited arguments");
+  const char* hook = R"(echo '{"decision":"ask"}')";
+  type("y\ny\ny\nn\n");
+  dovrik_test_ok(call("gate_ask", R"({"command":"x"})", hook) == "ran x" &&
+                     contains(call("gate_ask", R"({"command":"x"})", hook), "user denied"),
+                 "a hook can demand a question of its own");
   unsetenv("EDITOR");
 }
 
@@ -197,7 +202,7 @@ void test_title() {
 }  // namespace
 
 int test_tool_gate() {
-  dovrik_test_plan(std::size(answers) + std::size(edits) + 6);
+  dovrik_test_plan(std::size(answers) + std::size(edits) + 7);
   for (const auto& tool : tools) dovrik_tools_register(&tool);
   setenv("DOVRIK_NO_PICKER", "1", 1);
   setenv("DOVRIK_SANDBOX", "off", 1);
