@@ -21,6 +21,14 @@ struct dovrik_regex_t {
   int flags;
 };
 
+#ifdef __SANITIZE_ADDRESS__
+// AddressSanitizer takes every text that regexec gets for a NUL-terminated one; REG_STARTEND says
+// where ours end.
+extern "C" const char* __asan_default_suppressions() {
+  return "interceptor_name:regexec";
+}
+#endif
+
 namespace {
 
 // What the C library will make of a pattern. It copies repeated parts as often as they repeat,
