@@ -31,6 +31,8 @@ class dovrik_buffer_t {
     len_ += count;
   }
 
+  void clear() { len_ = 0; }
+
   bool failed() const { return failed_; }
   size_t size() const { return len_; }
   std::string_view view() const { return {data_, len_}; }

@@ -61,6 +61,11 @@ struct dovrik_diff_result_t {
   int64_t new_mtime;
 };
 
+// Tells whether a line ends with a newline; only the last one may not.
+inline bool dovrik_diff_has_newline(const dovrik_diff_lines_t* lines, int32_t index) {
+  return index + 1 < lines->count || lines->last_line_has_newline;
+}
+
 // ---- Input
 
 // Splits at line feeds only: what comparisons need whose result is applied to the file again. NUL

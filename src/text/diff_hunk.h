@@ -36,7 +36,7 @@ int dovrik_diff_merge_hunk(const char* text, size_t len, const dovrik_diff_hunk_
 struct dovrik_diff_place_t {
   const dovrik_diff_hunk_t* hunk;
   int32_t line;          // first line of the text that the hunk covers
-  int32_t count;         // how many it covers
+  int32_t count;         // how many it covers, without the context behind its last change
   bool other_line_ends;  // the text fits but for its CRs: new lines take the text's line ends
   bool conflict;         // write a conflict block instead of the new lines
 };
