@@ -1,13 +1,16 @@
 #include "agent/harness.h"
 
 #include <cstdio>
+#include <cstring>
 #include <thread>
 
 #include "agent/harness_testing.h"
 #include "api/api_retry.h"
 #include "base/io_interrupt.h"
 #include "base/time.h"
+#include "platform/fswatch.h"
 #include "selftest/tap.h"
+#include "tools/tool_testing.h"
 
 namespace {
 
@@ -24,6 +27,17 @@ void register_tools() {
     dovrik_flag_set(&ctx->session->interrupt, 1);
     return std::string("stopped");
   });
+  dovrik_test_register_tool("decline", false, [](const std::string& x, dovrik_tool_ctx_t* ctx) {
+    snprintf(ctx->user_note, ctx->user_note_cap, "%s", x.c_str());
+    return std::string("declined");
+  });
+  dovrik_test_register_tool("write", false, [](const std::string& x, auto*) {
+    FILE* file = fopen("written", "w");
+    fputs(x.c_str(), file);
+    fclose(file);
+    return std::string("written");
+  });
+  dovrik_test_register_tool("suggestion", true, [](auto&, auto*) { return std::string(); });
   dovrik_test_register_tool("attach", false, [](const std::string&, dovrik_tool_ctx_t* ctx) {
     dovrik_attach_queue_t* queue = ctx->attach_queue;
     queue->parts[queue->count++] = {DOVRIK_ATTACH_IMAGE, "image/png", "data:image/png;base64,AAAA",
@@ -60,6 +74,14 @@ void test_turns() {
        {{.calls = {{"stop", "{}"}, {"echo", "{}"}}}},
        DOVRIK_ERR_API_INTERRUPTED,
        "u:hi a:stop,echo r:stopped r:[not run]"},
+      {"what the user says to a call follows all results",
+       {{.calls = {{"decline", R"({"x":"use make"})"}, {"echo", R"({"x":"1"})"}}}, {.text = "ok"}},
+       0,
+       "u:hi a:decline,echo r:declined r:<1> u:use make a:ok"},
+      {"an answer with a suggestion ends the turn",
+       {{.text = "done", .calls = {{"suggestion", R"({"type":"info","text":"run the tests"})"}}}},
+       0,
+       "u:hi a:donesuggestion r:[shown to the user]"},
       {"an error of the server leaves the conversation alone",
        {{.text = "no such model", .status = 404}},
        DOVRIK_ERR_API_MODEL_UNAVAIL,
@@ -100,6 +122,14 @@ void test_refused_calls() {
     const std::string second = turn.server.requests()[1];
     dovrik_test_ok(second.find("ARGS_CUT") != second.npos && second.find("cut he") == second.npos,
                    "cut arguments never go back to the server");
+  }
+  {
+    dovrik_test_turn_t turn({call("echo", "1"), {.text = "ok"}});
+    turn.session->review_mode = 1;
+    turn.run("hi");
+    const std::string text = turn.conversation();
+    dovrik_test_ok(text.find("<1>") == text.npos && text.find("REVIEW_MODE") != text.npos,
+                   "a review changes nothing");
   }
   {
     dovrik_test_turn_t turn({call("echo", "1"), {.text = "ok"}});
@@ -208,6 +238,22 @@ void test_additions() {
                    "a failing verify command is told once");
   }
   {
+    dovrik_test_turn_t turn({call("write", "1"), call("echo", "2"), {.text = "done"}});
+    dovrik_fswatch_t* watcher = dovrik_fswatch_new(DOVRIK_FSWATCH_POLLING);
+    dovrik_fswatch_add(watcher, ".", 1);
+    uint64_t token = 0;
+    turn.config.fswatch = watcher;
+    turn.config.hook_token = &token;
+    turn.config.hook_file_change = "cat >> payload; echo >> payload";
+    turn.run("hi");
+    dovrik_fswatch_free(watcher);
+    const dovrik_arena_scope_t arena;
+    const char* payload = dovrik_test_read_file("payload", arena);
+    dovrik_test_ok(payload && dovrik_test_count_substr(payload, "\n") == 1 &&
+                       strstr(payload, R"(written","kind":"created","is_dir":false)"),
+                   "the file-change hook hears of changes, not of its own");
+  }
+  {
     dovrik_test_turn_t turn({{.text = "one"}, {.text = "two"}});
     turn.config.stop_auto_continue = true;
     turn.config.stop_auto_continue_max = 1;
@@ -228,7 +274,7 @@ void test_additions() {
 }  // namespace
 
 int test_harness() {
-  dovrik_test_plan(22);
+  dovrik_test_plan(26);
   register_tools();
   test_turns();
   test_refused_calls();

@@ -204,28 +204,34 @@ void log_reply(const char* model, const dovrik_api_response_t& reply, int rc,
                            reply.reasoning_tokens, reply.cached_tokens));
 }
 
+// Fills the request from the conversation and the turn's settings. False without memory.
+bool prepare(const dovrik_turn_t* turn, dovrik_arena_t* arena, dovrik_api_request_t* request) {
+  size_t count;
+  dovrik_api_message_t* messages = dovrik_context_export_messages(turn->context, arena, &count);
+  if (!messages) return false;
+  fit_to_model(turn, {messages, count});
+  add_reminders(turn, &messages[count - 1], arena);
+  request->messages = messages;
+  request->message_count = count;
+  const auto tools = dovrik_tool_offer(turn->config, &turn->caps, arena);
+  request->tools = tools.data();
+  request->tool_count = tools.size();
+  request->on_restart = on_restart;
+  set_options(turn, request);
+  return true;
+}
+
 int turn_code(const dovrik_turn_t* turn, int rc) {
   if (turn->aborted) return DOVRIK_ERR_HARNESS_ABORTED;
   const bool stopped = rc == -EINTR || rc == DOVRIK_ERR_HTTP_INTERRUPTED;
-  return stopped || (rc != 0 && dovrik_turn_interrupted(turn)) ? DOVRIK_ERR_API_INTERRUPTED : rc;
+  return stopped || dovrik_turn_interrupted(turn) ? DOVRIK_ERR_API_INTERRUPTED : rc;
 }
 
 }  // namespace
 
 int dovrik_turn_ask(dovrik_turn_t* turn, dovrik_arena_t* arena, dovrik_api_response_t* response) {
-  size_t count;
-  dovrik_api_message_t* messages = dovrik_context_export_messages(turn->context, arena, &count);
-  if (!messages) return DOVRIK_ERR_CONTEXT_NOMEM;
-  fit_to_model(turn, {messages, count});
-  add_reminders(turn, &messages[count - 1], arena);
-
-  const auto tools = dovrik_tool_offer(turn->config, &turn->caps, arena);
-  dovrik_api_request_t request = {.messages = messages,
-                                  .message_count = count,
-                                  .tools = tools.data(),
-                                  .tool_count = tools.size(),
-                                  .on_restart = on_restart};
-  set_options(turn, &request);
+  dovrik_api_request_t request = {};
+  if (!prepare(turn, arena, &request)) return DOVRIK_ERR_CONTEXT_NOMEM;
   const request_size_t size = measure(request);
   constexpr size_t slow_upload = 256 << 10;  // below that nobody needs to see progress
   if (size.text + size.media > slow_upload && turn->hooks.on_tool_progress) {
@@ -237,9 +243,9 @@ int dovrik_turn_ask(dovrik_turn_t* turn, dovrik_arena_t* arena, dovrik_api_respo
   dovrik_api_config_t api = *turn->config->api;
   api.cancel_flag = turn->interrupt;
   const char* model = dovrik_json_arena_escape(arena, api.model);
-  dovrik_rollout_event(
-      "api_request",
-      dovrik_arena_sprintf(arena, "\"model\":\"%s\",\"messages\":%zu", model, count));
+  dovrik_rollout_event("api_request",
+                       dovrik_arena_sprintf(arena, "\"model\":\"%s\",\"messages\":%zu", model,
+                                            request.message_count));
   dovrik_turn_mark_output(turn);
   turn->requests++;
   turn->first_token_ms = -1;
