@@ -353,8 +353,11 @@ int search_t::open(std::string_view needle, dovrik_match_mode_t mode,
 // The first CR tells. A region inside one line follows the rest of the text.
 bool search_t::has_crlf(span_t region) const {
   std::string_view part = text_.substr(region.start, region.end - region.start);
-  if (part.find_first_of("\r\n") == part.npos) part = text_;
-  const size_t cr = part.find('\r');
+  size_t cr = part.find('\r');
+  if (cr == part.npos && part.find('\n') == part.npos) {
+    part = text_;
+    cr = part.find('\r');
+  }
   return cr != part.npos && part.substr(cr).starts_with("\r\n");
 }
 
@@ -389,9 +392,8 @@ bool search_t::fold_line_ends(span_t region, size_t lead) {
 size_t search_t::original(size_t pos) {
   if (!folded_) return base_ + pos;
   while (seen_ < pos) {
-    if (next_cr_ <= seen_original_) {
+    if (next_cr_ <= seen_original_)
       next_cr_ = std::min(text_.substr(0, end_).find("\r\n", seen_original_), end_);
-    }
     if (next_cr_ == seen_original_) {
       seen_++;
       seen_original_ += 2;
