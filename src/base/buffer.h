@@ -32,6 +32,7 @@ class dovrik_buffer_t {
   }
 
   void clear() { len_ = 0; }
+  void drop_last(size_t count) { len_ -= std::min(count, len_); }
 
   bool failed() const { return failed_; }
   size_t size() const { return len_; }

@@ -1,8 +1,15 @@
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
+#include <string>
 #include <vector>
 
 #include "base/runtime.h"
+#include "cli/agent_run.h"
 #include "cli/options.h"
 #include "cli/startup.h"
 #include "cli/subcmd.h"
@@ -11,6 +18,15 @@
 #include "term/terminal.h"
 
 namespace {
+
+// Worker threads, watchers and children all take descriptors.
+void raise_descriptor_limit() {
+  constexpr rlim_t wanted = 8192;
+  rlimit limit;
+  if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur >= wanted) return;
+  limit.rlim_cur = std::min(wanted, limit.rlim_max);
+  setrlimit(RLIMIT_NOFILE, &limit);
+}
 
 // A link named "gzip" or "dovrik-gzip" runs that subcommand: its name goes in front of the
 // arguments.
@@ -26,33 +42,67 @@ std::vector<char*> words_of(int argc, char** argv) {
   return words;
 }
 
-int run(int argc, char** argv, const dovrik_cli_options_t& options) {
-  if (options.no_color) dovrik_term_disable_color();
-  dovrik_runtime_set_verbose(options.verbose > 2 ? 2 : options.verbose);
-  dovrik_http_set_verbose(options.verbose);
+void read_terminal_margin() {
+  const char* text = getenv("DOVRIK_TERMINAL_RIGHT_MARGIN");
+  if (!text || !*text) return;
+  char* end;
+  const long margin = strtol(text, &end, 10);
+  if (*end || margin < 0 || margin > 10) return;
+  dovrik_term_set_right_margin(static_cast<int>(margin));
+  dovrik_term_right_margin_explicit = 1;
+}
+
+int run_prompt(std::string prompt, dovrik_cli_options_t* options, dovrik_config_t* config) {
+  if (options->prompt_idx > 0) {
+    options->prompt = prompt.empty() ? nullptr : prompt.c_str();
+    options->prompt_idx = -1;
+  }
+  if (!options->prompt && isatty(STDIN_FILENO)) {
+    fputs("dovrik: say what to do, for example: dovrik \"explain this repository\"\n", stderr);
+    return 1;
+  }
+  options->interactive = 0;
+  return dovrik_agent_run(options, config);
+}
+
+int run(int argc, char** argv, dovrik_cli_options_t* options) {
+  if (options->no_color) dovrik_term_disable_color();
+  dovrik_runtime_set_verbose(std::min(options->verbose, 2));
+  dovrik_http_set_verbose(options->verbose);
+  dovrik_startup_set_network_policy(options);
 
   const dovrik_subcmd_info_t* command =
-      options.prompt_idx > 0 ? dovrik_subcmd_find(options.prompt) : nullptr;
+      options->prompt_idx > 0 ? dovrik_subcmd_find(options->prompt) : nullptr;
   if (command && command->main)
-    return dovrik_cli_dispatch(argc, argv, nullptr, &options);  // needs no configuration
+    return dovrik_cli_dispatch(argc, argv, nullptr, options);  // needs no configuration
 
+  dovrik_startup_install_signals();
   dovrik_config_t config;
   dovrik_startup_configure(&config);
-  const int code = dovrik_cli_dispatch(argc, argv, &config, &options);
-  if (code >= 0) return code;
-  dovrik_cli_print_usage(stderr, argv[0]);
-  return 1;
+  if (options->setup_mode) {
+    fputs(
+        "dovrik: set the model up with `dovrik config set api_base URL`, `… api_key KEY` and "
+        "`… model NAME`.\n",
+        stderr);
+    return 2;
+  }
+  int code = dovrik_cli_dispatch(argc, argv, &config, options);
+  if (code < 0) code = run_prompt(dovrik_cli_prompt(argc, argv, options), options, &config);
+  dovrik_startup_shutdown();
+  return code;
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
+  raise_descriptor_limit();
+  read_terminal_margin();
   std::vector<char*> words = words_of(argc, argv);
   const int count = static_cast<int>(words.size()) - 1;
   dovrik_cli_options_t options;
   int code = dovrik_cli_parse(count, words.data(), &options);
   if (code == 0) {
-    code = run(count, words.data(), options);
+    code = run(count, words.data(), &options);
   } else if (code < 0) {
     dovrik_cli_print_usage(stderr, argv[0]);
     code = 1;

@@ -2,15 +2,54 @@
 
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
+#include <string>
 
+#include "base/io_interrupt.h"
 #include "base/strutils.h"
 #include "cli/options.h"
 #include "config/config.h"
 #include "config/runtime_providers.h"
+#include "net/http_cache.h"
+#include "net/netpolicy.h"
+#include "platform/signals.h"
+#include "state/run_config.h"
+#include "term/init_tracker.h"
+#include "term/terminal.h"
+#include "tools/tool_paths.h"
+#include "tools/tool_registry.h"
 
 namespace {
+
+struct {
+  dovrik_perm_rule_t* rules;
+  size_t count;
+  bool read;
+} g_permissions;
+
+bool g_tools_loaded;
+
+void handle(int sig, void (*handler)(int)) {
+  struct sigaction action = {};
+  action.sa_handler = handler;
+  sigaction(sig, &action, nullptr);
+}
+
+// The signal raised here stops the process as soon as the handler returns.
+void dovrik_startup_on_sigtstp(int sig) {
+  dovrik_term_signal_restore();
+  handle(sig, SIG_DFL);
+  raise(sig);
+}
+
+void dovrik_startup_on_sigcont(int) {
+  handle(SIGTSTP, dovrik_startup_on_sigtstp);
+  dovrik_flag_set(&dovrik_term_resize_pending, 1);
+  dovrik_term_signal_resume();
+}
 
 void refine(dovrik_config_t* config) {
   dovrik_config_apply_env(config);
@@ -20,6 +59,21 @@ void refine(dovrik_config_t* config) {
     dovrik_config_use_provider(config, providers, count, config->provider);
 }
 
+// "56/84 tools — auto-detected: git (16); not loaded: svn (12)"
+std::string tools_summary() {
+  char missing[96], present[128];
+  const int count = dovrik_tools_count();
+  const int total = count + dovrik_tools_optional_missing(missing, sizeof missing);
+  dovrik_tools_optional_present(present, sizeof present);
+  std::string text = std::to_string(count);
+  if (total > count) text += "/" + std::to_string(total);
+  text += total == 1 ? " tool" : " tools";
+  const char* separator = " — ";
+  if (*present) text.append(separator).append("auto-detected: ").append(present), separator = "; ";
+  if (total > count) text.append(separator).append("not loaded: ").append(missing);
+  return text;
+}
+
 bool ask(const char* question) {
   fprintf(stderr, "%s [y/N] ", question);
   char answer[16];
@@ -27,6 +81,13 @@ bool ask(const char* question) {
 }
 
 }  // namespace
+
+void dovrik_startup_install_signals() {
+  dovrik_signals_install();
+  dovrik_interrupt_register(&dovrik_interrupted);
+  handle(SIGTSTP, dovrik_startup_on_sigtstp);
+  handle(SIGCONT, dovrik_startup_on_sigcont);
+}
 
 void dovrik_startup_reload_providers() {
   dovrik_provider_t providers[DOVRIK_CONFIG_MAX_PROVIDERS];
@@ -74,4 +135,48 @@ void dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_
   dovrik_config_project_apply(&held, &fresh);
   *config = fresh;
   refine(config);
+}
+
+void dovrik_startup_set_network_policy(dovrik_cli_options_t* options) {
+  const char* off = getenv("DOVRIK_NO_NETWORK");
+  if (off && *off && *off != '0') options->no_network = 1;
+  const char* max_bytes = getenv("DOVRIK_WEB_MAX_BYTES");
+  const char* local = getenv("DOVRIK_WEB_ALLOW_LOCAL");
+  dovrik_netpolicy_set(options->no_network, getenv("DOVRIK_WEB_ALLOWED_HOSTS"),
+                       max_bytes ? strtoull(max_bytes, nullptr, 10) : 0);
+  dovrik_netpolicy_set_allow_local(options->allow_local ||
+                                   (local && *local && strchr("tT1", *local)));
+}
+
+const dovrik_perm_rule_t* dovrik_startup_permissions(size_t* count) {
+  if (!g_permissions.read) {
+    dovrik_config_load_permissions(nullptr, &g_permissions.rules, &g_permissions.count);
+    g_permissions.read = true;
+  }
+  *count = g_permissions.count;
+  return g_permissions.rules;
+}
+
+void dovrik_startup_load_tools(const dovrik_cli_options_t* options) {
+  if (g_tools_loaded || (options && options->no_tools)) return;
+  dovrik_init_tracker_t* tracker = dovrik_init_tracker_get();
+  dovrik_init_tracker_begin(tracker, "Tools");
+  dovrik_tools_register_builtins();
+  if (tracker) dovrik_init_tracker_end(tracker, "Tools", DOVRIK_INIT_DONE, tools_summary().c_str());
+  g_tools_loaded = true;
+}
+
+void dovrik_startup_shutdown() {
+  dovrik_run_config_worker_cleanup();
+  dovrik_init_tracker_free(dovrik_init_tracker_get());
+  dovrik_term_ticker_shutdown();
+  dovrik_run_config_notify_cleanup();
+  dovrik_run_config_fswatch_cleanup();
+  dovrik_run_config_external_token_clear();
+  dovrik_run_config_hook_token_clear();
+  dovrik_run_config_global_cleanup();
+  dovrik_http_cache_global_cleanup();
+  dovrik_config_free_permissions(g_permissions.rules);
+  g_permissions = {};
+  dovrik_tools_scratch_cleanup_self();
 }

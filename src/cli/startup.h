@@ -1,8 +1,17 @@
-// cli/startup.h — how a run comes to its configuration.
+// cli/startup.h — what start-up does for every kind of run, and what subcommands ask of it again:
+// configuration, network policy, permission rules, tools.
 #pragma once
+
+#include <cstddef>
 
 struct dovrik_cli_options_t;
 struct dovrik_config_t;
+struct dovrik_perm_rule_t;
+
+// Signals for everything that belongs to the agent: Ctrl-C and SIGTERM end work in good order, and
+// a stopped process leaves a usable terminal. The tools of the toolbox keep the system's own
+// behaviour, as their users expect.
+void dovrik_startup_install_signals();
 
 // Fills the record from file, project, environment and active provider, and the process-wide list
 // of providers. Problems don't stop a run; the steps report them. Returns the result of the load.
@@ -19,3 +28,16 @@ void dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_
 
 // Reads the provider sections again; after every change of theirs.
 void dovrik_startup_reload_providers();
+
+// Says where the network tools may go. An environment that switches the network off sets the
+// option.
+void dovrik_startup_set_network_policy(dovrik_cli_options_t* options);
+
+// The permission rules of the configuration file, read on first use.
+const dovrik_perm_rule_t* dovrik_startup_permissions(size_t* count);
+
+// Registers the tools, once, unless the options (may be null) switch them off.
+void dovrik_startup_load_tools(const dovrik_cli_options_t* options);
+
+// Ends and frees all that start-up began for the process. Calling it again is harmless.
+void dovrik_startup_shutdown();

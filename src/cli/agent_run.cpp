@@ -1,0 +1,162 @@
+#include "cli/agent_run.h"
+
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "base/arena.h"
+#include "base/io_interrupt.h"
+#include "base/runtime.h"
+#include "cli/options.h"
+#include "cli/startup.h"
+#include "config/config.h"
+#include "net/http_cache.h"
+#include "net/http_pool.h"
+#include "platform/fswatch.h"
+#include "platform/shim.h"
+#include "platform/signals.h"
+#include "shell/oneshot.h"
+#include "shell/repl_state.h"
+#include "state/instructions.h"
+#include "state/rollout.h"
+#include "state/session.h"
+#include "state/transcript.h"
+#include "term/init_tracker.h"
+#include "term/terminal.h"
+#include "tools/tool_paths.h"
+#include "tools/tool_results.h"
+
+namespace {
+
+constexpr int64_t result_age_s = 7 * 24 * 3600;
+
+// A switch that either side turns on is on; numbers and words of the command line win.
+void merge(dovrik_cli_options_t* o, dovrik_config_t* c) {
+  o->auto_approve |= c->auto_approve;
+  o->no_color |= c->no_color;
+  o->no_tls |= c->no_tls;
+  o->insecure |= c->insecure;
+  o->tool_prompt_compat |= c->tool_prompt_compat;
+  if (o->tool_schema_mode)
+    snprintf(c->tool_schema_mode, sizeof c->tool_schema_mode, "%s", o->tool_schema_mode);
+  const struct {
+    uint8_t off;
+    bool* setting;
+  } switches[] = {
+      {o->no_auto_compact, &c->compact_enabled},
+      {o->no_compact_auto_continue, &c->compact_auto_continue},
+      {o->no_max_tokens_auto_continue, &c->max_tokens_auto_continue},
+      {o->no_compact_essence_verify, &c->compact_essence_verify},
+      {o->no_compact_preemptive, &c->compact_preemptive},
+      {o->no_compact_double_buffer, &c->compact_double_buffer},
+  };
+  for (const auto& [off, setting] : switches)
+    if (off) *setting = false;
+  const struct {
+    int32_t given;
+    int32_t* setting;
+  } numbers[] = {
+      {o->compact_threshold, &c->compact_threshold},
+      {o->compact_keep_tokens, &c->compact_keep_tokens},
+      {o->compact_checkpoint_at, &c->compact_checkpoint_at},
+      {o->compact_swap_at, &c->compact_swap_at},
+  };
+  for (const auto& [given, setting] : numbers)
+    if (given > 0) *setting = given;
+}
+
+// What nobody has touched for a week. Other sessions may be running: theirs is younger.
+void collect_garbage(const dovrik_cli_options_t* options) {
+  if (!options->session_id) dovrik_session_cleanup_old(nullptr);  // it may be the one to go on with
+  dovrik_rollout_cleanup_old();
+  dovrik_tools_results_prune(result_age_s);
+  dovrik_tools_scratch_cleanup_orphans();
+}
+
+void make_config_folder() {
+  const char* home = getenv("HOME");
+  if (!home || !*home || dovrik_instructions_init_global(home) <= 0) return;
+  if (isatty(STDERR_FILENO))
+    fputs(
+        "dovrik: created ~/.config/dovrik skeleton (instructions/, agents/, memories/, skills/ + "
+        "README.md)\n",
+        stderr);
+}
+
+// Watching a large tree takes time and kernel memory: only for a hook that wants to hear of it.
+void watch_files(dovrik_session_t* session, const dovrik_config_t* config) {
+  dovrik_fswatch_t* watcher = dovrik_session_fswatch(session);
+  if (!watcher || !*config->hook_file_change) return;
+  dovrik_fswatch_add_default_ignores(watcher);
+  if (const int rc = dovrik_fswatch_add(watcher, ".", 1))
+    fprintf(stderr,
+            "dovrik: session watcher partial coverage on '.': rc=%d (check "
+            "/proc/sys/fs/inotify/max_user_watches)\n",
+            rc);
+  const dovrik_arena_scope_t arena;
+  uint64_t* token = dovrik_session_hook_token(session);
+  dovrik_fswatch_scan(watcher, arena, 0, nullptr, nullptr, token);
+}
+
+dovrik_http_pool_t* make_pool(const dovrik_cli_options_t* options, const dovrik_config_t* config) {
+  const auto positive = [](int value, int otherwise) { return value > 0 ? value : otherwise; };
+  const dovrik_http_pool_config_t pool = {
+      .pool_size = positive(config->connection_pool_size, 4),
+      .idle_timeout_s = positive(config->connection_idle_timeout, 60),
+      .use_tls = !options->no_tls,
+      .insecure = options->insecure,
+      .connect_timeout_ms = positive(config->timeout_ms, 3600000)};
+  return dovrik_http_pool_alloc(&pool);
+}
+
+int run(dovrik_session_t* session, const dovrik_cli_options_t* options,
+        const dovrik_config_t* config, dovrik_http_pool_t* pool) {
+  dovrik_init_tracker_t* tracker = dovrik_init_tracker_get();
+  dovrik_session_run_config_init(session, 2, 8, 60000);
+  dovrik_session_set_log_level(session, dovrik_runtime_verbose());
+  const dovrik_interrupt_scope_t bound(&session->interrupt);
+  if (dovrik_flag_get(&dovrik_interrupted)) dovrik_set_interrupted(1);  // pressed meanwhile
+  dovrik_startup_load_tools(options);
+  dovrik_platform_set_eintr_hook(dovrik_term_poll);
+  dovrik_http_cache_global_init(16, 16 << 20);
+  watch_files(session, config);
+  dovrik_init_tracker_end(tracker, "Infrastructure", DOVRIK_INIT_DONE, nullptr);
+
+  const dovrik_arena_scope_t arena;
+  const char* system_prompt = dovrik_repl_system_prompt(arena, config, options, options->review);
+  session->config = *config;
+  dovrik_init_tracker_finish(tracker);
+  return dovrik_oneshot_run(session, options, system_prompt, config, pool);
+}
+
+}  // namespace
+
+int dovrik_agent_run(dovrik_cli_options_t* options, dovrik_config_t* config) {
+  dovrik_startup_confirm_project(options, config);
+  merge(options, config);
+  if (options->no_color) dovrik_term_disable_color();
+
+  const char* debug = getenv("DOVRIK_DEBUG_INIT");
+  dovrik_init_tracker_t* tracker =
+      debug && *debug == '1' ? dovrik_init_tracker_alloc(stderr) : nullptr;
+  dovrik_init_tracker_begin(tracker, "Session");
+  collect_garbage(options);
+  dovrik_init_tracker_end(tracker, "Session", DOVRIK_INIT_DONE, nullptr);
+  dovrik_init_tracker_begin(tracker, "Infrastructure");
+  make_config_folder();
+
+  dovrik_session_t* session = dovrik_session_alloc(nullptr);
+  if (!session) {
+    fputs("dovrik: out of memory\n", stderr);
+    return 1;
+  }
+  dovrik_http_pool_t* pool = make_pool(options, config);
+  dovrik_signals_set_session(session);
+  const int rc = run(session, options, config, pool);
+  dovrik_signals_set_session(nullptr);
+  dovrik_session_free(session);  // its threads use the pool
+  dovrik_http_pool_free(pool);
+  return rc == 0 ? 0 : 1;
+}

@@ -1,0 +1,131 @@
+#include "shell/repl_callbacks.h"
+
+#include <unistd.h>
+
+#include <iterator>
+#include <string>
+
+#include "agent/context.h"
+#include "base/arena.h"
+#include "config/config.h"
+#include "shell/agent_error.h"
+#include "shell/footer.h"
+#include "shell/presenter_terminal.h"
+#include "shell/repl_state.h"
+#include "state/session.h"
+#include "term/live_region.h"
+#include "term/output.h"
+#include "term/picker.h"
+#include "term/terminal.h"
+#include "tools/tool_gate.h"
+#include "tools/tool_output.h"
+
+namespace {
+
+using presenter_t = dovrik_presenter_terminal_t;
+
+presenter_t* presenter_of(void* user) {
+  return static_cast<presenter_t*>(user);
+}
+
+int dovrik_repl_on_tool_call(const dovrik_tool_call_t* call, void* user) {
+  presenter_of(user)->tool_begin(call->name, call->id, call->arguments, 0, user);
+  return 0;
+}
+
+void dovrik_repl_on_tool_result(const dovrik_tool_call_t* call, const dovrik_tool_result_t* result,
+                                void* user) {
+  presenter_of(user)->tool_end(call->name, call->id, !result->is_error, -1, result->content,
+                               result->display_preview, user);
+  dovrik_footer_set_state(DOVRIK_FOOTER_RESPONDING, nullptr);
+}
+
+void dovrik_repl_on_error(int code, const char* message, void* user) {
+  presenter_t* presenter = presenter_of(user);
+  dovrik_presenter_terminal_note_api_error(dovrik_lr_get_session(presenter->lr), code);
+  if (!message || !*message) message = dovrik_agent_strerror(code);
+  std::string text = "Error " + std::to_string(code);
+  if (message) text.append(": ").append(message);
+  dovrik_presenter_terminal_error(presenter, code, text.c_str());
+}
+
+}  // namespace
+
+dovrik_harness_hooks_t dovrik_repl_turn_hooks(dovrik_presenter_terminal_t* presenter) {
+  dovrik_harness_hooks_t hooks = {};
+  hooks.on_content = presenter->content_chunk;
+  hooks.on_reasoning = presenter->reasoning_chunk;
+  hooks.on_tool_call = dovrik_repl_on_tool_call;
+  hooks.on_tool_result = dovrik_repl_on_tool_result;
+  hooks.on_tool_progress = presenter->api_upload_progress;
+  hooks.on_error = dovrik_repl_on_error;
+  hooks.on_round_limit = presenter->round_limit;
+  hooks.on_doom_loop = presenter->doom_loop;
+  hooks.user = presenter;
+  return hooks;
+}
+
+void dovrik_repl_poll_hook(void*) {
+  if (!dovrik_footer_is_awaiting()) dovrik_lr_handle_resize(dovrik_lr_current);
+}
+
+void dovrik_repl_watch_pickers() {
+  dovrik_picker_set_notify_lookup([](dovrik_session_t*, dovrik_picker_notify_fn* notify, void**) {
+    *notify = [](int open, void*) { dovrik_footer_set_awaiting(open); };
+  });
+}
+
+int dovrik_repl_review_approve(const char* tool, const char* arguments, void* user) {
+  auto* state = static_cast<dovrik_repl_state_t*>(user);
+  if (!state || !(state->review || state->turn_config.review_first_turn)) return 0;
+  if (!dovrik_term_is_tty(STDERR_FILENO)) return 0;
+  const dovrik_tools_question_t question;
+  if (!question) return 0;
+
+  char summary[256];
+  dovrik_tools_arg_summary(summary, sizeof summary, arguments ? arguments : "{}");
+  const std::string what =
+      std::string("REVIEW mode is active. `") + (tool ? tool : "(unknown)") + "` is not read-only.";
+  const std::string ask = std::string("Disable REVIEW mode and run this tool? Args: ") + summary;
+  const char* const header[] = {what.c_str(), ask.c_str()};
+  const dovrik_picker_item_t items[] = {
+      {"Yes - disable REVIEW and run tool", nullptr, nullptr, 'y', 0},
+      {"No  - keep REVIEW and block tool", nullptr, nullptr, 'n', 0}};
+  dovrik_picker_spec_t spec = {};
+  spec.header = header;
+  spec.header_count = std::size(header);
+  spec.hint = "↑↓ · Enter · Esc · y/n";
+  spec.items = items;
+  spec.item_count = std::size(items);
+  spec.initial = 1;
+  spec.session = state->session;
+  dovrik_term_raw_suspend();
+  const int answer = dovrik_picker_run(&spec);
+  dovrik_term_raw_resume();
+  if (answer != 0) return 0;
+
+  state->review = state->turn_config.review_first_turn = false;
+  dovrik_session_set_review_mode(state->session, 0);
+  const dovrik_arena_scope_t arena;
+  if (char* prompt = dovrik_repl_system_prompt(arena, state->config, state->options, false))
+    dovrik_context_set_system(state->session->context, prompt);
+  dovrik_out_puts(stderr, "Review mode disabled; continuing tool call.\n");
+  return 1;
+}
+
+const char* dovrik_repl_perm_mode_name(int mode) {
+  static constexpr const char* names[] = {"ask", "allow", "deny", "bypass", "plan"};
+  return names[mode >= 0 && mode < static_cast<int>(std::size(names)) ? mode : 0];
+}
+
+void dovrik_repl_perm_mode_cycle(void* record) {
+  const auto* change = static_cast<dovrik_repl_perm_mode_t*>(record);
+  if (!change || !change->mode) return;
+  int& mode = *change->mode;
+  mode = mode == DOVRIK_PERMISSION_MODE_ASK    ? DOVRIK_PERMISSION_MODE_BYPASS
+         : mode == DOVRIK_PERMISSION_MODE_PLAN ? DOVRIK_PERMISSION_MODE_ASK
+                                               : DOVRIK_PERMISSION_MODE_PLAN;
+  if (change->turn_config) change->turn_config->permission_mode = mode;
+  if (dovrik_footer_height() == 0)
+    dovrik_out_printf(stderr, "[permission mode: %s]\n", dovrik_repl_perm_mode_name(mode));
+}

@@ -1,0 +1,31 @@
+// shell/repl_callbacks.h - what the shell hands to a running turn: hooks that show it, and the
+// answers to its questions.
+#pragma once
+
+#include "agent/harness.h"
+
+struct dovrik_presenter_terminal_t;
+
+// Hooks that draw the turn through the presenter, which is their user data.
+dovrik_harness_hooks_t dovrik_repl_turn_hooks(dovrik_presenter_terminal_t* presenter);
+
+// For dovrik_term_set_poll_hook: keeps the live region in shape while the agent works.
+void dovrik_repl_poll_hook(void* unused);
+
+// Makes the poll hook keep still while a picker is open.
+void dovrik_repl_watch_pickers();
+
+// A changing tool is called in review mode: asks whether to leave that mode. 1 when the tool may
+// run. `state` is a dovrik_repl_state_t; without one, or without a terminal, the tool stays
+// blocked.
+int dovrik_repl_review_approve(const char* tool, const char* arguments, void* state);
+
+// "ask", "allow", "deny", "bypass" or "plan"; "ask" for anything else.
+const char* dovrik_repl_perm_mode_name(int mode);
+
+// Shift-Tab during a turn: ask, bypass, plan, and ask again. From the next call on.
+struct dovrik_repl_perm_mode_t {
+  int* mode;  // of the configuration
+  dovrik_harness_config_t* turn_config;
+};
+void dovrik_repl_perm_mode_cycle(void* record);

@@ -1,0 +1,79 @@
+#include "shell/repl_state.h"
+
+#include <unistd.h>
+
+#include "base/arena.h"
+#include "cli/options.h"
+#include "cli/startup.h"
+#include "config/config.h"
+#include "shell/repl_callbacks.h"
+#include "state/run_args.h"
+#include "state/run_config.h"
+#include "state/session.h"
+#include "state/system_prompt.h"
+#include "term/terminal.h"
+#include "tools/read_paths.h"
+
+namespace {
+
+// What the user granted and what was read holds for the whole run, whichever conversation goes on.
+dovrik_perm_table_t g_session_rules;
+
+dovrik_read_paths_t* read_paths() {
+  static dovrik_read_paths_t* const registry = dovrik_read_paths_alloc();
+  return registry;
+}
+
+}  // namespace
+
+void dovrik_repl_state_init(dovrik_repl_state_t* state, dovrik_session_t* session,
+                            const dovrik_cli_options_t* options, const char* system_prompt,
+                            const dovrik_config_t* config, dovrik_http_pool_t* pool) {
+  dovrik_run_args_t args;
+  dovrik_cli_run_args_fill(&args, options);
+  *state = {};
+  state->session = session;
+  state->config = config;
+  state->options = options;
+  state->review = options->review;
+  dovrik_build_api_config_sess(&state->api, config, &args, session);
+  state->api.http_pool = pool;
+
+  dovrik_harness_config_t& turn = state->turn_config;
+  dovrik_harness_config_init(&turn);
+  dovrik_harness_config_apply(&turn, config);
+  turn.api = &state->api;
+  turn.system_prompt = system_prompt;
+  turn.no_tools = options->no_tools;
+  turn.no_network = options->no_network;
+  turn.no_stream = options->no_stream;
+  turn.verbosity = options->verbose;
+  turn.max_rounds = dovrik_effective_max_rounds(config, &args);
+  turn.auto_approve = options->auto_approve;
+  turn.interactive = !options->auto_approve && dovrik_term_is_tty(STDOUT_FILENO);
+  turn.rules = dovrik_startup_permissions(&turn.rule_count);
+  turn.session_rules = &g_session_rules;
+  turn.review_first_turn = options->review;
+  turn.review_escape = dovrik_repl_review_approve;
+  turn.review_escape_user = state;
+  turn.fswatch = dovrik_session_fswatch(session);
+  turn.hook_token = dovrik_session_hook_token(session);
+  turn.temperature = options->temperature;
+  turn.max_tokens = options->max_tokens;
+  turn.reasoning_effort = options->reasoning_effort;
+  turn.read_paths = read_paths();
+  turn.session = session;
+}
+
+char* dovrik_repl_system_prompt(dovrik_arena_t* arena, const dovrik_config_t* config,
+                                const dovrik_cli_options_t* options, bool review) {
+  dovrik_run_args_t args;
+  dovrik_cli_run_args_fill(&args, options);
+  args.review = review;
+  if (!options->system_prompt && !options->no_system_prompt)
+    return dovrik_sp_build(arena, config, &args, nullptr);
+  char* files = dovrik_sp_files(arena, &args);
+  if (!options->system_prompt) return files;
+  return files ? dovrik_arena_sprintf(arena, "%s\n\n%s", options->system_prompt, files)
+               : dovrik_arena_strdup(arena, options->system_prompt);
+}
