@@ -43,6 +43,7 @@ constexpr const char* credentials[] = {
     "*.pem",
     "*/.envrc",
     "*/.config/dovrik/config",
+    "*/.config/dovrik/confirmed-projects",  // which projects may run commands unasked
 };
 
 // Often part of a project: may be read, but not written.
