@@ -248,6 +248,10 @@ int dovrik_tools_check_permission(const dovrik_tool_def_t* def, const dovrik_jso
     if (!must_ask || (opinion == MUST_ASK && perm.auto_approve)) return 0;
     return MUST_ASK;
   }
+  // Calls from another program are approved as a whole, which overrules no rule of the user's.
+  if (ctx && ctx->no_person &&
+      ask_rules(def, args, perm, examined).decision == DOVRIK_PERM_DECISION_DENY)
+    return DENY;
   if (opinion == SCRATCH_SAFE) return 0;
   if (perm.mode == DOVRIK_PERMISSION_MODE_BYPASS) return must_ask ? MUST_ASK : 0;
   if (perm.auto_approve) return opinion == SCOPE_ASK ? MUST_ASK : 0;

@@ -168,6 +168,17 @@ void test_examined_paths(const std::string& cwd) {
       "a credential file behind a file outside the project");
 }
 
+void test_no_person() {
+  trial_t trial(DOVRIK_PERMISSION_MODE_ASK, {rule("t", "touch*", DOVRIK_PERM_DECISION_DENY)});
+  trial.ctx.perm.auto_approve = true;
+  const char* touch = R"({"command":"touch x"})";
+  const int by_switch = trial.decide(touch);
+  trial.ctx.no_person = 1;
+  dovrik_test_ok(
+      by_switch == 0 && trial.decide(touch) == DENY && trial.decide(R"({"command":"ls"})") == 0,
+      "denied calls stay denied for programs that get everything approved");
+}
+
 void test_session_rules() {
   trial_t trial(DOVRIK_PERMISSION_MODE_ASK);
   auto* table = static_cast<dovrik_perm_table_t*>(calloc(1, sizeof(dovrik_perm_table_t)));
@@ -201,7 +212,7 @@ void test_session_rules() {
 }  // namespace
 
 int test_tool_permission() {
-  dovrik_test_plan(8 + 11 + 4 + 3);
+  dovrik_test_plan(8 + 11 + 4 + 1 + 3);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   char buf[4096];
   const std::string cwd = getcwd(buf, sizeof buf);
@@ -210,6 +221,7 @@ int test_tool_permission() {
   test_modes();
   test_rules();
   test_examined_paths(cwd);
+  test_no_person();
   test_session_rules();
   unlink("real.txt");
   unlink("alias.txt");
