@@ -13,8 +13,8 @@
 #include "net/http.h"
 #include "net/tls.h"
 #include "term/keys.h"
+#include "term/live_region.h"
 #include "term/output.h"
-#include "term/terminal.h"
 
 namespace {
 
@@ -143,13 +143,13 @@ void dovrik_api_set_sleep(void (*sleep)(int ms)) {
 }
 
 void dovrik_api_retry_notice(int attempt, int max, int delay_ms, int status, int rc) {
-  // The broken reply may have left a line of the screen unfinished.
-  int* const midline = dovrik_out_midline_flag(stdout);
-  if (dovrik_flag_get(midline) && dovrik_term_stream_is_tty(stdout) &&
-      dovrik_term_stream_is_tty(stderr)) {
-    dovrik_out_puts(stderr, "\n");
-    dovrik_flag_set(midline, 0);
-  }
-  dovrik_out_printf(stderr, "[retry %d/%d after %.1fs (%s %d)]\n", attempt + 1, max,
-                    delay_ms / 1000.0, status > 0 ? "HTTP" : "rc", status > 0 ? status : rc);
+  char text[96];
+  snprintf(text, sizeof text, "[retry %d/%d after %.1fs (%s %d)]\n", attempt + 1, max,
+           delay_ms / 1000.0, status > 0 ? "HTTP" : "rc", status > 0 ? status : rc);
+  // As a part of the turn's region it can be taken back together with the broken reply.
+  const bool on_main_thread = getpid() == gettid();
+  if (on_main_thread && dovrik_lr_is_active(dovrik_lr_current))
+    dovrik_lr_info(dovrik_lr_current, text);
+  else
+    dovrik_out_puts(stderr, text);
 }

@@ -48,7 +48,8 @@ void remove_spinner(presenter_t* p) {
 void spin(presenter_t* p, const char* label) {
   if (p->spinner)
     dovrik_spinner_set_label(p->spinner, label);
-  else if (dovrik_term_is_tty(STDERR_FILENO) && dovrik_lr_is_interactive(p->lr))
+  else if (dovrik_term_is_tty(STDERR_FILENO) &&
+           (dovrik_lr_is_interactive(p->lr) || dovrik_lr_is_active(p->lr)))
     p->spinner = dovrik_spinner_alloc(stderr, label);
 }
 
