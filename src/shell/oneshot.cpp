@@ -111,6 +111,7 @@ int run_json(dovrik_repl_state_t* state) {
 // --- The answer as text ---
 
 // The part of the screen that the turn is drawn in; a plain stream of text without a terminal.
+// Keys must not echo into it: the region counts on what stands there.
 class screen_t {
  public:
   explicit screen_t(dovrik_repl_state_t* state) : lr_(dovrik_lr_alloc()) {
@@ -123,10 +124,16 @@ class screen_t {
     dovrik_screen_init();
     dovrik_repl_watch_pickers();
     dovrik_term_set_poll_hook(dovrik_repl_poll_hook, nullptr);
+    const dovrik_term_keywatch_t watch = {
+        .cancel = &state->session->interrupt, .toggle = nullptr, .user = nullptr, .extra_fd = -1};
+    dovrik_term_raw_enter(&watch);
   }
   ~screen_t() {
     dovrik_term_set_poll_hook(nullptr, nullptr);
-    if (dovrik_lr_is_active(lr_)) dovrik_screen_fini();
+    if (dovrik_lr_is_active(lr_)) {
+      dovrik_term_raw_leave();
+      dovrik_screen_fini();
+    }
     dovrik_lr_current = nullptr;
     dovrik_lr_free(lr_);
   }
