@@ -8,6 +8,7 @@
 #include "term/presenter.h"
 #include "term/text_width.h"
 
+#include <stdarg.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -108,6 +109,20 @@ constexpr const char* truncation_kinds[] = {"hook-stdout", "hook-stderr", "outpu
                                             "matches",     "timeout",     "line"};
 
 }  // namespace
+
+int dovrik_tools_answer(dovrik_arena_t* arena, char** out_text, int rc, const char* format, ...) {
+  static char no_memory[] = "out of memory";
+  va_list args;
+  va_start(args, format);
+  char* text = nullptr;
+  const int len = vasprintf(&text, format, args);
+  va_end(args);
+  *out_text = len < 0 ? nullptr : dovrik_arena_strndup(arena, text, size_t(len));
+  if (len >= 0) free(text);
+  if (*out_text) return rc;
+  *out_text = no_memory;
+  return -1;
+}
 
 void dovrik_tools_notice(const dovrik_tool_ctx_t* ctx, int level, const char* icon,
                          const char* text) {

@@ -1,0 +1,172 @@
+#include "tools/file_access.h"
+
+#include <errno.h>
+#include <fcntl.h>
+#include <string.h>
+#include <strings.h>
+#include <sys/stat.h>
+#include <algorithm>
+#include <new>
+#include <string>
+
+#include "base/arena.h"
+#include "base/buffer.h"
+#include "platform/file_lock.h"
+#include "platform/shim.h"
+#include "term/keys.h"
+#include "tools/approval.h"
+#include "tools/tool_output.h"
+#include "tools/tool_paths.h"
+
+namespace {
+
+constexpr size_t block_size = 256 << 10;
+constexpr size_t max_diffed = 64 << 20;  // nobody reads the diff of more
+
+constexpr struct {
+  const char *ending, *type;
+} mime_types[] = {
+    {".md", "text/markdown"},   {".markdown", "text/markdown"}, {".c", "text/x-c"},
+    {".h", "text/x-c"},         {".cpp", "text/x-c++"},         {".cc", "text/x-c++"},
+    {".hpp", "text/x-c++"},     {".hh", "text/x-c++"},          {".py", "text/x-python"},
+    {".js", "text/javascript"}, {".mjs", "text/javascript"},    {".jsx", "text/javascript"},
+    {".ts", "text/typescript"}, {".tsx", "text/typescript"},    {".json", "application/json"},
+    {".yaml", "text/yaml"},     {".yml", "text/yaml"},          {".toml", "application/toml"},
+    {".sh", "text/x-sh"},       {".bash", "text/x-sh"},         {".zsh", "text/x-sh"},
+    {".html", "text/html"},     {".htm", "text/html"},          {".css", "text/css"},
+    {".rs", "text/x-rust"},     {".go", "text/x-go"},           {".java", "text/x-java"},
+    {".rb", "text/x-ruby"},     {".php", "text/x-php"},         {".swift", "text/x-swift"},
+    {".kt", "text/x-kotlin"},   {".xml", "text/xml"},           {".svg", "image/svg+xml"},
+    {".sql", "text/x-sql"},     {".csv", "text/csv"},
+};
+
+// A new file beside the target, removed unless it took the target's place.
+class sibling_t {
+ public:
+  explicit sibling_t(const char* target) : path_(target) {
+    path_.resize(path_.rfind('/') + 1);  // none: npos + 1 is 0
+    path_ += ".dovrik_XXXXXX";
+    fd_.reset(dovrik_platform_mkstemps(path_.data(), 0));
+    exists_ = bool(fd_);
+  }
+  ~sibling_t() {
+    if (exists_) unlink(path_.c_str());
+  }
+  explicit operator bool() const { return exists_; }
+  const char* path() const { return path_.c_str(); }
+
+  bool write_all(std::string_view content) {
+    while (!content.empty()) {
+      const ssize_t n = write(fd_.get(), content.data(), content.size());
+      if (n < 0 && errno == EINTR) continue;
+      if (n < 0) return false;
+      content.remove_prefix(size_t(n));
+    }
+    return true;
+  }
+
+  bool finish(mode_t mode) { return fchmod(fd_.get(), mode) == 0 && close(fd_.release()) == 0; }
+
+  bool take_place_of(const char* target) {
+    if (rename(path(), target) != 0) return false;
+    exists_ = false;
+    return true;
+  }
+
+ private:
+  std::string path_;
+  dovrik_fd_t fd_;
+  bool exists_;
+};
+
+bool has_content(const char* path, std::string_view content) {
+  const dovrik_file_ptr_t file(dovrik_tools_open_read(path));
+  struct stat status;
+  if (!file || fstat(fileno(file.get()), &status) != 0 || size_t(status.st_size) != content.size())
+    return false;
+  dovrik_buffer_t now;
+  return dovrik_tools_read_rest(file.get(), content.size(), &now) == 0 && now.view() == content;
+}
+
+}  // namespace
+
+FILE* dovrik_tools_open_read(const char* path) {
+  if (!path) {
+    errno = EINVAL;
+    return nullptr;
+  }
+  dovrik_fd_t fd(open(path, O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK));
+  FILE* file = fd ? fdopen(fd.get(), "rb") : nullptr;
+  if (file) fd.release();
+  return file;
+}
+
+int dovrik_tools_read_rest(FILE* file, size_t max, dovrik_buffer_t* out) {
+  const std::unique_ptr<char[]> block(new (std::nothrow) char[block_size]);
+  if (!block) return -ENOMEM;
+  for (;;) {
+    dovrik_term_poll();
+    if (dovrik_tools_interrupted(nullptr)) return -EINTR;
+    errno = 0;
+    const size_t n = fread(block.get(), 1, std::min(block_size, max), file);
+    out->append({block.get(), n});
+    max -= n;
+    if (out->failed()) return -ENOMEM;
+    if (ferror(file)) return errno ? -errno : -EIO;
+    if (feof(file)) return 0;
+    if (max > 0) continue;
+    const int next = getc(file);
+    if (next == EOF) return 0;
+    ungetc(next, file);
+    return -EFBIG;
+  }
+}
+
+const char* dovrik_tools_file_mime_by_extension(const char* path) {
+  if (const char* dot = path ? strrchr(path, '.') : nullptr)
+    for (const auto& row : mime_types)
+      if (strcasecmp(dot, row.ending) == 0) return row.type;
+  return "text/plain";
+}
+
+dovrik_tools_file_hold_t::dovrik_tools_file_hold_t(const dovrik_tool_ctx_t* ctx, const char* path)
+    : locks_(ctx ? ctx->file_locks : nullptr), path_(path) {
+  if (!locks_ || dovrik_file_lock_acquire(locks_, path, nullptr) == 0) return;
+  locks_ = nullptr;
+  failed_ = true;
+}
+
+dovrik_tools_file_hold_t::~dovrik_tools_file_hold_t() {
+  if (locks_) dovrik_file_lock_release(locks_, path_);
+}
+
+int dovrik_tools_replace_file(const char* path, std::string_view content, dovrik_arena_t* arena,
+                              dovrik_tool_ctx_t* ctx, char** error) {
+  auto fail = [&](const char* step) {
+    return dovrik_tools_answer(arena, error, -1, "%s: %s: %s", path, step, strerror(errno));
+  };
+  struct stat old;
+  const bool exists = lstat(path, &old) == 0;
+  sibling_t next(path);
+  if (!next) return fail("mkstemp");
+  if (!next.write_all(content)) return fail("write error");
+  if (!next.finish(exists ? old.st_mode & 0777 : 0644)) return fail("flush error");
+  if (ctx && ctx->diff_out &&
+      std::max(content.size(), exists ? size_t(old.st_size) : 0) <= max_diffed)
+    *ctx->diff_out =
+        dovrik_tools_approval_diff_text(exists ? path : "/dev/null", next.path(), arena);
+  return next.take_place_of(path) ? 0 : fail("rename");
+}
+
+const char* dovrik_tools_preview_change(const char* path, std::string_view content,
+                                        dovrik_arena_t* arena) {
+  if (has_content(path, content)) return "";
+  char scratch[DOVRIK_PATH_CAP];
+  const char* diff = nullptr;
+  if (dovrik_tools_approval_temp_file(content.data(), content.size(), scratch, sizeof scratch) ==
+      0) {
+    diff = dovrik_tools_approval_diff_text(path, scratch, arena);
+    unlink(scratch);
+  }
+  return diff ? diff : "[the diff can't be shown]\n";
+}

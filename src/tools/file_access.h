@@ -1,0 +1,53 @@
+// tools/file_access.h - how tools read and replace the files of the working tree.
+//
+// Paths are normalised ones (tools/tool_paths.h), so none of these follows a link.
+#pragma once
+
+#include <stdio.h>
+#include <memory>
+#include <string_view>
+
+#include "tools/tool.h"
+
+class dovrik_buffer_t;
+
+struct dovrik_file_closer_t {
+  void operator()(FILE* file) const { fclose(file); }
+};
+using dovrik_file_ptr_t = std::unique_ptr<FILE, dovrik_file_closer_t>;
+
+// Opens a file for reading bytes. Never waits for a pipe or device. NULL with errno.
+FILE* dovrik_tools_open_read(const char* path);
+
+// Appends what is left of the file, whatever size it claims to have; reads at most `max` bytes. 0,
+// or a negative errno: -EFBIG when there is more, -EINTR when the turn is interrupted.
+int dovrik_tools_read_rest(FILE* file, size_t max, dovrik_buffer_t* out);
+
+// The type that goes with the name's ending; "text/plain" for unknown ones.
+const char* dovrik_tools_file_mime_by_extension(const char* path);
+
+// Keeps other threads of the run from changing the file for the rest of a scope.
+class dovrik_tools_file_hold_t {
+ public:
+  dovrik_tools_file_hold_t(const dovrik_tool_ctx_t* ctx, const char* path);  // `ctx` may be NULL
+  ~dovrik_tools_file_hold_t();
+  dovrik_tools_file_hold_t(const dovrik_tools_file_hold_t&) = delete;
+  dovrik_tools_file_hold_t& operator=(const dovrik_tools_file_hold_t&) = delete;
+  explicit operator bool() const { return !failed_; }  // false: the lock could not be had
+
+ private:
+  dovrik_file_lock_manager_t* locks_;
+  const char* path_;
+  bool failed_ = false;
+};
+
+// Puts the content in the file's place, so that readers see the old or the new one, never a part.
+// Permission bits stay; a new file gets 0644. Leaves the user a diff where the context asks for
+// one. Call it while holding the file. 0, or -1 with the reason in *error and the file as it was.
+int dovrik_tools_replace_file(const char* path, std::string_view content, dovrik_arena_t* arena,
+                              dovrik_tool_ctx_t* ctx, char** error);
+
+// What that would change, for a dry run: a diff, a note when there is none to show, "" when the
+// file has this very content.
+const char* dovrik_tools_preview_change(const char* path, std::string_view content,
+                                        dovrik_arena_t* arena);
