@@ -585,22 +585,21 @@ int search_t::open_fuzzy(int threshold) {
   return 0;
 }
 
-// Gives the line feeds of a text a CR, where they have none.
-void append_crlf(dovrik_buffer_t& out, std::string_view text) {
-  char before = 0;
-  for (const char c : text) {
-    if (c == '\n' && before != '\r') out.append('\r');
-    out.append(c);
-    before = c;
-  }
-}
-
 int read_int(const dovrik_json_t* from, const char* key, int fallback) {
   const int64_t value = dovrik_json_int(dovrik_json_object_get(from, key), fallback);
   return static_cast<int>(std::clamp<int64_t>(value, INT_MIN, INT_MAX));
 }
 
 }  // namespace
+
+void dovrik_match_append_crlf(dovrik_buffer_t* out, std::string_view text) {
+  for (size_t newline; (newline = text.find('\n')) != text.npos;) {
+    out->append(text.substr(0, newline));
+    out->append(newline > 0 && text[newline - 1] == '\r' ? "\n" : "\r\n");
+    text.remove_prefix(newline + 1);
+  }
+  out->append(text);
+}
 
 uint32_t dovrik_match_unicode_fold(uint32_t cp) {
   static constexpr struct {
@@ -706,7 +705,7 @@ int dovrik_match_replace(dovrik_arena_t* arena, const char* text, size_t text_le
   std::string_view with(replacement, replacement_len ? replacement_len : strlen(replacement));
   dovrik_buffer_t with_crlf, result;
   if (search.crlf) {
-    append_crlf(with_crlf, with);
+    dovrik_match_append_crlf(&with_crlf, with);
     if (with_crlf.failed()) return kNoMemory;
     with = with_crlf.view();
   }

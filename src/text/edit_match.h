@@ -7,8 +7,10 @@
 
 #include <stddef.h>
 #include <stdint.h>
+#include <string_view>
 
 struct dovrik_arena_t;
+class dovrik_buffer_t;
 struct dovrik_json_t;
 
 enum dovrik_match_mode_t {
@@ -83,6 +85,9 @@ int dovrik_match_replace(dovrik_arena_t* arena, const char* text, size_t text_le
                          const dovrik_match_options_t* options,
                          const dovrik_match_location_t* location, bool replace_all,
                          dovrik_match_out_t* out);
+
+// Appends the text with a CR before every line feed that has none.
+void dovrik_match_append_crlf(dovrik_buffer_t* out, std::string_view text);
 
 // Number of single-byte insertions, deletions and substitutions between two texts; -1 when memory
 // runs out, -4 when interrupted.

@@ -16,7 +16,6 @@
 #include "term/keys.h"
 #include "tools/approval.h"
 #include "tools/tool_output.h"
-#include "tools/tool_paths.h"
 
 namespace {
 
@@ -89,6 +88,19 @@ bool has_content(const char* path, std::string_view content) {
 }
 
 }  // namespace
+
+int dovrik_tools_resolve_path(const char* tool, const char* key, const char* written,
+                              int (*check)(const char* path, const char** reason),
+                              char path[DOVRIK_PATH_CAP], dovrik_arena_t* arena, char** out_text) {
+  if (!*written)
+    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "missing '%s'", key);
+  if (dovrik_tools_path_normalize(written, path) != 0 &&
+      dovrik_platform_copy_str(path, DOVRIK_PATH_CAP, written) != int(strlen(written)))
+    return dovrik_tools_answer(arena, out_text, -1, "%s: %s", tool, strerror(ENAMETOOLONG));
+  const char* reason = nullptr;
+  if (check(path, &reason) == 0) return 0;
+  return dovrik_tools_answer(arena, out_text, DENY, "%s: %s: %s", tool, path, reason);
+}
 
 FILE* dovrik_tools_open_read(const char* path) {
   if (!path) {

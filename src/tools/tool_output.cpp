@@ -8,6 +8,7 @@
 #include "term/presenter.h"
 #include "term/text_width.h"
 
+#include <limits.h>
 #include <stdarg.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -240,6 +241,15 @@ bool dovrik_tools_interrupted(const dovrik_tool_ctx_t* ctx) {
 
 bool dovrik_tools_arg_dry_run(const dovrik_json_t* args) {
   return dovrik_json_bool(dovrik_json_object_get(args, "dry_run"), 0);
+}
+
+const char* dovrik_tools_arg_str(const dovrik_json_t* args, const char* key) {
+  return dovrik_json_str(dovrik_json_object_get(args, key), "");
+}
+
+int dovrik_tools_arg_int(const dovrik_json_t* args, const char* key, int fallback) {
+  const double value = dovrik_json_num(dovrik_json_object_get(args, key), fallback);
+  return int(std::clamp<double>(value, INT_MIN, INT_MAX));
 }
 
 bool dovrik_tools_command_on_path(const char* name) {

@@ -40,8 +40,11 @@ void dovrik_tools_note_truncation(dovrik_tool_ctx_t* ctx, const char* kind, size
 // Has the user interrupted the turn, or where there is none, the thread or the process?
 bool dovrik_tools_interrupted(const dovrik_tool_ctx_t* ctx);
 
-// The boolean argument "dry_run"; false when it is missing.
+// Arguments of a call: the boolean "dry_run", false when it is missing; a text, "" when it is
+// missing; a number of either kind, cut to an integer that fits.
 bool dovrik_tools_arg_dry_run(const dovrik_json_t* args);
+const char* dovrik_tools_arg_str(const dovrik_json_t* args, const char* key);
+int dovrik_tools_arg_int(const dovrik_json_t* args, const char* key, int fallback);
 
 // Would a shell find this program (or path)?
 bool dovrik_tools_command_on_path(const char* name);

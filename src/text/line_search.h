@@ -1,0 +1,51 @@
+// text/line_search.h - finds the lines of a text that match a pattern, without looking at most of
+// them: it first searches for the literal parts that every match must contain.
+#pragma once
+
+#include <stddef.h>
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct dovrik_arena_t;
+struct dovrik_regex_t;
+
+struct dovrik_line_search_opts_t {
+  bool literal;  // the pattern is a text, not an extended regular expression
+  bool icase;
+  bool multiline;  // matches may span lines: use find_match
+};
+
+// One thread uses an object at a time; it may search any number of texts.
+class dovrik_line_search_t {
+ public:
+  dovrik_line_search_t() = default;
+  ~dovrik_line_search_t();
+  dovrik_line_search_t(const dovrik_line_search_t&) = delete;
+  dovrik_line_search_t& operator=(const dovrik_line_search_t&) = delete;
+
+  // Once, before anything else. 0, or a negative code with the reason in *out_msg (may stay NULL).
+  int open(const char* pattern, const dovrik_line_search_opts_t& opts, dovrik_arena_t* arena,
+           const char** out_msg);
+
+  // The text that the next calls search; it must stay as it is meanwhile.
+  void set_text(std::string_view text);
+
+  // Finds the first matching line that starts at or behind `from`, which is the start of a line. A
+  // CR before the line feed is no part of the line.
+  bool find_line(size_t from, size_t* start);
+
+  // Finds the first match in the whole text from there on.
+  bool find_match(size_t from, size_t* start, size_t* end);
+
+ private:
+  size_t next_candidate(size_t from);
+
+  dovrik_regex_t* regex_ = nullptr;
+  std::vector<std::string> needles_;  // every match contains one of them; none: unknown
+  bool plain_ = false;                // and each of them is a match
+  bool icase_ = false;
+  std::string_view text_;
+  std::string folded_;        // the text in lower case, when case doesn't matter
+  std::vector<size_t> hits_;  // where each needle comes next
+};

@@ -1,0 +1,371 @@
+// Tools that change one file: edit_file replaces a text in it, write_file its whole content.
+#include "base/arena.h"
+#include "base/buffer.h"
+#include "base/json.h"
+#include "base/path.h"
+#include "text/edit_match.h"
+#include "tools/approval.h"
+#include "tools/file_access.h"
+#include "tools/read_paths.h"
+#include "tools/tool_diag.h"
+#include "tools/tool_output.h"
+#include "tools/tool_permission.h"
+#include "tools/tool_registry.h"
+
+#include <errno.h>
+#include <stdlib.h>
+#include <string.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <algorithm>
+#include <iterator>
+#include <memory>
+#include <string>
+#include <string_view>
+
+// Further tools of the family; a null address when they are not part of the build.
+__attribute__((weak)) int dovrik_tools_register_multi_edit();
+
+namespace {
+
+constexpr size_t max_file = size_t{1} << 30;
+constexpr size_t max_content = size_t{512} << 20;
+constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";
+
+// A text argument with its full length; empty when it is missing.
+std::string_view text_arg(const dovrik_json_t* args, const char* key) {
+  const auto* node = dovrik_json_object_get(args, key);
+  if (!node || node->type != DOVRIK_JSON_STRING) return "";
+  return {node->string.bytes, node->string.length};
+}
+
+// One call of edit_file. Steps return 0 to go on, or the result of the call with its text set.
+struct edit_t {
+  const dovrik_json_t* args;
+  dovrik_arena_t* arena;
+  dovrik_tool_ctx_t* ctx;
+  char** out_text;
+
+  dovrik_match_mode_t mode = DOVRIK_MATCH_EXACT;
+  dovrik_match_options_t options = {};
+  dovrik_match_location_t location = {};
+  std::string_view from = text_arg(args, "old_string"), to = text_arg(args, "new_string");
+  bool replace_all = dovrik_json_bool(dovrik_json_object_get(args, "replace_all"), 0);
+  bool dry_run = dovrik_tools_arg_dry_run(args);
+  char path[DOVRIK_PATH_CAP] = "";
+  const char* warning = "";
+
+  template <class... Args>
+  int answer(int rc, const char* format, Args... values) const {
+    return dovrik_tools_answer(arena, out_text, rc, format, values...);
+  }
+  int fail(const char* why) const { return answer(-1, "%s: %s", path, why); }
+
+  int run() {
+    if (const int rc = parse()) return rc;
+    const dovrik_tools_file_hold_t hold(ctx, path);
+    if (!hold) return answer(-1, "edit_file %s: failed to acquire lock", path);
+    struct stat status;
+    if (stat(path, &status) != 0) return fail(strerror(errno));
+    if (!S_ISREG(status.st_mode)) return fail("not a regular file");
+    if (const int rc = check_read(status.st_mtime)) return rc;
+    dovrik_buffer_t content;
+    if (const int rc = load(&content)) return rc;
+    if (const int rc = find(content.view())) return rc;
+    return replace(content.view());
+  }
+
+ private:
+  int parse() {
+    const auto* name = dovrik_json_object_get(args, "match_mode");
+    if (name && dovrik_match_mode_parse(dovrik_json_str(name, ""), &mode) != 0)
+      return answer(DOVRIK_ERR_TOOL_SCHEMA,
+                    "invalid match_mode '%s': must be exact/fuzzy/regex/line_anchor",
+                    dovrik_json_str(name, ""));
+    dovrik_match_options_parse(args, &options);
+    dovrik_match_location_parse(args, &location);
+    if (const int rc = dovrik_tools_resolve_path(
+            "edit_file", "file_path", dovrik_tools_arg_str(args, "file_path"),
+            dovrik_tools_path_check_write, path, arena, out_text))
+      return rc;
+    if (!dovrik_json_object_get(args, "old_string"))
+      return answer(DOVRIK_ERR_TOOL_SCHEMA, "missing 'old_string'");
+    return from.empty() ? answer(DOVRIK_ERR_TOOL_SCHEMA, "'old_string' must not be empty") : 0;
+  }
+
+  // A file that changed since it was read is fine: the edit itself must still fit.
+  int check_read(int64_t mtime) {
+    const char* reason = nullptr;
+    if (!ctx || dovrik_read_paths_check(ctx->read_paths, path, mtime, &reason) != -1) return 0;
+    if (dry_run) {
+      warning =
+          "[dry_run warning] target file was not recorded as read in this session; a real edit "
+          "would be rejected until read_file succeeds.\n";
+      return 0;
+    }
+    char hint[512] = "";
+    dovrik_read_paths_hint(ctx->read_paths, path, hint, sizeof hint);
+    return answer(-1, "edit_file: %s: %s (%s)", path, reason, hint);
+  }
+
+  int load(dovrik_buffer_t* content) const {
+    const dovrik_file_ptr_t file(dovrik_tools_open_read(path));
+    if (!file) return fail(strerror(errno));
+    const int rc = dovrik_tools_read_rest(file.get(), max_file, content);
+    if (rc == -EFBIG) return fail("file too large");
+    return rc ? answer(-1, "%s: read error: %s", path, strerror(-rc)) : 0;
+  }
+
+  int find(std::string_view text) const {
+    const dovrik_arena_scope_t scratch;
+    dovrik_match_result_t result;
+    const int rc = dovrik_match_find(scratch, text.data(), text.size(), from.data(), from.size(),
+                                     mode, &options, &location, &result);
+    if (rc)
+      return answer(rc, "match failed: %s", result.message ? result.message : "unknown error");
+    if (!result.found) return not_found(text);
+    if (result.count > 1 && !replace_all && location.nth_occurrence == 0)
+      return answer(-1,
+                    "%s: pattern appears %d times; use replace_all=true, make it unique, or set "
+                    "location.nth_occurrence",
+                    path, result.count);
+    return 0;
+  }
+
+  int not_found(std::string_view text) const {
+    if (mode == DOVRIK_MATCH_REGEX) {
+      char shown[64];
+      dovrik_tools_diag_preview(shown, from.data(), from.size());
+      dovrik_tools_progress_printf(ctx, "edit_file (regex): pattern not found in %s", path);
+      dovrik_tools_progress_printf(ctx, "  pattern: %s", shown);
+      return answer(-1, "edit_file (regex): pattern not found in %s", path);
+    }
+    const bool placed = location.line_start > 0 || location.line_end > 0 || location.after_marker ||
+                        location.before_marker;
+    const char* label = placed                       ? "edit_file (location)"
+                        : mode == DOVRIK_MATCH_FUZZY ? "edit_file (fuzzy)"
+                                                     : "edit_file";
+    const char* message = nullptr;
+    diag_not_found(ctx, arena, label, "old_string", path, from.data(), from.size(), text.data(),
+                   text.size(), &message);
+    return answer(-1, "%s", message);
+  }
+
+  int replace(std::string_view text) const {
+    const dovrik_arena_scope_t scratch;
+    dovrik_match_out_t out = {};
+    const int count =
+        dovrik_match_replace(scratch, text.data(), text.size(), from.data(), from.size(), to.data(),
+                             to.size(), mode, &options, &location, replace_all, &out);
+    const std::unique_ptr<char, decltype(&free)> owner(out.data, free);
+    if (count <= 0) return answer(-1, "replacement failed");
+    const std::string_view edited(out.data, out.len);
+    if (!dry_run)
+      return dovrik_tools_replace_file(path, edited, arena, ctx, out_text)
+                 ? -1
+                 : answer(0, "replaced %d occurrence(s) in %s", count, path);
+    if (edited == text)
+      return answer(0,
+                    "%s[dry_run] edit_file %s: %d occurrence(s) found but resulting content is "
+                    "identical to the original",
+                    warning, path, count);
+    return answer(0, "%s[dry_run] edit_file %s: would replace %d occurrence(s); diff follows.\n%s",
+                  warning, path, count, dovrik_tools_preview_change(path, edited, scratch));
+  }
+};
+
+int dovrik_tool_edit_file(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
+                          char** out_text, void*) {
+  return edit_t{args, arena, ctx, out_text}.run();
+}
+
+// The habits of an existing file that new content takes over.
+struct file_style_t {
+  bool mark = false;  // starts with a byte order mark
+  bool crlf = false;  // most lines end in CR LF
+
+  explicit file_style_t(const char* path) {
+    const dovrik_file_ptr_t file(dovrik_tools_open_read(path));
+    if (!file) return;
+    char sample[4096];
+    const std::string_view text(sample, fread(sample, 1, sizeof sample, file.get()));
+    mark = text.starts_with(byte_order_mark);
+    int pairs = 0, bare = 0;
+    for (size_t i = 0; i + 1 < text.size(); i++) {
+      if (text[i] == '\n') bare++;
+      if (text[i] == '\r' && text[i + 1] == '\n') pairs++, i++;
+    }
+    crlf = pairs > bare;
+  }
+};
+
+int dovrik_tool_write_file(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
+                           char** out_text, void*) {
+  auto answer = [&](int rc, const char* format, auto... values) {
+    return dovrik_tools_answer(arena, out_text, rc, format, values...);
+  };
+  char path[DOVRIK_PATH_CAP];
+  if (const int rc = dovrik_tools_resolve_path(
+          "write_file", "file_path", dovrik_tools_arg_str(args, "file_path"),
+          dovrik_tools_path_check_write, path, arena, out_text))
+    return rc;
+  std::string_view content = text_arg(args, "content");
+  if (content.size() > max_content)
+    return answer(-1, "content too large: %zu bytes (limit %zu)", content.size(), max_content);
+
+  const dovrik_tools_file_hold_t hold(ctx, path);
+  if (!hold) return answer(-1, "write_file %s: failed to acquire lock", path);
+  struct stat status;
+  const bool exists = lstat(path, &status) == 0;
+  if (exists && !S_ISREG(status.st_mode))
+    return answer(-1, "%s: %s", path,
+                  S_ISDIR(status.st_mode) ? strerror(EISDIR) : "not a regular file");
+  const file_style_t style(path);
+  const bool adds_mark = style.mark && !content.starts_with(byte_order_mark);
+  dovrik_buffer_t adapted;
+  if (style.mark || style.crlf) {
+    if (adds_mark) adapted.append(byte_order_mark);
+    if (style.crlf)
+      dovrik_match_append_crlf(&adapted, content);
+    else
+      adapted.append(content);
+    if (adapted.failed()) return answer(-1, "out of memory during CRLF conversion");
+    content = adapted.view();
+  }
+
+  if (dovrik_tools_arg_dry_run(args)) {
+    if (!exists)
+      return answer(0, "[dry_run] write_file %s: would create new file (%zu bytes)", path,
+                    content.size());
+    const dovrik_arena_scope_t scratch;
+    const char* diff = dovrik_tools_preview_change(path, content, scratch);
+    if (!*diff) return answer(0, "[dry_run] write_file %s: no changes (content identical)", path);
+    return answer(0,
+                  "[dry_run] write_file %s: would replace existing (%lld bytes); diff follows.\n%s",
+                  path, static_cast<long long>(status.st_size), diff);
+  }
+  const std::string folder(path, strrchr(path, '/') - path);
+  if (!folder.empty()) dovrik_path_mkdir_p(folder.c_str(), 0755);  // its failure shows below
+  if (dovrik_tools_replace_file(path, content, arena, ctx, out_text) != 0) return -1;
+  return answer(0, "wrote %zu bytes to %s",
+                content.size() - (adds_mark ? byte_order_mark.size() : 0), path);
+}
+
+// A text in the scratch directory, for as long as its diff is shown.
+class scratch_file_t {
+ public:
+  explicit scratch_file_t(std::string_view text) {
+    if (dovrik_tools_approval_temp_file(text.data(), text.size(), path_, sizeof path_) != 0)
+      *path_ = '\0';
+  }
+  ~scratch_file_t() {
+    if (*path_) unlink(path_);
+  }
+  const char* path() const { return *path_ ? path_ : nullptr; }
+
+ private:
+  char path_[DOVRIK_PATH_CAP];
+};
+
+int dovrik_tool_edit_file_preview(const dovrik_json_t* args, dovrik_arena_t*,
+                                  dovrik_tool_ctx_t* ctx) {
+  const std::string_view from = text_arg(args, "old_string");
+  if (from.empty()) return 0;
+  const scratch_file_t before(from), after(text_arg(args, "new_string"));
+  if (before.path() && after.path())
+    dovrik_tools_approval_print_diff(before.path(), after.path(), ctx);
+  return 0;
+}
+
+int dovrik_tool_write_file_preview(const dovrik_json_t* args, dovrik_arena_t*,
+                                   dovrik_tool_ctx_t* ctx) {
+  std::string_view content = text_arg(args, "content");
+  char path[DOVRIK_PATH_CAP];
+  if (dovrik_tools_path_normalize(dovrik_tools_arg_str(args, "file_path"), path) != 0) return 0;
+  if (access(path, F_OK) == 0) {
+    const scratch_file_t after(content);
+    if (after.path()) dovrik_tools_approval_print_diff(path, after.path(), ctx);
+    return 0;
+  }
+  for (int i = 0; i < 40 && !content.empty(); i++) {
+    const std::string_view line = content.substr(0, content.find('\n'));
+    dovrik_tools_progress_printf(ctx, "%.*s", int(std::min<size_t>(line.size(), 255)), line.data());
+    content.remove_prefix(std::min(content.size(), line.size() + 1));
+  }
+  if (!content.empty()) dovrik_tools_progress_printf(ctx, "... (%zu bytes more)", content.size());
+  return 0;
+}
+
+constexpr dovrik_tool_def_t edit_tools[] = {
+    {
+        .name = "write_file",
+        .description =
+            "Create or overwrite a file with the given content, creating parent directories as "
+            "needed. Prefer edit_file for modifying existing files.  Related: edit_file (small "
+            "string replace), multi_edit (N edits atomic on one file), apply_context_patch "
+            "(multi-file V4A diff).  Anti-pattern: rewriting an existing large file to change a "
+            "few lines — use edit_file or multi_edit so the diff stays small and the unchanged "
+            "content is not re-serialised through the model.",
+        .parameters_schema = R"json({"type":"object","properties":{
+"file_path":{"type":"string","description":"Absolute path to write. Uses the same file_path parameter as read_file / edit_file / multi_edit for consistency."},
+"content":{"type":"string","description":"Content to write. Overwrites the entire file — prefer edit_file or multi_edit for small changes to existing files (they show diffs and preserve unchanged content)."},
+"dry_run":{"type":"boolean","description":"If true, return the diff (or new-file preview) without touching the filesystem."}
+},"required":["file_path","content"],"additionalProperties":false})json",
+        .handler = dovrik_tool_write_file,
+        .check_permission = dovrik_tool_write_check,
+        .risk_level = DOVRIK_RISK_WRITE,
+        .preview = dovrik_tool_write_file_preview,
+        .permission_group = "edit",
+    },
+    {
+        .name = "edit_file",
+        .description =
+            "Replace a string in a file. By default old_string must appear exactly once.  Supports "
+            "match_mode (exact/fuzzy/regex/line_anchor), match_options (case_sensitive, "
+            "ignore_whitespace, ignore_indent, normalize_unicode, normalize_crlf, "
+            "normalize_escape, fuzzy_threshold, regex_flags), and location (line_start/line_end, "
+            "after_marker/before_marker, nth_occurrence).  Related: write_file (overwrite), "
+            "multi_edit (batch on one file), apply_context_patch (V4A multi-file), json_patch (RFC "
+            "6902 for JSON).  Anti-pattern: passing a one-line snippet that appears multiple times "
+            "in the file — grep with search_files first to confirm uniqueness, widen old_string "
+            "with surrounding context, pass replace_all=true, or set location.nth_occurrence to "
+            "target a specific match.",
+        .parameters_schema = R"json({"type":"object","properties":{
+"file_path":{"type":"string","description":"Absolute path to the file. Must be read in this session before real edits; dry_run may preview with a warning."},
+"old_string":{"type":"string","description":"Exact literal text to replace. Must appear exactly once unless replace_all=true, match_mode is not 'exact', or location.nth_occurrence is set. Read the file first to get the exact text."},
+"new_string":{"type":"string","description":"Replacement string"},
+"match_mode":{"type":"string","enum":["exact","fuzzy","regex","line_anchor"],"default":"exact","description":"Match strategy: exact (strstr for precise replacements), fuzzy (Levenshtein distance for typo tolerance, use 85-90% threshold), regex (POSIX ERE for pattern matching), line_anchor (line numbers and marker strings for location-based edits)"},
+"match_options":{"type":"object","additionalProperties":false,"properties":{
+"case_sensitive":{"type":"boolean","default":true},
+"ignore_whitespace":{"type":"boolean","default":false},
+"ignore_indent":{"type":"boolean","default":false},
+"normalize_unicode":{"type":"boolean","default":false},
+"normalize_crlf":{"type":"boolean","default":true},
+"normalize_escape":{"type":"boolean","default":false},
+"fuzzy_threshold":{"type":"integer","minimum":50,"maximum":100,"default":85},
+"regex_flags":{"type":"string","default":"","description":"POSIX ERE flags: 'i' (case-insensitive), 'm' (multi-line, ^/$ match line boundaries)"}}},
+"location":{"type":"object","additionalProperties":false,"properties":{
+"line_start":{"type":"integer","minimum":1},
+"line_end":{"type":"integer","minimum":1},
+"after_marker":{"type":"string"},
+"before_marker":{"type":"string"},
+"nth_occurrence":{"type":"integer","minimum":1}}},
+"replace_all":{"type":"boolean","description":"Replace all occurrences (default false)"},
+"dry_run":{"type":"boolean","description":"If true, return the diff without touching the file."}
+},"required":["file_path","old_string","new_string"],"additionalProperties":false})json",
+        .handler = dovrik_tool_edit_file,
+        .check_permission = dovrik_tool_write_check,
+        .risk_level = DOVRIK_RISK_WRITE,
+        .preview = dovrik_tool_edit_file_preview,
+        .permission_group = "edit",
+    },
+};
+
+}  // namespace
+
+int dovrik_tools_register_edit() {
+  const int count = dovrik_tools_register_all(edit_tools, std::size(edit_tools));
+  if (count < 0 || !dovrik_tools_register_multi_edit) return count;
+  const int more = dovrik_tools_register_multi_edit();
+  return more < 0 ? more : count + more;
+}

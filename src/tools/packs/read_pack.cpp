@@ -1,0 +1,543 @@
+// Tools that show a file: read_file with numbered lines, hex_dump with its bytes.
+#include "base/base64.h"
+#include "base/buffer.h"
+#include "base/json.h"
+#include "base/utf8.h"
+#include "platform/shim.h"
+#include "term/keys.h"
+#include "tools/directory_listing.h"
+#include "tools/file_access.h"
+#include "tools/read_paths.h"
+#include "tools/tool_output.h"
+#include "tools/tool_permission.h"
+#include "tools/tool_registry.h"
+
+#include <errno.h>
+#include <limits.h>
+#include <string.h>
+#include <strings.h>
+#include <sys/stat.h>
+#include <algorithm>
+#include <array>
+#include <iterator>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace {
+
+constexpr size_t max_whole = 10 << 20;  // more is read in pieces
+constexpr size_t max_image = 5 << 20;
+constexpr size_t max_line = 2000;
+constexpr size_t max_ranges = 16;
+
+constexpr const char* binary_endings[] = {
+    ".exe", ".dll", ".so",   ".dylib", ".wasm", ".zip", ".gz",  ".bz2", ".xz",   ".7z",
+    ".rar", ".tar", ".pdf",  ".tiff",  ".psd",  ".mp3", ".mp4", ".avi", ".mov",  ".mkv",
+    ".wav", ".ogg", ".flac", ".iso",   ".img",  ".dmg", ".pyc", ".pyo", ".class"};
+
+constexpr struct {
+  const char *ending, *type;
+} image_types[] = {{".png", "image/png"},   {".jpg", "image/jpeg"},  {".jpeg", "image/jpeg"},
+                   {".gif", "image/gif"},   {".webp", "image/webp"}, {".bmp", "image/bmp"},
+                   {".ico", "image/x-icon"}};
+
+const char* image_type(const char* path) {
+  const char* dot = strrchr(path, '.');
+  for (const auto& row : image_types)
+    if (dot && strcasecmp(dot, row.ending) == 0) return row.type;
+  return nullptr;
+}
+
+bool is_binary(const char* path, std::string_view head) {
+  const char* dot = strrchr(path, '.');
+  return std::any_of(std::begin(binary_endings), std::end(binary_endings),
+                     [&](const char* ending) { return dot && strcasecmp(dot, ending) == 0; }) ||
+         dovrik_tools_looks_binary(reinterpret_cast<const unsigned char*>(head.data()),
+                                   head.size());
+}
+
+// Lines, counted from 1; both ends belong to it.
+struct range_t {
+  int64_t first, last;
+};
+
+// Which lines the call asks for, and the words for that in the header.
+struct request_t {
+  std::vector<range_t> ranges;  // in order, never touching
+  bool explicit_ranges = false;
+  int offset = 0;
+  int limit = 0;
+
+  // False when "ranges" makes no sense.
+  bool parse(const dovrik_json_t* args) {
+    offset = dovrik_tools_arg_int(args, "offset", 0);
+    limit = dovrik_tools_arg_int(args, "limit", 2000);
+    if (const auto* list = dovrik_json_object_get(args, "ranges")) {
+      if (list->type != DOVRIK_JSON_ARRAY || list->array.count > max_ranges) return false;
+      for (size_t i = 0; i < list->array.count; i++)
+        if (!add(list->array.items[i])) return false;
+    }
+    explicit_ranges = !ranges.empty();
+    if (explicit_ranges) {
+      merge();
+    } else {
+      const int64_t first = std::max(offset, 1);
+      ranges = {{first, limit > 0 ? first + limit - 1 : INT64_MAX}};
+    }
+    return true;
+  }
+
+  std::string text() const {
+    std::string text;
+    for (const auto& range : ranges)
+      text += (text.empty() ? "" : ",") + std::to_string(range.first) + "-" +
+              std::to_string(range.last);
+    return text;
+  }
+
+  std::string header() const {
+    if (explicit_ranges) return " | ranges=" + text();
+    std::string words;
+    if (offset > 0) words += " offset=" + std::to_string(offset);
+    if (limit > 0) words += " limit=" + std::to_string(limit);
+    return words.empty() ? "" : " |" + words;
+  }
+
+ private:
+  bool add(const dovrik_json_t& pair) {
+    if (pair.type != DOVRIK_JSON_ARRAY || pair.array.count != 2) return false;
+    int64_t ends[2];
+    for (const int i : {0, 1})
+      ends[i] = int64_t(std::clamp<double>(dovrik_json_num(&pair.array.items[i], -1), -1, INT_MAX));
+    ranges.push_back({ends[0], ends[1]});
+    return ends[0] >= 1 && ends[1] >= ends[0];
+  }
+
+  void merge() {
+    std::sort(ranges.begin(), ranges.end(),
+              [](const range_t& a, const range_t& b) { return a.first < b.first; });
+    size_t kept = 0;
+    for (const auto& range : ranges) {
+      if (kept && range.first <= ranges[kept - 1].last + 1)
+        ranges[kept - 1].last = std::max(ranges[kept - 1].last, range.last);
+      else
+        ranges[kept++] = range;
+    }
+    ranges.resize(kept);
+  }
+};
+
+// Picks the wanted lines out of a text that comes in pieces, and counts all of them.
+class excerpt_t {
+ public:
+  excerpt_t(const request_t& request, dovrik_arena_t* arena)
+      : range_(request.ranges.data()), end_(range_ + request.ranges.size()), arena_(arena) {}
+
+  void feed(std::string_view text) {
+    if (text.empty()) return;
+    ends_in_line_ = text.back() != '\n';
+    while (range_ != end_ && !text.empty()) {
+      const size_t newline = text.find('\n');
+      const std::string_view piece = text.substr(0, newline);
+      if (newlines_ + 1 >= range_->first) keep(piece);
+      if (newline == text.npos) return;
+      text.remove_prefix(newline + 1);
+      end_line();
+    }
+    newlines_ += std::count(text.begin(), text.end(), '\n');
+  }
+
+  void finish() {
+    if (!ends_in_line_) return;
+    end_line();
+    ends_in_line_ = false;
+  }
+
+  bool complete() const { return range_ == end_; }
+  int64_t lines() const { return newlines_; }  // once finished
+  int64_t emitted() const { return emitted_; }
+  const dovrik_buffer_t& text() const { return out_; }
+
+ private:
+  // A byte beyond the limit tells whether the cut goes through a character.
+  void keep(std::string_view piece) {
+    line_.append(piece.substr(0, max_line + 1 - line_.size()));
+    length_ += piece.size();
+  }
+
+  void end_line() {
+    newlines_++;
+    if (range_ == end_ || newlines_ < range_->first) return;
+    if (newlines_ == range_->first && emitted_) out_.append("---\n");
+    out_.append(std::to_string(newlines_) + ": ");
+    if (length_ <= max_line) {
+      out_.append(line_);
+    } else {
+      const size_t kept = dovrik_utf8_safe_len_n(line_.data(), line_.size(), max_line);
+      out_.append(std::string_view(line_).substr(0, kept));
+      if (const char* marker = dovrik_tools_truncation_marker(arena_, "line", kept, length_,
+                                                              "line capped at 2000 bytes"))
+        out_.append(marker);
+    }
+    out_.append('\n');
+    emitted_++;
+    line_.clear();
+    length_ = 0;
+    if (newlines_ == range_->last) range_++;
+  }
+
+  const range_t* range_;  // the next one, or the one that the current line is in
+  const range_t* end_;
+  dovrik_arena_t* arena_;
+  dovrik_buffer_t out_;
+  std::string line_;  // as much of the current line as can be shown
+  size_t length_ = 0;
+  int64_t newlines_ = 0;
+  int64_t emitted_ = 0;
+  bool ends_in_line_ = false;
+};
+
+struct reading_t {
+  const char* path;
+  dovrik_arena_t* arena;
+  dovrik_tool_ctx_t* ctx;
+  char** out_text;
+
+  template <class... Args>
+  int answer(int rc, const char* format, Args... args) const {
+    return dovrik_tools_answer(arena, out_text, rc, format, args...);
+  }
+  int fail(int error) const { return answer(-1, "%s: %s", path, strerror(error)); }
+
+  int directory() const {
+    dovrik_buffer_t listing;
+    dovrik_tools_list_directory(path, 2, &listing);
+    *out_text = listing.copy_to(arena);
+    return *out_text ? 0 : answer(-1, "out of memory");
+  }
+
+  int image(const char* type, size_t size) const {
+    if (size > max_image)
+      return answer(-1, "%s: image too large (%zu bytes, limit %zu)", path, size, max_image);
+    const dovrik_file_ptr_t file(dovrik_tools_open_read(path));
+    if (!file) return fail(errno);
+    dovrik_buffer_t content;
+    if (const int rc = dovrik_tools_read_rest(file.get(), max_image, &content)) return fail(-rc);
+    const dovrik_arena_scope_t scratch;
+    const char* encoded =
+        dovrik_base64_encode(scratch, content.view().data(), content.size(), false);
+    if (!encoded) return answer(-1, "out of memory");
+    return answer(0, "[image file: %s, %zu bytes]\n%s", type, content.size(), encoded);
+  }
+
+  int text(const request_t& request, size_t size) const {
+    const dovrik_file_ptr_t file(dovrik_tools_open_read(path));
+    if (!file) return fail(errno);
+    dovrik_buffer_t start;
+    const int rc = dovrik_tools_read_rest(file.get(), max_whole, &start);
+    if (rc == -EINTR) return answer(-1, "read_file: interrupted");
+    if (rc != 0 && rc != -EFBIG)
+      return answer(-1, "%s: read error after %zu of %zu bytes: %s", path, start.size(), size,
+                    strerror(-rc));
+    if (start.size() == 0) return answer(0, "[empty file: %s]", path);
+    if (is_binary(path, start.view())) return binary(start.view(), rc == 0 ? 0 : size);
+    if (rc != 0 && request.ranges.back().last == INT64_MAX && request.offset < 1)
+      return answer(-1,
+                    "%s: file too large (%zu bytes, limit %zu); use offset/limit or ranges to read "
+                    "a portion",
+                    path, size, max_whole);
+    excerpt_t excerpt(request, arena);
+    excerpt.feed(start.view());
+    if (rc != 0 && !stream(file.get(), &excerpt))
+      return answer(-1, "read_file: interrupted while %s",
+                    excerpt.complete() ? "counting lines" : "streaming output");
+    excerpt.finish();
+    return assemble(request, excerpt);
+  }
+
+ private:
+  int binary(std::string_view head, size_t size) const {
+    const char* preview = dovrik_tools_binary_preview(
+        reinterpret_cast<const unsigned char*>(head.data()), head.size(), arena);
+    return size ? answer(0, "[binary file: %zu bytes]\n%s", size, preview)
+                : answer(0, "%s", preview);
+  }
+
+  // False when interrupted.
+  bool stream(FILE* file, excerpt_t* excerpt) const {
+    std::vector<char> block(1 << 20);
+    while (const size_t n = fread(block.data(), 1, block.size(), file)) {
+      excerpt->feed({block.data(), n});
+      dovrik_term_poll();
+      if (dovrik_tools_interrupted(ctx)) return false;
+    }
+    return true;
+  }
+
+  int assemble(const request_t& request, const excerpt_t& excerpt) const {
+    const long total = excerpt.lines(), emitted = excerpt.emitted();
+    if (!emitted && request.explicit_ranges)
+      return answer(0, "[no requested ranges intersect %s (%ld total lines)]", path, total);
+    if (!emitted)
+      return answer(0, "[offset %d beyond file: %s has %ld total lines]", request.offset, path,
+                    total);
+    const std::string header = std::string("[") + dovrik_tools_file_mime_by_extension(path) +
+                               " | " + std::to_string(total) + " lines" + request.header() + "]\n";
+    const long first = request.ranges[0].first, last = first + emitted - 1;
+    char footer[160];
+    if (request.explicit_ranges)
+      snprintf(footer, sizeof footer, "[showing %ld lines across %zu range(s) of %ld total]",
+               emitted, request.ranges.size(), total);
+    else if (last < total)
+      snprintf(footer, sizeof footer,
+               "[showing lines %ld-%ld of %ld total — use offset=%ld to continue]", first, last,
+               total, last + 1);
+    else
+      snprintf(footer, sizeof footer, "[showing lines %ld-%ld of %ld total — end of file]", first,
+               last, total);
+
+    size_t length = header.size() + excerpt.text().size() + strlen(footer);
+    char* whole = excerpt.text().failed()
+                      ? nullptr
+                      : static_cast<char*>(dovrik_arena_push(arena, length + 1));
+    if (!whole) return answer(-1, "out of memory");
+    char* end = std::copy(header.begin(), header.end(), whole);
+    end = std::copy_n(excerpt.text().view().data(), excerpt.text().size(), end);
+    strcpy(end, footer);
+    dovrik_tools_sanitize_terminal(whole, &length);
+    whole[length] = '\0';
+    *out_text = whole;
+    return 0;
+  }
+};
+
+int dovrik_tool_read_file(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
+                          char** out_text, void*) {
+  const char* written = dovrik_tools_arg_str(args, "file_path");
+  char path[DOVRIK_PATH_CAP];
+  const reading_t reading = {path, arena, ctx, out_text};
+  request_t request;
+  if (*written && !request.parse(args))
+    return reading.answer(DOVRIK_ERR_TOOL_SCHEMA,
+                          "read_file: 'ranges' must be an array of [start,end] integer pairs "
+                          "(1-indexed, start<=end, up to 16 ranges)");
+  if (const int rc = dovrik_tools_resolve_path("read_file", "file_path", written,
+                                               dovrik_tools_path_check_proc, path, arena, out_text))
+    return rc;
+  struct stat status;
+  if (stat(path, &status) != 0) return reading.fail(errno);
+  if (S_ISDIR(status.st_mode)) return reading.directory();
+  if (!S_ISREG(status.st_mode)) return reading.answer(-1, "%s: not a regular file", path);
+  if (ctx) dovrik_read_paths_record(ctx->read_paths, path, status.st_mtime);
+  if (const char* type = image_type(path)) return reading.image(type, size_t(status.st_size));
+  return reading.text(request, size_t(status.st_size));
+}
+
+struct layout_t {
+  std::string_view format;
+  bool big_endian, show_ascii, show_offset, squeeze;
+  std::string_view base;
+  size_t width;
+};
+
+unsigned char byte_at(std::string_view row, size_t i) {
+  return i < row.size() ? static_cast<unsigned char>(row[i]) : 0;
+}
+
+std::string char_name(unsigned char c) {
+  constexpr std::string_view special("\0\a\b\t\n\v\f\r\\", 9), letters = "0abtnvfr\\";
+  char text[8];
+  if (const size_t i = special.find(char(c)); i != special.npos)
+    snprintf(text, sizeof text, " \\%c ", letters[i]);
+  else
+    snprintf(text, sizeof text, c >= ' ' && c < 127 ? " %-3c" : " %03o", c);
+  return text;
+}
+
+std::string hex_row(std::string_view row, const layout_t& layout) {
+  std::string text;
+  char cell[16];
+  auto add = [&](const char* format, unsigned value) {
+    snprintf(cell, sizeof cell, format, value);
+    text += cell;
+  };
+  constexpr struct {
+    std::string_view name;
+    const char* cell;
+  } words[] = {{"two_byte_hex", " %04x"},
+               {"two_byte_decimal", " %05u"},
+               {"two_byte_octal", " %06o"}},
+    bytes[] = {{"one_byte_hex", " %02x"}, {"one_byte_octal", " %03o"}, {"plain_hex", "%02x"}};
+  for (const auto& word : words) {
+    if (word.name != layout.format) continue;
+    for (size_t i = 0; i < row.size(); i += 2) {
+      const unsigned a = byte_at(row, i), b = byte_at(row, i + 1);
+      add(word.cell, layout.big_endian ? a << 8 | b : b << 8 | a);
+    }
+    return text;
+  }
+  for (const auto& byte : bytes) {
+    if (byte.name != layout.format) continue;
+    for (size_t i = 0; i < row.size(); i++) add(byte.cell, byte_at(row, i));
+    return text;
+  }
+  if (layout.format == "one_byte_char") {
+    for (size_t i = 0; i < row.size(); i++) text += char_name(byte_at(row, i));
+    return text;
+  }
+  for (size_t i = 0; i < layout.width; i++) {
+    if (i == 8 && layout.width > 15) text += ' ';
+    if (i < row.size())
+      add("%02x ", byte_at(row, i));
+    else
+      text += "   ";
+  }
+  return text;
+}
+
+std::string hex_rows(std::string_view bytes, size_t offset, const layout_t& layout) {
+  std::string text;
+  const char* const prefix = layout.base == "decimal" ? "%010zu  "
+                             : layout.base == "octal" ? "%011zo  "
+                                                      : "%08zx  ";
+  bool squeezing = false;
+  for (size_t at = 0; at < bytes.size(); at += layout.width) {
+    const std::string_view row = bytes.substr(at, layout.width);
+    if (layout.squeeze && at > 0 && row == bytes.substr(at - layout.width, layout.width)) {
+      if (!squeezing) text += "*\n";
+      squeezing = true;
+      continue;
+    }
+    squeezing = false;
+    if (layout.show_offset) {
+      char shown[32];
+      snprintf(shown, sizeof shown, prefix, offset + at);
+      text += shown;
+    }
+    text += hex_row(row, layout);
+    if (layout.show_ascii && layout.format != "plain_hex") {
+      text += " |";
+      for (const char c : row) text += c >= ' ' && c < 127 ? c : '.';
+      text += '|';
+    }
+    text += '\n';
+  }
+  return text;
+}
+
+int dovrik_tool_hex_dump(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
+                         char** out_text, void*) {
+  auto answer = [&](int rc, const char* format, auto... values) {
+    return dovrik_tools_answer(arena, out_text, rc, format, values...);
+  };
+  auto member = [&](const char* key) { return dovrik_json_object_get(args, key); };
+  const char* written = dovrik_tools_arg_str(args, "file_path");
+  const int64_t offset = dovrik_json_int(member("byte_offset"), 0);
+  const int64_t count = dovrik_json_int(member("byte_count"), 256);
+  const int64_t width = dovrik_json_int(member("bytes_per_line"), 16);
+  const char* error = offset < 0                   ? "'byte_offset' out of range"
+                      : count < 1 || count > 65536 ? "'byte_count' must be in [1, 65536]"
+                      : width < 1 || width > 32    ? "'bytes_per_line' must be in [1, 32]"
+                                                   : nullptr;
+  if (*written && error) return answer(DOVRIK_ERR_TOOL_SCHEMA, "hex_dump: %s", error);
+  char path[DOVRIK_PATH_CAP];
+  if (const int rc = dovrik_tools_resolve_path("hex_dump", "file_path", written,
+                                               dovrik_tools_path_check_proc, path, arena, out_text))
+    return rc;
+
+  auto fail = [&](const char* why) { return answer(-1, "hex_dump: %s: %s", path, why); };
+  struct stat status;
+  if (stat(path, &status) != 0) return fail(strerror(errno));
+  if (S_ISDIR(status.st_mode)) return fail("is a directory; use list_dir or tree");
+  if (!S_ISREG(status.st_mode)) return fail("not a regular file");
+  if (ctx) dovrik_read_paths_record(ctx->read_paths, path, status.st_mtime);
+
+  const dovrik_file_ptr_t file(dovrik_tools_open_read(path));
+  if (!file) return fail(strerror(errno));
+  dovrik_buffer_t content;
+  auto size = size_t(status.st_size);
+  std::string_view bytes;
+  const size_t from = size_t(offset);
+  if (size == 0) {  // empty, or made up by the kernel while it is read
+    if (const int rc = dovrik_tools_read_rest(file.get(), max_whole, &content); rc && rc != -EFBIG)
+      return fail(strerror(-rc));
+    size = content.size();
+    if (from < size) bytes = content.view().substr(from, size_t(count));
+  } else if (from < size) {
+    if (fseeko(file.get(), offset, SEEK_SET) != 0)
+      return answer(-1, "hex_dump: %s: seek failed: %s", path, strerror(errno));
+    const int rc = dovrik_tools_read_rest(file.get(), size_t(count), &content);
+    if (rc && rc != -EFBIG) return answer(-1, "hex_dump: %s: read failed: %s", path, strerror(-rc));
+    bytes = content.view();
+  }
+
+  const layout_t layout = {dovrik_json_str(member("format"), "canonical"),
+                           strcmp(dovrik_tools_arg_str(args, "endian"), "big") == 0,
+                           dovrik_json_bool(member("show_ascii"), 1) != 0,
+                           dovrik_json_bool(member("show_offset"), 1) != 0,
+                           dovrik_json_bool(member("squeeze_repeated"), 0) != 0,
+                           dovrik_tools_arg_str(args, "offset_base"),
+                           size_t(width)};
+  const bool beyond = from >= size;
+  const size_t next = beyond ? size : from + bytes.size();
+  const bool more = next < size && bytes.size() == size_t(count);
+  return answer(0,
+                "[hex_dump file=%s size=%zu byte_offset=%zu byte_count=%zu bytes_read=%zu "
+                "format=%s]\n%s[next_byte_offset=%zu more=%s]",
+                path, size, from, size_t(count), bytes.size(), layout.format.data(),
+                beyond ? "[offset beyond end of file]\n" : hex_rows(bytes, from, layout).c_str(),
+                next, more ? "yes" : "no");
+}
+
+constexpr dovrik_tool_def_t read_tools[] = {
+    {
+        .name = "read_file",
+        .description =
+            "Read the contents of a regular file with line numbers. Use list_dir for directories.  "
+            "Related: search_files (grep), file_meta (encoding/MIME), file_stat (metadata), "
+            "apply_context_patch (mutation after a fresh read).",
+        .parameters_schema = R"json({"type":"object","properties":{
+"file_path":{"type":"string","description":"Absolute path to the file to read.  Same key shape as edit_file / multi_edit / write_file so the LLM uses one consistent vocabulary across the file-content tools (Contract A)."},
+"offset":{"type":"integer","minimum":1,"description":"1-indexed start line (default: 1). Ignored when 'ranges' is supplied."},
+"limit":{"type":"integer","minimum":1,"default":2000,"description":"Maximum lines to read (default: 2000). Ignored when 'ranges' is supplied."},
+"ranges":{"type":"array","maxItems":16,"items":{"type":"array","minItems":2,"maxItems":2,"items":{"type":"integer","minimum":1}},"description":"Multiple disjoint line ranges as [start,end] pairs (1-indexed, inclusive). Up to 16 ranges; output emits each range with a `---` separator between non-adjacent ones, line numbers preserved. Overrides offset/limit.","examples":[[[1,50],[200,260]]]}
+},"required":["file_path"],"additionalProperties":false})json",
+        .handler = dovrik_tool_read_file,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .check_permission = dovrik_tool_read_check,
+        .permission_group = "read",
+    },
+    {
+        .name = "hex_dump",
+        .description =
+            "Dump a byte range of a regular file in hexadecimal.  Uses byte_offset and byte_count; "
+            "unlike read_file.offset, these are byte-based.  Supports canonical, one-byte, "
+            "two-byte, and plain hex formats for byte-level inspection without shelling out to "
+            "hexdump(1).",
+        .parameters_schema = R"json({"type":"object","properties":{
+"file_path":{"type":"string","description":"Path to a regular file to dump as bytes.  Uses the file-content vocabulary shared with read_file / write_file / edit_file (Contract A)."},
+"byte_offset":{"type":"integer","minimum":0,"default":0,"description":"0-indexed byte offset in the file.  This is bytes, not read_file's line-based offset."},
+"byte_count":{"type":"integer","minimum":1,"maximum":65536,"default":256,"description":"Maximum number of bytes to dump.  Use the next_byte_offset footer for paging."},
+"format":{"type":"string","enum":["canonical","one_byte_hex","one_byte_octal","one_byte_char","two_byte_hex","two_byte_decimal","two_byte_octal","plain_hex"],"default":"canonical","description":"Display mode.  canonical is hexdump -C style; the one_byte_* and two_byte_* modes cover the common hexdump -b/-c/-x/-d/-o use cases; plain_hex is compact hex."},
+"endian":{"type":"string","enum":["little","big"],"default":"little","description":"Byte order for two_byte_* formats."},
+"show_ascii":{"type":"boolean","default":true,"description":"Show printable ASCII gutter when the selected format supports it."},
+"show_offset":{"type":"boolean","default":true,"description":"Prefix each output line with the file byte offset."},
+"offset_base":{"type":"string","enum":["hex","decimal","octal"],"default":"hex","description":"Base used for displayed offsets."},
+"bytes_per_line":{"type":"integer","minimum":1,"maximum":32,"default":16,"description":"Bytes rendered per output row."},
+"squeeze_repeated":{"type":"boolean","default":false,"description":"Emit a single '*' line for adjacent identical rows, like hexdump without -v.  Default false so repeated bytes remain visible to the LLM."}
+},"required":["file_path"],"additionalProperties":false})json",
+        .handler = dovrik_tool_hex_dump,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .check_permission = dovrik_tool_read_check,
+        .permission_group = "read",
+    },
+};
+
+}  // namespace
+
+int dovrik_tools_register_read() {
+  return dovrik_tools_register_all(read_tools, std::size(read_tools));
+}

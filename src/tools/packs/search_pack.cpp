@@ -1,0 +1,226 @@
+// The tool that searches file contents. Plain searches go to ripgrep where it is installed.
+#include "tools/packs/search_pack.h"
+
+#include "base/arena.h"
+#include "base/buffer.h"
+#include "base/json.h"
+#include "platform/process.h"
+#include "tools/file_access.h"
+#include "tools/file_search.h"
+#include "tools/tool_output.h"
+#include "tools/tool_permission.h"
+
+#include <ctype.h>
+#include <errno.h>
+#include <stdlib.h>
+#include <string.h>
+#include <sys/stat.h>
+#include <algorithm>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace {
+
+constexpr int max_context = 20;
+
+struct request_t {
+  const char* path;
+  const char* pattern;
+  dovrik_line_search_opts_t how;
+  dovrik_file_search_opts_t what;
+};
+
+request_t read_request(const dovrik_json_t* args, const char* path, const char* pattern) {
+  auto flag = [&](const char* key, bool fallback) {
+    return dovrik_json_bool(dovrik_json_object_get(args, key), fallback) != 0;
+  };
+  auto context = [&](const char* key, int fallback) {
+    const bool given = dovrik_json_object_get(args, key) != nullptr;
+    return std::clamp(given ? dovrik_tools_arg_int(args, key, 0) : fallback, 0, max_context);
+  };
+  const auto* match_mode = dovrik_json_object_get(args, "match_mode");
+  const char* files = dovrik_tools_arg_str(args, "file_pattern");
+  const int both = context("max_lines_context", 0);
+  const int wanted = dovrik_tools_arg_int(args, "max_results", 500);
+  const bool multiline = flag("multiline", false);
+  return {
+      .path = path,
+      .pattern = pattern,
+      .how = {.literal = match_mode ? strcmp(dovrik_json_str(match_mode, ""), "exact") == 0
+                                    : flag("literal", false),
+              .icase = !flag("case_sensitive", true),
+              .multiline = multiline},
+      .what = {.file_pattern = *files ? files : nullptr,
+               .recursive = flag("recursive", true),
+               .multiline = multiline,
+               .before = context("before_context", both),
+               .after = context("after_context", both),
+               .mode = flag("count_only", false)           ? DOVRIK_SEARCH_COUNT
+                       : flag("files_with_matches", false) ? DOVRIK_SEARCH_NAMES
+                                                           : DOVRIK_SEARCH_LINES,
+               .max_results = wanted < 1 || wanted > 5000 ? 500 : wanted},
+  };
+}
+
+// Takes ripgrep's output line by line. A NUL byte ends the path, which is missing when only one
+// file is searched.
+class rg_output_t {
+ public:
+  rg_output_t(const request_t& request, dovrik_buffer_t& out) : request_(request), out_(out) {}
+
+  static int on_line(const char* line, size_t length, void* user) {
+    return static_cast<rg_output_t*>(user)->take({line, length});
+  }
+
+  int matches = 0;
+  bool capped = false;
+
+ private:
+  // Non-zero when there are enough matches.
+  int take(std::string_view line) {
+    const size_t nul = line.find('\0');
+    const std::string_view path = nul == line.npos ? "" : line.substr(0, nul);
+    const std::string_view rest = nul == line.npos ? line : line.substr(nul + 1);
+    if (!path.empty() && !may_show(path)) return 0;
+    const size_t digits = std::min(rest.find_first_not_of("0123456789"), rest.size());
+    const char mark = digits > 0 && digits < rest.size() ? rest[digits] : '\0';
+    if (mark == ':' && matches == request_.what.max_results) return capped = true;
+    matches += mark == ':';
+    if (!path.empty()) {
+      out_.append(path);
+      out_.append(mark == '-' ? '-' : ':');
+    }
+    dovrik_file_search_append_line(&out_, rest);
+    out_.append('\n');
+    return 0;
+  }
+
+  bool may_show(std::string_view path) {
+    if (path != path_) {
+      path_ = path;
+      shown_ = dovrik_file_search_may_show(path_.c_str());
+    }
+    return shown_;
+  }
+
+  const request_t& request_;
+  dovrik_buffer_t& out_;
+  std::string path_;  // of the last line
+  bool shown_ = false;
+};
+
+bool rg_can_do(const request_t& request) {
+  const char* off = getenv("DOVRIK_SEARCH_FILES_NO_RG");
+  return request.what.mode == DOVRIK_SEARCH_LINES && !(off && *off && strchr("tT1", *off)) &&
+         request.what.before == request.what.after && dovrik_tools_command_on_path("rg");
+}
+
+// Returns how the search ended, or -1 when ripgrep did not do it.
+int run_rg(const request_t& request, dovrik_buffer_t* out, int* matches) {
+  std::vector<std::string> words = {"rg", "--no-heading", "--line-number", "--color=never",
+                                    "--null"};
+  if (!request.what.recursive) words.push_back("--max-depth=1");
+  if (request.how.icase) words.push_back("-i");
+  if (request.how.literal) words.push_back("-F");
+  if (request.how.multiline) words.insert(words.end(), {"-U", "--multiline-dotall"});
+  if (request.what.before > 0)
+    words.insert(words.end(), {"-C", std::to_string(request.what.before)});
+  if (request.what.file_pattern) words.insert(words.end(), {"-g", request.what.file_pattern});
+  words.insert(words.end(), {"--", request.pattern, request.path});
+  std::vector<char*> argv;
+  for (auto& word : words) argv.push_back(word.data());
+  argv.push_back(nullptr);
+
+  dovrik_proc_t* proc = nullptr;
+  if (dovrik_platform_proc_spawn("rg", argv.data(), true, &proc) != 0) return -1;
+  rg_output_t output(request, *out);
+  const dovrik_proc_capture_opts_t capture = {0, 0, true, rg_output_t::on_line, &output};
+  int exit_code = -1;
+  const int end = dovrik_platform_proc_capture(proc, &capture, nullptr, nullptr, &exit_code);
+  *matches = output.matches;
+  if (output.capped) return DOVRIK_SEARCH_CAPPED;
+  if (end == DOVRIK_PROC_INTERRUPTED) return DOVRIK_SEARCH_INTERRUPTED;
+  const bool done = end == DOVRIK_PROC_OK || end == DOVRIK_PROC_CAPPED;
+  return done && (exit_code == 0 || exit_code == 1) ? DOVRIK_SEARCH_DONE : -1;
+}
+
+int finish(const request_t& request, dovrik_buffer_t& out, int end, int matches,
+           dovrik_arena_t* arena, char** out_text) {
+  const char* marker = nullptr;
+  if (end == DOVRIK_SEARCH_CAPPED)
+    marker = dovrik_tools_truncation_marker(
+        arena, "results", size_t(request.what.max_results), 0,
+        "raise max_results or narrow the file/pattern to see more matches");
+  if (end == DOVRIK_SEARCH_INTERRUPTED)
+    marker = dovrik_tools_truncation_marker(arena, "output", size_t(matches), 0,
+                                            "interrupted by user before completion");
+  if (marker) {
+    out.append(marker);
+    out.append('\n');
+  }
+  *out_text = out.copy_to(arena);
+  return *out_text ? 0 : dovrik_tools_answer(arena, out_text, -1, "out of memory");
+}
+
+int dovrik_tool_search_files(const dovrik_json_t* args, dovrik_arena_t* arena,
+                             dovrik_tool_ctx_t* ctx, char** out_text, void*) {
+  const char* written = dovrik_tools_arg_str(args, "path");
+  const char* pattern = dovrik_tools_arg_str(args, "pattern");
+  if (*written && !*pattern)
+    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "missing 'pattern'");
+  char path[DOVRIK_PATH_CAP];
+  if (const int rc = dovrik_tools_resolve_path("search_files", "path", written,
+                                               dovrik_tools_path_check_proc, path, arena, out_text))
+    return rc;
+  const request_t request = read_request(args, path, pattern);
+  int matches = 0;
+  if (rg_can_do(request)) {
+    dovrik_buffer_t out;
+    const int end = run_rg(request, &out, &matches);
+    if (end >= 0) return finish(request, out, end, matches, arena, out_text);
+  }
+
+  dovrik_line_search_t search;
+  const char* message = nullptr;
+  if (search.open(pattern, request.how, arena, &message) != 0)
+    return dovrik_tools_answer(arena, out_text, -1, "invalid pattern: %s",
+                               message ? message : "compile failed");
+  struct stat status;
+  if (stat(path, &status) != 0)
+    return dovrik_tools_answer(arena, out_text, -1, "%s: %s", path, strerror(errno));
+  dovrik_buffer_t out;
+  const int end = dovrik_file_search_run(path, request.what, &search, ctx, &out, &matches);
+  return finish(request, out, end, matches, arena, out_text);
+}
+
+}  // namespace
+
+constinit const dovrik_tool_def_t dovrik_tool_search_files_def = {
+    .name = "search_files",
+    .description =
+        "Search files for lines matching a POSIX extended regular expression.  Related: glob (path "
+        "patterns only), repository_map (symbol ranking), regex_test (pattern dry-run on inline "
+        "text).",
+    .parameters_schema = R"json({"type":"object","properties":{
+"path":{"type":"string","description":"Directory or file path to search","examples":["src","include","/abs/path/to/dir"]},
+"pattern":{"type":"string","description":"POSIX extended regular expression","examples":["dovrik_tools_dispatch","^static const dovrik_tool_def_t","TODO|FIXME"]},
+"file_pattern":{"type":"string","description":"Glob pattern for files. Without '/' matches basename only (e.g. '*.ts'). With '/' matches path relative to search root using DOVRIK_FNM_PATHNAME (e.g. 'src/*.ts' matches .ts files directly inside src/; note ** is not supported). Default: all files","examples":["*.c","src/*.h","tests/test_*.c"]},
+"recursive":{"type":"boolean","description":"Search recursively (default true)"},
+"case_sensitive":{"type":"boolean","description":"Case sensitive match (default true)"},
+"match_mode":{"type":"string","enum":["exact","regex"],"default":"regex","description":"Match strategy: exact (literal string, regex metacharacters escaped) or regex (POSIX ERE, default). Consistent with edit_file/multi_edit. The literal boolean (deprecated: literal=true = match_mode=exact) is still supported."},
+"literal":{"type":"boolean","description":"(Deprecated: use match_mode=exact) Treat pattern as a literal string instead of a POSIX ERE (default false). When true, regex metacharacters are escaped before matching."},
+"multiline":{"type":"boolean","description":"Allow the pattern to match across line boundaries (default false). Default per-line mode keeps `.` and `[^...]` from matching newlines and treats `^`/`$` as line anchors. Multiline mode loads the whole file and runs the regex against the full content; matches that span N lines are reported with the first line in scrollback format plus a `+N` indicator."},
+"max_results":{"type":"number","description":"Maximum number of matching lines to return (default 500). In count_only mode caps the global match count; in files_with_matches mode caps the number of matched files reported."},
+"max_lines_context":{"type":"number","description":"Symmetric context: lines of context before AND after each match (default 0). For asymmetric context use before_context / after_context which take precedence when either is set."},
+"before_context":{"type":"number","description":"Lines of context BEFORE each match (grep -B). Overrides max_lines_context for the 'before' side when set. Default: max_lines_context value, then 0."},
+"after_context":{"type":"number","description":"Lines of context AFTER each match (grep -A). Overrides max_lines_context for the 'after' side when set. Default: max_lines_context value, then 0."},
+"count_only":{"type":"boolean","description":"If true, emit one 'path:count' line per matched file instead of the matches themselves (grep -c equivalent). Files with zero matches are omitted. Context options are ignored."},
+"files_with_matches":{"type":"boolean","description":"If true, emit only the path of each matched file (grep -l equivalent). Mutually exclusive with count_only — count_only wins if both are set."}
+},"required":["path","pattern"],"additionalProperties":false})json",
+    .handler = dovrik_tool_search_files,
+    .concurrency_safe = true,
+    .is_read_only = true,
+    .check_permission = dovrik_tool_read_check,
+    .permission_group = "read",
+};
