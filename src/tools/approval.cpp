@@ -141,13 +141,17 @@ const char* read_side(const char* path, dovrik_arena_t* arena) {
 
 // Calls fn for every line of the diff. 1, 0 when the files are equal, -1.
 template <class F>
-int for_each_line(const char* old_path, const char* new_path, F fn) {
+int for_each_line(const char* old_path, const char* new_path, const char* name, F fn) {
   const dovrik_arena_scope_t scratch;
   if (!scratch) return -1;
   const char* old_text = read_side(old_path, scratch);
   const char* new_text = old_text ? read_side(new_path, scratch) : nullptr;
   if (!new_text) return -1;
-  const char* diff = dovrik_diff_unified(old_text, new_text, old_path, new_path, 3, scratch);
+  auto label = [&](const char* path) {
+    return name && strcmp(path, "/dev/null") != 0 ? name : path;
+  };
+  const char* diff =
+      dovrik_diff_unified(old_text, new_text, label(old_path), label(new_path), 3, scratch);
   if (!diff) return -1;
   for (std::string_view rest = diff; !rest.empty();) {
     const std::string_view line = rest.substr(0, rest.find('\n'));
@@ -225,9 +229,9 @@ int dovrik_tools_approval_temp_file(const char* text, size_t len, char* path, si
 }
 
 int dovrik_tools_approval_print_diff(const char* old_path, const char* new_path,
-                                     const dovrik_tool_ctx_t* ctx) {
+                                     const dovrik_tool_ctx_t* ctx, const char* name) {
   const dovrik_presenter_t* screen = ctx ? ctx->presenter : nullptr;
-  const int result = for_each_line(old_path, new_path, [&](const std::string& line) {
+  const int result = for_each_line(old_path, new_path, name, [&](const std::string& line) {
     const int kind = kind_of(line);
     if (screen && screen->tool_diff_line)
       screen->tool_diff_line(line.data(), line.size(), kind, screen->user);
@@ -239,12 +243,12 @@ int dovrik_tools_approval_print_diff(const char* old_path, const char* new_path,
 }
 
 char* dovrik_tools_approval_diff_text(const char* old_path, const char* new_path,
-                                      dovrik_arena_t* arena) {
+                                      dovrik_arena_t* arena, const char* name) {
   const char* const styles[] = {dovrik_style_theme_dim(),     dovrik_style_theme_added(),
                                 dovrik_style_theme_removed(), dovrik_style_theme_cyan(),
                                 dovrik_style_theme_success(), dovrik_style_theme_error()};
   std::string text;
-  const int result = for_each_line(old_path, new_path, [&](const std::string& line) {
+  const int result = for_each_line(old_path, new_path, name, [&](const std::string& line) {
     text.append(styles[kind_of(line)]).append(line).append("\n").append(dovrik_style_reset());
   });
   return result > 0 ? dovrik_arena_strdup(arena, text.c_str()) : nullptr;

@@ -20,10 +20,11 @@ long dovrik_tools_approval_edit_text(const char* text, size_t len, char* out, si
 // Writes the text to a new private file, which the caller removes: 0 with its path, or -1.
 int dovrik_tools_approval_temp_file(const char* text, size_t len, char* path, size_t cap);
 
-// Show the unified diff of two files; "/dev/null" stands for an empty side. 1, 0 when they are
-// equal, -1 when one can't be read.
+// Show the unified diff of two files; "/dev/null" stands for an empty side. `name` (may be NULL) is
+// what the headers call them, for files that are versions of it. 1, 0 when they are equal, -1 when
+// one can't be read.
 int dovrik_tools_approval_print_diff(const char* old_path, const char* new_path,
-                                     const dovrik_tool_ctx_t* ctx);
+                                     const dovrik_tool_ctx_t* ctx, const char* name = nullptr);
 // The same as coloured text in the arena; NULL when they are equal and on failure.
 char* dovrik_tools_approval_diff_text(const char* old_path, const char* new_path,
-                                      dovrik_arena_t* arena);
+                                      dovrik_arena_t* arena, const char* name = nullptr);

@@ -20,7 +20,8 @@
 namespace {
 
 constexpr size_t block_size = 256 << 10;
-constexpr size_t max_diffed = 64 << 20;  // nobody reads the diff of more
+// Nobody looks at the diff of larger files, nor at a longer diff.
+constexpr size_t max_diffed = 64 << 20, max_diff = 1 << 20;
 
 constexpr struct {
   const char *ending, *type;
@@ -164,9 +165,12 @@ int dovrik_tools_replace_file(const char* path, std::string_view content, dovrik
   if (!next.write_all(content)) return fail("write error");
   if (!next.finish(exists ? old.st_mode & 0777 : 0644)) return fail("flush error");
   if (ctx && ctx->diff_out &&
-      std::max(content.size(), exists ? size_t(old.st_size) : 0) <= max_diffed)
-    *ctx->diff_out =
-        dovrik_tools_approval_diff_text(exists ? path : "/dev/null", next.path(), arena);
+      std::max(content.size(), exists ? size_t(old.st_size) : 0) <= max_diffed) {
+    const dovrik_arena_scope_t scratch;
+    const char* diff =
+        dovrik_tools_approval_diff_text(exists ? path : "/dev/null", next.path(), scratch, path);
+    if (diff && strlen(diff) <= max_diff) *ctx->diff_out = dovrik_arena_strdup(arena, diff);
+  }
   return next.take_place_of(path) ? 0 : fail("rename");
 }
 
@@ -177,7 +181,7 @@ const char* dovrik_tools_preview_change(const char* path, std::string_view conte
   const char* diff = nullptr;
   if (dovrik_tools_approval_temp_file(content.data(), content.size(), scratch, sizeof scratch) ==
       0) {
-    diff = dovrik_tools_approval_diff_text(path, scratch, arena);
+    diff = dovrik_tools_approval_diff_text(path, scratch, arena, path);
     unlink(scratch);
   }
   return diff ? diff : "[the diff can't be shown]\n";

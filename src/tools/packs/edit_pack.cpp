@@ -273,7 +273,8 @@ int dovrik_tool_edit_file_preview(const dovrik_json_t* args, dovrik_arena_t*,
   if (from.empty()) return 0;
   const scratch_file_t before(from), after(text_arg(args, "new_string"));
   if (before.path() && after.path())
-    dovrik_tools_approval_print_diff(before.path(), after.path(), ctx);
+    dovrik_tools_approval_print_diff(before.path(), after.path(), ctx,
+                                     dovrik_tools_arg_str(args, "file_path"));
   return 0;
 }
 
@@ -284,7 +285,7 @@ int dovrik_tool_write_file_preview(const dovrik_json_t* args, dovrik_arena_t*,
   if (dovrik_tools_path_normalize(dovrik_tools_arg_str(args, "file_path"), path) != 0) return 0;
   if (access(path, F_OK) == 0) {
     const scratch_file_t after(content);
-    if (after.path()) dovrik_tools_approval_print_diff(path, after.path(), ctx);
+    if (after.path()) dovrik_tools_approval_print_diff(path, after.path(), ctx, path);
     return 0;
   }
   for (int i = 0; i < 40 && !content.empty(); i++) {

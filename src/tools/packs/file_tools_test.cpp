@@ -1,0 +1,370 @@
+// The tools for the files of the working tree, driven the way a model drives them.
+#include "base/arena.h"
+#include "platform/file_lock.h"
+#include "platform/thread.h"
+#include "selftest/tap.h"
+#include "tools/read_paths.h"
+#include "tools/tool_output.h"
+#include "tools/tool_registry.h"
+#include "tools/tool_results.h"
+#include "tools/tool_testing.h"
+
+#include <fcntl.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <iterator>
+#include <string>
+#include <string_view>
+
+namespace {
+
+std::string folder;  // the working directory of the test
+
+// In expected texts "@" stands for the working directory.
+std::string here(std::string text) {
+  for (size_t at = 0; (at = text.find('@', at)) != text.npos; at += folder.size())
+    text.replace(at, 1, folder);
+  return text;
+}
+
+std::string call(const char* tool, const std::string& args, dovrik_tool_ctx_t* ctx = nullptr) {
+  const dovrik_arena_scope_t arena;
+  dovrik_tool_ctx_t own = {};
+  own.perm.auto_approve = true;
+  dovrik_tool_result_t result;
+  dovrik_test_tool_call(&result, tool, args.c_str(), arena, ctx ? ctx : &own);
+  return (result.is_error ? "ERROR " : "") + std::string(result.content);
+}
+
+bool contains(const std::string& text, std::string_view part) {
+  return text.find(part) != text.npos;
+}
+
+void put(const std::string& name, std::string_view content, mode_t mode = 0644) {
+  FILE* file = fopen(name.c_str(), "we");
+  fwrite(content.data(), 1, content.size(), file);
+  fclose(file);
+  chmod(name.c_str(), mode);
+}
+
+std::string get(const char* name) {
+  const dovrik_arena_scope_t arena;
+  const char* text = dovrik_test_read_file(name, arena);
+  return text ? text : "(none)";
+}
+
+struct row_t {
+  const char *tool, *args, *content;  // the whole result; what follows "~" only has to be in it
+};
+
+void check(const row_t& row) {
+  const std::string content = call(row.tool, row.args);
+  const bool ok = row.content[0] == '~' ? contains(content, here(row.content + 1))
+                                        : content == here(row.content);
+  dovrik_test_ok(ok, row.args);
+  if (!ok) printf("# %s: %s\n", row.tool, content.c_str());
+}
+
+constexpr row_t reads[] = {
+    {"read_file", R"({"file_path":"five"})",
+     "[text/plain | 5 lines | limit=2000]\n1: a\n2: b\n3: c\n4: d\n5: e\n[showing lines 1-5 of 5 "
+     "total — end of file]"},
+    {"read_file", R"({"file_path":"five","offset":2,"limit":2})",
+     "[text/plain | 5 lines | offset=2 limit=2]\n2: b\n3: c\n[showing lines 2-3 of 5 total — use "
+     "offset=4 to continue]"},
+    {"read_file", R"({"file_path":"five","ranges":[[4,9],[1,1],[2,2]]})",
+     "[text/plain | 5 lines | ranges=1-2,4-9]\n1: a\n2: b\n---\n4: d\n5: e\n[showing 4 lines "
+     "across "
+     "2 range(s) of 5 total]"},
+    {"read_file", R"({"file_path":"five","ranges":[[3,2]]})", "~'ranges' must be an array"},
+    {"read_file", R"({"file_path":"five","offset":9})",
+     "[offset 9 beyond file: @/five has 5 total lines]"},
+    {"read_file", R"({"file_path":"link"})", "~5: e"},
+    {"read_file", R"({"file_path":"wide.py"})",
+     "~[dovrik-truncated: kind=line captured=1999 total=2501 hint=\"line capped at 2000 bytes\"]"},
+    {"read_file", R"({"file_path":"a.EXE"})", "~[binary output: 5 bytes]"},
+    {"read_file", R"({"file_path":"a.png"})", "[image file: image/png, 5 bytes]\nUE5HCgA="},
+    {"read_file", R"({"file_path":"empty"})", "[empty file: @/empty]"},
+    {"read_file", R"({"file_path":"fifo"})", "~@/fifo: not a regular file"},
+    {"read_file", R"({"file_path":"sub"})", "~[f]  "},
+    {"read_file", R"({"file_path":"big.log","offset":1300000,"limit":1})",
+     "[text/plain | 1300000 lines | offset=1300000 limit=1]\n1300000: 12345678\n[showing lines "
+     "1300000-1300000 of 1300000 total — end of file]"},
+    {"read_file", R"({"file_path":"/proc/version"})", "~\n1: Linux"},
+    {"read_file", R"({"file_path":"/proc/self/environ"})", "~ERROR "},
+    {"read_file", R"({"file_path":"x.pem"})", "~permission denied"},
+    {"hex_dump", R"({"file_path":"five","byte_count":4})",
+     "[hex_dump file=@/five size=9 byte_offset=0 byte_count=4 bytes_read=4 format=canonical]\n"
+     "00000000  61 0a 62 0a                                       |a.b.|\n"
+     "[next_byte_offset=4 more=yes]"},
+    {"hex_dump",
+     R"({"file_path":"five","byte_offset":6,"format":"two_byte_hex","offset_base":"octal"})",
+     "~\n00000000006   0a64 0065 |d.e|\n[next_byte_offset=9 more=no]"},
+    {"hex_dump",
+     R"({"file_path":"zeros","bytes_per_line":8,"squeeze_repeated":true,"show_ascii":false})",
+     "~\n00000000  00 00 00 00 00 00 00 00 \n*\n[next_byte_offset=64 more=no]"},
+    {"hex_dump", R"({"file_path":"five","format":"one_byte_char","show_offset":false})",
+     "~]\n a   \\n  b   \\n  c   \\n  d   \\n  e   |a.b.c.d.e|\n"},
+    {"hex_dump", R"({"file_path":"five","byte_offset":9})", "~[offset beyond end of file]"},
+    {"hex_dump", R"({"file_path":"sub"})", "~is a directory; use list_dir or tree"},
+    {"hex_dump", R"({"file_path":"/proc/version","byte_count":5,"format":"plain_hex"})",
+     "~  4c696e7578\n[next_byte_offset=5 more=yes]"},
+};
+
+constexpr row_t trees[] = {
+    {"tree", R"({"path":"t"})",
+     "@/t/\n├── src/\n│   ├── deep/\n│   │   └── z.c\n│   └── main.c\n├── dirlink\n└── top.c\n"},
+    {"tree",
+     R"({"path":"t","default_excludes":false,"include_hidden":true,"exclude":" src, top*"})",
+     "@/t/\n├── node_modules/\n│   └── n.c\n├── .env\n└── dirlink\n"},
+    {"tree", R"({"path":"t","max_depth":1,"exclude":["dirlink"]})", "@/t/\n├── src/\n└── top.c\n"},
+    {"tree", R"({"path":"t","max_entries":2})",
+     "@/t/\n├── src/\n[dovrik-truncated: kind=results captured=2 total=unknown hint=\"raise "
+     "max_entries or descend a subdirectory to see more entries\"]\n"},
+    {"tree", R"({"path":"five"})", "~tree: not a directory: @/five"},
+    {"glob", R"({"path":"t","pattern":"src/**/z.c"})", "src/deep/z.c"},
+    {"glob", R"({"path":"t","pattern":"**/top.c"})", "top.c"},
+    {"glob", R"({"path":"t","pattern":"src/**/main.c"})", "src/main.c"},
+    {"glob", R"({"path":"t","pattern":"*.h"})", "no matches for pattern '*.h' under '@/t'"},
+    {"glob", R"({"path":"t","pattern":"*.c","max_results":1})", "~captured=1 total=unknown"},
+    {"list_dir", R"({"path":"t/src/deep"})", "~  z.c\n"},
+    {"list_dir", R"({"path":"t","depth":3})", "~\n    [f]  1  "},
+    {"list_dir", R"({"path":"t"})", "~[l]  dirlink → [circular link]\n"},
+    {"list_dir", R"({"path":"many"})", "~\n[5 more entries]\n"},
+    {"list_dir", R"({"path":"five"})", "~@/five: not a directory"},
+};
+
+constexpr row_t searches[] = {
+    {"search_files", R"({"path":"s/text","pattern":"TARGET"})",
+     "@/s/text\n1:TARGET one\n---\n4:TARGET two\n5:TARGET three\n"},
+    {"search_files", R"({"path":"s/text","pattern":"two$","before_context":1,"after_context":2})",
+     "@/s/text\n3-c\n4:TARGET two\n5-TARGET three\n6-f\n"},
+    {"search_files", R"({"path":"s/text","pattern":"TARGET t","max_lines_context":1})",
+     "@/s/text\n3-c\n4:TARGET two\n5:TARGET three\n6-f\n"},
+    {"search_files", R"({"path":"s/text","pattern":"b.*c","multiline":true})",
+     "@/s/text\n2:b\n3:c\n"},
+    {"search_files", R"({"path":"s/text","pattern":"b.c"})", ""},
+    {"search_files", R"({"path":"s","pattern":"target","case_sensitive":false,"count_only":true})",
+     "@/s/sub/new.h:1\n@/s/text:3\n"},
+    {"search_files", R"({"path":"s","pattern":"TARGET","files_with_matches":true})",
+     "@/s/sub/new.h\n@/s/text\n"},
+    {"search_files", R"({"path":"s","pattern":"TARGET","file_pattern":"sub/*.h"})",
+     "@/s/sub/new.h\n1:TARGET\n"},
+    {"search_files", R"({"path":"s","pattern":"TARGET","file_pattern":"*.h","recursive":false})",
+     ""},
+    {"search_files", R"({"path":"s","pattern":"TARGET","max_results":2})",
+     "@/s/sub/new.h\n1:TARGET\n@/s/text\n1:TARGET one\n[dovrik-truncated: kind=results captured=2 "
+     "total=unknown hint=\"raise max_results or narrow the file/pattern to see more matches\"]\n"},
+    {"search_files", R"({"path":"s/text","pattern":"f|g","match_mode":"exact"})", ""},
+    {"search_files", R"({"path":"s/text","pattern":"f|g","match_mode":"regex","literal":true})",
+     "@/s/text\n6:f\n"},
+    {"search_files", R"({"path":"big.log","pattern":"^8","before_context":1})", ""},
+    {"search_files", R"({"path":"s","pattern":"("})", "~invalid pattern: "},
+    {"search_files", R"({"path":"none","pattern":"a"})", "~@/none: No such file"},
+};
+
+void make_files() {
+  put("five", "a\nb\nc\nd\ne");
+  put(
+      "wide.py", "x" + [] {
+        std::string text;
+        for (int i = 0; i < 1250; i++) text += "é";
+        return text;
+      }());
+  put("a.EXE", "text\n");
+  put("a.png", std::string_view("PNG\n\0", 5));
+  put("x.pem", "TARGET\n");
+  put("empty", "");
+  put("zeros", std::string(64, '\0'));
+  std::string log;
+  for (int i = 0; i < 1300000; i++) log += "12345678\n";
+  put("big.log", log);
+  mkfifo("fifo", 0600);
+  for (const char* name :
+       {"sub", "many", "t", "t/src", "t/src/deep", "t/node_modules", "s", "s/sub", "s/.hidden"})
+    mkdir(name, 0755);
+  if (symlink("five", "link") != 0 || symlink("../t", "t/dirlink") != 0) return;
+  for (int i = 0; i < 1005; i++) put("many/" + std::to_string(i), "");
+  for (const char* name :
+       {"sub/file", "t/top.c", "t/.env", "t/src/main.c", "t/src/deep/z.c", "t/node_modules/n.c"})
+    put(name, "x");
+  put("s/text", "TARGET one\r\nb\nc\nTARGET two\r\nTARGET three\nf\n");
+  put("s/sub/new.h", "TARGET");
+  put("s/binary", std::string_view("TARGET\n\0", 8));
+  put("s/.hidden/file", "TARGET\n");
+  put("s/key.pem", "TARGET\n");
+  const timespec old[] = {{1, 0}, {1, 0}};
+  utimensat(AT_FDCWD, "s/text", old, 0);
+}
+
+struct edit_t {
+  const char *before, *args, *after, *says;  // of edit_file; `after` NULL: refused
+};
+
+constexpr edit_t edits[] = {
+    {"one\r\ntwo\r\n", R"("old_string":"one\ntwo\n","new_string":"1\n2\n3\n")", "1\r\n2\r\n3\r\n",
+     "replaced 1 occurrence(s) in @/file"},
+    {"one\ntwo", R"("old_string":"two","new_string":"2")", "one\n2", "replaced 1"},
+    {"a a a", R"("old_string":"a","new_string":"b")", nullptr, "@/file: pattern appears 3 times"},
+    {"a a a", R"("old_string":"a","new_string":"b","replace_all":true)", "b b b", "replaced 3"},
+    {"a a a", R"("old_string":"a","new_string":"","location":{"nth_occurrence":2})", "a  a",
+     "replaced 1"},
+    {"x1 x2", R"("old_string":"x[0-9]","new_string":"y","match_mode":"regex")", "y x2",
+     "replaced 1"},
+    {"return compute_total(a);",
+     R"("old_string":"compute_totl","new_string":"sum","match_mode":"fuzzy")", "return sum(a);",
+     "replaced 1"},
+    {"alpha\nbravo", R"("old_string":"brave","new_string":"")", nullptr,
+     "edit_file: 'old_string' not found in @/file (closest match: 80% at line 2)"},
+    {"alpha", R"("old_string":"z+","new_string":"","match_mode":"regex")", nullptr,
+     "edit_file (regex): pattern not found in @/file"},
+    {"a\nb\n", R"("old_string":"b","new_string":"c","dry_run":true)", "a\nb\n",
+     "[dry_run] edit_file @/file: would replace 1 occurrence(s); diff follows.\n--- @/file\n+++ "
+     "@/file\n"},
+    {"a", R"("old_string":"a","new_string":"a","dry_run":true)", "a", "identical to the original"},
+    {"a", R"("old_string":"","new_string":"a")", nullptr, "'old_string' must not be empty"},
+};
+
+struct write_t {
+  const char *before, *content, *after, *says;  // `before` NULL: there is no such file yet
+};
+
+constexpr write_t writes[] = {
+    {"a\r\nb\r\n", R"(x\ny\r\n)", "x\r\ny\r\n", "wrote 6 bytes to @/file"},
+    {"\xEF\xBB\xBFold", "new", "\xEF\xBB\xBFnew", "wrote 3 bytes"},
+    {"a\nb\r\n", R"(x\n)", "x\n", "wrote 2 bytes"},
+    {nullptr, "x", "x", "wrote 1 bytes"},
+};
+
+void test_changes() {
+  for (const auto& edit : edits) {
+    put("file", edit.before, 0755);
+    const std::string says =
+        call("edit_file", std::string(R"({"file_path":"file",)") + edit.args + "}");
+    struct stat status;
+    const bool ok = get("file") == (edit.after ? edit.after : edit.before) &&
+                    contains(says, here(edit.says)) && contains(says, "ERROR ") == !edit.after &&
+                    stat("file", &status) == 0 && (status.st_mode & 07777) == 0755;
+    dovrik_test_ok(ok, edit.args);
+    if (!ok) printf("# %s\n", says.c_str());
+  }
+  for (const auto& write : writes) {
+    unlink("file");
+    if (write.before) put("file", write.before);
+    const std::string says = call(
+        "write_file", std::string(R"({"file_path":"file","content":")") + write.content + "\"}");
+    dovrik_test_ok(get("file") == write.after && contains(says, here(write.says)), write.content);
+  }
+  call("write_file", R"({"file_path":"new/dir/file","content":"x"})");
+  call("write_file", R"({"file_path":"link","content":"through"})");
+  struct stat status;
+  dovrik_test_ok(get("new/dir/file") == "x" && get("five") == "through" &&
+                     lstat("link", &status) == 0 && S_ISLNK(status.st_mode),
+                 "folders are made, links are kept");
+  dovrik_test_ok(contains(call("write_file", R"({"file_path":"fifo","content":""})"), "ERROR ") &&
+                     contains(call("write_file", R"({"file_path":"t","content":""})"), "ERROR ") &&
+                     !contains(call("list_dir", R"({"path":"."})"), ".dovrik"),
+                 "nothing but files is replaced, and nothing is left behind");
+}
+
+void test_reading_first() {
+  dovrik_tool_ctx_t ctx = {};
+  ctx.perm.auto_approve = true;
+  ctx.read_paths = dovrik_read_paths_alloc();
+  put("file", "a b c");
+  const std::string edit = R"({"file_path":"./file","old_string":"a","new_string":"x")";
+  const std::string refused = call("edit_file", edit + "}", &ctx);
+  const std::string warned = call("edit_file", edit + R"(,"dry_run":true})", &ctx);
+  dovrik_test_ok(contains(refused, "never read in this session") && get("file") == "a b c" &&
+                     contains(warned, "[dry_run warning]"),
+                 "a file must be read before it is edited");
+  call("read_file", R"({"file_path":"file"})", &ctx);
+  call("edit_file", edit + "}", &ctx);
+  call("edit_file", R"({"file_path":"file","old_string":"b","new_string":"y"})", &ctx);
+  dovrik_test_ok(get("file") == "x y c", "one reading is enough for several edits");
+  dovrik_read_paths_free(ctx.read_paths);
+}
+
+constexpr int writers = 4, edits_each = 50;
+
+// Each thread counts its own letter up, under a path of its own spelling.
+void test_parallel_edits() {
+  struct writer_t {
+    dovrik_file_lock_manager_t* locks;
+    char letter;
+    const char* path;
+  };
+  put("file", "a:\nb:\nc:\nd:\n");
+  auto* locks = dovrik_file_lock_manager_alloc();
+  writer_t jobs[writers] = {{locks, 'a', "file"},
+                            {locks, 'b', "./file"},
+                            {locks, 'c', "t/../file"},
+                            {locks, 'd', "file"}};
+  dovrik_thread_t threads[writers];
+  for (int i = 0; i < writers; i++)
+    dovrik_thread_create(
+        &threads[i], 0,
+        [](void* arg) -> void* {
+          const auto& job = *static_cast<writer_t*>(arg);
+          dovrik_tool_ctx_t ctx = {};
+          ctx.perm.auto_approve = true;
+          ctx.file_locks = job.locks;
+          const std::string name(1, job.letter);
+          for (int n = 0; n < edits_each; n++)
+            call("edit_file",
+                 std::string(R"({"file_path":")") + job.path + R"(","old_string":")" + name +
+                     R"(:","new_string":")" + name + R"(:+"})",
+                 &ctx);
+          return nullptr;
+        },
+        &jobs[i]);
+  for (auto& thread : threads) dovrik_thread_join(thread, nullptr);
+  dovrik_file_lock_manager_free(locks);
+  dovrik_test_ok(dovrik_test_count_substr(get("file").c_str(), "+") == writers * edits_each,
+                 "edits of the same file by several threads all stay");
+}
+
+void test_ripgrep() {
+  constexpr const char* name = "ripgrep shows the same lines, and as few secrets";
+  unsetenv("DOVRIK_SEARCH_FILES_NO_RG");
+  if (!dovrik_tools_command_on_path("rg")) return dovrik_test_skip(name, "rg is not installed");
+  const std::string all = call("search_files", R"({"path":"s","pattern":"TARGET"})");
+  const std::string some =
+      call("search_files", R"({"path":"s/text","pattern":"TARGET","max_results":1})");
+  dovrik_test_ok(contains(all, here("@/s/text:4:TARGET two")) &&
+                     contains(all, here("@/s/sub/new.h:1:TARGET\n")) &&
+                     dovrik_test_count_substr(all.c_str(), "TARGET") == 4 &&
+                     contains(some, "1:TARGET one") && !contains(some, "two") &&
+                     contains(some, "captured=1 "),
+                 name);
+}
+
+}  // namespace
+
+int test_file_tools() {
+  dovrik_test_plan(std::size(reads) + std::size(trees) + std::size(searches) + std::size(edits) +
+                   std::size(writes) + 6);
+  setenv("DOVRIK_WRITE_ALLOW_OUTSIDE", "1", 1);
+  setenv("DOVRIK_SEARCH_FILES_NO_RG", "1", 1);
+  dovrik_tools_register_builtins();
+  char before[4096], made[4096], real[4096];
+  if (!getcwd(before, sizeof before) || dovrik_test_mkdtemp(made, sizeof made, "files") != 0 ||
+      chdir(made) != 0 || !getcwd(real, sizeof real))
+    return dovrik_test_done();
+  folder = real;
+  make_files();
+  for (const auto& row : reads) check(row);
+  for (const auto& row : trees) check(row);
+  for (const auto& row : searches) check(row);
+  test_changes();
+  test_reading_first();
+  test_parallel_edits();
+  test_ripgrep();
+  if (chdir(before) != 0) return 1;
+  dovrik_test_rm_rf(made);
+  dovrik_tools_results_prune(-1);
+  return dovrik_test_done();
+}
