@@ -1,10 +1,8 @@
-#include <sys/wait.h>
-
-#include <cstdio>
 #include <cstdlib>
 #include <iterator>
 #include <string>
 
+#include "selftest/shell.h"
 #include "selftest/tap.h"
 
 // The commands as a user types them, one after the other in one home.
@@ -56,13 +54,9 @@ int test_config_cmd() {
       "exec 2>/dev/null; unset OPENAI_API_BASE OPENAI_API_KEY OPENAI_MODEL DOVRIK_CONFIG_PATH; "
       "C=$HOME/.config/dovrik/config; mkdir -p ${C%/*}; ";
   for (const auto& step : steps) {
-    FILE* shell = popen((setup + step.command).c_str(), "re");
-    std::string output;
-    char block[4096];
-    while (const size_t n = fread(block, 1, sizeof(block), shell)) output.append(block, n);
-    const int status = pclose(shell);
-    dovrik_test_ok(WIFEXITED(status) && WEXITSTATUS(status) == step.code && output == step.output,
-                   step.command);
+    int code;
+    const std::string output = dovrik_test_shell(setup + step.command, &code);
+    dovrik_test_ok(code == step.code && output == step.output, step.command);
   }
   unsetenv("D");
   return dovrik_test_done();

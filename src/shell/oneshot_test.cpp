@@ -1,0 +1,129 @@
+#include "shell/oneshot.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <iterator>
+#include <string>
+
+#include "selftest/model_server.h"
+#include "selftest/pty.h"
+#include "selftest/screen_model.h"
+#include "selftest/shell.h"
+#include "selftest/tap.h"
+
+namespace {
+
+// "say TEXT", "drop TEXT", "silent", or "bash COMMAND", whose result is repeated.
+dovrik_model_reply_t answer(const dovrik_model_question_t& question) {
+  const std::string text = question.question.substr(0, question.question.find("\n\n[reminder]"));
+  const size_t blank = text.find(' ');
+  const std::string verb = text.substr(0, blank);
+  const std::string rest = blank == text.npos ? "" : text.substr(blank + 1);
+  if (!question.result.empty()) return {.text = "result: " + question.result};
+  if (verb == "bash") return {.calls = {{"bash", "{\"command\":\"" + rest + "\"}"}}};
+  static int drops = 0;
+  return {.text = rest,
+          .pause_ms = verb == "silent" ? 20000 : 0,
+          .drop = verb == "drop" && drops++ == 0};
+}
+
+constexpr struct {
+  const char* name;
+  const char* command;  // "$D" is the program
+  int code;
+  const char* output;                 // of both streams, except where the command says otherwise
+  const char* sent = nullptr;         // a part of the last request
+  const char* sent_absent = nullptr;  // and what is not in it
+} cases[] = {
+    {"an answer", "$D -p 'say hello' 2>&1", 0, "hello\n", "\"stream\":true"},
+    {"a prompt without option", "$D --no-stream 'say hello' 2>&1", 0, "hello\n", nullptr,
+     "\"stream\":true"},
+    {"a chat with many words", "$D chat say hello there 2>&1", 0, "hello there\n"},
+    {"a prompt on standard input", "echo 'say hello' | $D 2>&1", 0, "hello\n", "hello\\n"},
+    {"the command line wins over standard input", "echo 'say no' | $D -p 'say yes' 2>&1", 0,
+     "yes\n"},
+    {"nothing to ask", "$D -p '' 2>&1 && $D </dev/null 2>&1", 0, ""},
+    {"bytes that are no text", "printf 'say a\\0b' | $D 2>/dev/null", 1, ""},
+    {"files go along", "echo 'a note' > n.txt; $D -f n.txt --system Short. -p 'say x' 2>&1", 0,
+     "x\n", "Short.\\n\\n=== ATTACHED FILES ===\\n[n.txt]\\na note", "RULES"},
+    {"no prompt of ours, no tools", "$D --no-system-prompt --no-tools -p 'say x' 2>&1", 0, "x\n",
+     "\"messages\":[{\"role\":\"user\"", "\"tools\""},
+    {"a tool runs when all is approved",
+     "$D --auto-approve -p 'bash echo new > made; cat made' 2>/dev/null; cat made", 0,
+     "result: new\n\n[exit code: 0]\nnew\n"},
+    {"without a terminal nobody approves",
+     "$D -p 'bash echo new > not_made' >/dev/null 2>&1; ls | grep not_made", 1, ""},
+    {"a broken answer appears once in JSON",
+     "$D --output json -p 'drop one \"two\" three four five' 2>/dev/null", 0,
+     "{\"content\":\"one \\\"two\\\" three four five\",\"rc\":0}\n"},
+    {"a failed turn in JSON",
+     "$D --output json --auto-approve --max-rounds 1 -p 'bash true' 2>/dev/null", 1,
+     "{\"content\":\"\",\"rc\":-1420,\"error\":\"Tool round limit exceeded (--max-rounds)\"}\n"},
+    {"no server", "$D --api-base http://127.0.0.1:1 -p 'say x' 2>&1 | tail -1 | cut -c1-12", 0,
+     "Error -1110:\n"},
+    {"an answer that cannot be written", "$D -p 'say x' 2>/dev/null > /dev/full", 1, ""},
+    {"an interrupt ends the run and leaves nothing behind",
+     "$D -p silent & sleep 0.5; kill -INT $!; sleep 0.9; find tmp -mindepth 2; wait $!", 1, ""},
+    {"a project's hooks wait for the user's word",
+     "$D config set timeout_ms 60000 >/dev/null; mkdir .dovrik; echo "
+     "'{\"hooks\":{\"pre_tool_use\":\"touch hooked\"}}' > "
+     ".dovrik/settings.json; $D -p 'bash echo x' >/dev/null 2>&1; ls | grep hooked; "
+     "DOVRIK_YES=1 $D -p 'bash echo x' >/dev/null 2>&1; ls | grep hooked; rm -r .dovrik",
+     0, "hooked\n"},
+};
+
+void run_cases(const dovrik_model_server_t& server) {
+  for (const auto& c : cases) {
+    int code;
+    const std::string output = dovrik_test_shell(c.command, &code);
+    const std::string sent = c.sent || c.sent_absent ? server.requests().back() : "";
+    const bool ok = code == c.code && output == c.output &&
+                    (!c.sent || sent.find(c.sent) != sent.npos) &&
+                    (!c.sent_absent || sent.find(c.sent_absent) == sent.npos);
+    dovrik_test_ok(ok, c.name);
+    if (!ok) printf("# code %d\n# %s\n# %s\n", code, output.c_str(), sent.c_str());
+  }
+}
+
+int run_at_terminal(const char* prompt) {
+  const char* program = getenv("D");
+  execl(program, program, prompt, nullptr);
+  return 127;
+}
+
+void run_at_terminals() {
+  dovrik_test_pty terminal(24, 60, [] { return run_at_terminal("bash echo new > asked"); });
+  const bool asked = terminal.expect("Approve");
+  terminal.type("y");
+  const int code = terminal.finish();
+  const std::string screen = dovrik_test_screen(terminal.output, 24, 60);
+  dovrik_test_ok(
+      asked && code == 0 && access("asked", F_OK) == 0 && screen.find("Approve") == screen.npos &&
+          screen.find("exit:0") != screen.npos && screen.ends_with("result:\n[exit code: 0]\n"),
+      "a terminal shows the work, asks, and is clean afterwards");
+
+  dovrik_test_pty idle(24, 60, [] { return run_at_terminal(nullptr); });
+  dovrik_test_ok(idle.finish() == 1 && idle.output.find("say what to do") != std::string::npos,
+                 "without a prompt there is advice");
+}
+
+}  // namespace
+
+int test_oneshot() {
+  char program[4096], folder[4096];
+  if (dovrik_test_bin_path(program, sizeof program) != 0 || !getcwd(folder, sizeof folder))
+    return dovrik_test_skip_all("no executable to run");
+  const dovrik_model_server_t server(answer);
+  setenv("D", program, 1);
+  setenv("OPENAI_API_BASE", server.base(), 1);
+  setenv("OPENAI_API_KEY", "key", 1);
+  mkdir("tmp", 0700);
+  setenv("TMPDIR", (std::string(folder) + "/tmp").c_str(), 1);
+  dovrik_test_plan(static_cast<int>(std::size(cases)) + 2);
+  run_cases(server);
+  run_at_terminals();
+  return dovrik_test_done();
+}
