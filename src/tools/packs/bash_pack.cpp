@@ -235,10 +235,7 @@ std::string body_of(foreground_t& run, dovrik_arena_t* arena) {
 
 // Hands a text to the model: `rc`, or -1 when memory runs out.
 int answer(dovrik_arena_t* arena, char** out_text, int rc, const std::string& text) {
-  static char no_memory[] = "out of memory";
-  char* copy = dovrik_arena_strndup(arena, text.c_str(), text.size());
-  *out_text = copy ? copy : no_memory;
-  return copy ? rc : -1;
+  return dovrik_tools_answer(arena, out_text, rc, "%s", text.c_str());
 }
 
 struct command_t {

@@ -21,15 +21,6 @@
 
 namespace {
 
-// Formats the result text and passes `rc` on, -1 when memory runs out.
-template <class... Args>
-int answer(dovrik_arena_t* arena, char** out_text, int rc, const char* format, Args... args) {
-  static char no_memory[] = "out of memory";
-  char* text = dovrik_arena_sprintf(arena, format, args...);
-  *out_text = text ? text : no_memory;
-  return text ? rc : -1;
-}
-
 // A number of either kind, cut to an integer that fits; `fallback` when it is missing.
 int64_t number(const dovrik_json_t* args, const char* key, int64_t fallback) {
   const double value = dovrik_json_num(dovrik_json_object_get(args, key), double(fallback));
@@ -54,7 +45,8 @@ int dovrik_tool_process_list(const dovrik_json_t*, dovrik_arena_t* arena, dovrik
                              char** out_text, void*) {
   std::vector<dovrik_bgproc_status_t> all(dovrik_bgproc_count());
   all.resize(dovrik_bgproc_snapshot_all(all.data(), all.size()));
-  if (all.empty()) return answer(arena, out_text, 0, "%s", "no background processes tracked");
+  if (all.empty())
+    return dovrik_tools_answer(arena, out_text, 0, "%s", "no background processes tracked");
   std::string list =
       std::to_string(all.size()) + " background process" + (all.size() == 1 ? "" : "es") + ":\n\n";
   for (const auto& status : all) {
@@ -64,7 +56,7 @@ int dovrik_tool_process_list(const dovrik_json_t*, dovrik_arena_t* arena, dovrik
     list += std::string(head) + "\n    command: " + (*status.command ? status.command : "(empty)") +
             "\n    log:     " + (*status.log_path ? status.log_path : "(none)") + "\n";
   }
-  return answer(arena, out_text, 0, "%s", list.c_str());
+  return dovrik_tools_answer(arena, out_text, 0, "%s", list.c_str());
 }
 
 // Reads up to `len` bytes from the place. 0, or an errno.
@@ -88,25 +80,27 @@ int dovrik_tool_process_output(const dovrik_json_t* args, dovrik_arena_t* arena,
                                char** out_text, void*) {
   constexpr size_t max_chunk = 262144;
   const int pid = pid_of(args);
-  if (!pid) return answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "%s", bad_pid);
+  if (!pid) return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "%s", bad_pid);
   const int64_t offset = number(args, "offset", 0);
-  if (offset < 0) return answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "'offset' must be >= 0");
+  if (offset < 0)
+    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "'offset' must be >= 0");
   dovrik_bgproc_status_t status;
   if (dovrik_bgproc_snapshot(pid, &status) != 0)
-    return answer(arena, out_text, DENY, not_tracked, pid);
+    return dovrik_tools_answer(arena, out_text, DENY, not_tracked, pid);
   if (!*status.log_path)
-    return answer(arena, out_text, -1,
-                  "background process has no log file (registry entry without path)");
+    return dovrik_tools_answer(arena, out_text, -1,
+                               "background process has no log file (registry entry without path)");
   const int64_t total = status.output_bytes;
   if (offset > total)
-    return answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "offset %lld exceeds total output %zu",
-                  (long long)offset, size_t(total));
+    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA,
+                               "offset %lld exceeds total output %zu", (long long)offset,
+                               size_t(total));
 
   std::string text;
   const size_t wanted = size_t(std::min<int64_t>(total - offset, max_chunk));
   if (const int error = wanted ? read_log(status.log_path, offset, &text, wanted) : 0)
-    return answer(arena, out_text, -1, "process_output: reading '%s' failed: %s", status.log_path,
-                  strerror(error));
+    return dovrik_tools_answer(arena, out_text, -1, "process_output: reading '%s' failed: %s",
+                               status.log_path, strerror(error));
   // A character that continues behind this piece comes with the next one.
   if (const size_t whole = dovrik_utf8_safe_len_n(text.data(), text.size(), text.size()); whole)
     text.resize(whole);
@@ -120,10 +114,11 @@ int dovrik_tool_process_output(const dovrik_json_t* args, dovrik_arena_t* arena,
       more ? dovrik_tools_truncation_marker(arena, "output", bytes_read, size_t(total - offset),
                                             "call process_output again with offset=next_offset")
            : "";
-  return answer(arena, out_text, 0,
-                "[PID %d %s | offset=%lld bytes_read=%zu next_offset=%lld total=%zu%s]\n%s%s%s",
-                pid, word_t(status).text, (long long)offset, bytes_read, (long long)next,
-                size_t(total), more ? " more=yes" : "", text.c_str(), more ? "\n" : "", marker);
+  return dovrik_tools_answer(
+      arena, out_text, 0,
+      "[PID %d %s | offset=%lld bytes_read=%zu next_offset=%lld total=%zu%s]\n%s%s%s", pid,
+      word_t(status).text, (long long)offset, bytes_read, (long long)next, size_t(total),
+      more ? " more=yes" : "", text.c_str(), more ? "\n" : "", marker);
 }
 
 int dovrik_tool_process_kill(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
@@ -135,43 +130,46 @@ int dovrik_tool_process_kill(const dovrik_json_t* args, dovrik_arena_t* arena, d
                  {"SIGUSR1", SIGUSR1}, {"SIGUSR2", SIGUSR2}, {"SIGTERM", SIGTERM},
                  {"SIGKILL", SIGKILL}, {"SIGCONT", SIGCONT}};
   const int pid = pid_of(args);
-  if (!pid) return answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "%s", bad_pid);
+  if (!pid) return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "%s", bad_pid);
   const char* name = dovrik_json_str(dovrik_json_object_get(args, "signal"), "SIGTERM");
   const auto* row = std::find_if(std::begin(signals), std::end(signals),
                                  [&](const auto& s) { return strcmp(s.name, name) == 0; });
   if (row == std::end(signals))
-    return answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA,
-                  "'signal' must be one of "
-                  "SIGHUP/SIGINT/SIGQUIT/SIGUSR1/SIGUSR2/SIGTERM/SIGKILL/SIGCONT");
+    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA,
+                               "'signal' must be one of "
+                               "SIGHUP/SIGINT/SIGQUIT/SIGUSR1/SIGUSR2/SIGTERM/SIGKILL/SIGCONT");
   const int rc = dovrik_bgproc_signal(pid, row->number);
-  if (rc == 0) return answer(arena, out_text, 0, "[signaled PID %d with %s]", pid, name);
-  if (rc == -ENOENT) return answer(arena, out_text, DENY, not_live, pid);
-  return answer(arena, out_text, -1, "process_kill: kill(%d, %s) failed: %s", pid, name,
-                strerror(-rc));
+  if (rc == 0)
+    return dovrik_tools_answer(arena, out_text, 0, "[signaled PID %d with %s]", pid, name);
+  if (rc == -ENOENT) return dovrik_tools_answer(arena, out_text, DENY, not_live, pid);
+  return dovrik_tools_answer(arena, out_text, -1, "process_kill: kill(%d, %s) failed: %s", pid,
+                             name, strerror(-rc));
 }
 
 int dovrik_tool_process_input(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
                               char** out_text, void*) {
   const int pid = pid_of(args);
-  if (!pid) return answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "%s", bad_pid);
+  if (!pid) return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "%s", bad_pid);
   const auto* data = dovrik_json_object_get(args, "data");
   if (!data || data->type != DOVRIK_JSON_STRING)
-    return answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "missing 'data'");
+    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "missing 'data'");
   const size_t length = data->string.length;
   const ssize_t written = dovrik_bgproc_write_stdin(pid, data->string.bytes, length);
   switch (written) {
     case -ENOSTR:
-      return answer(arena, out_text, -1,
-                    "PID %d was not started with keep_stdin=true; stdin is /dev/null", pid);
+      return dovrik_tools_answer(arena, out_text, -1,
+                                 "PID %d was not started with keep_stdin=true; stdin is /dev/null",
+                                 pid);
     case -EPIPE:
-      return answer(arena, out_text, -1, "PID %d closed its stdin", pid);
+      return dovrik_tools_answer(arena, out_text, -1, "PID %d closed its stdin", pid);
     case -ENOENT:
-      return answer(arena, out_text, DENY, not_live, pid);
+      return dovrik_tools_answer(arena, out_text, DENY, not_live, pid);
   }
   if (written < 0)
-    return answer(arena, out_text, -1, "process_input: write failed: %s", strerror(int(-written)));
+    return dovrik_tools_answer(arena, out_text, -1, "process_input: write failed: %s",
+                               strerror(int(-written)));
   if (size_t(written) < length)
-    return answer(
+    return dovrik_tools_answer(
         arena, out_text, -1,
         "process_input: PID %d took only %zd of %zu bytes; send the rest once it reads on", pid,
         written, length);
@@ -180,7 +178,8 @@ int dovrik_tool_process_input(const dovrik_json_t* args, dovrik_arena_t* arena, 
     dovrik_bgproc_close_stdin(pid);
     suffix = "; stdin closed";
   }
-  return answer(arena, out_text, 0, "[wrote %zd bytes to PID %d%s]", written, pid, suffix);
+  return dovrik_tools_answer(arena, out_text, 0, "[wrote %zd bytes to PID %d%s]", written, pid,
+                             suffix);
 }
 
 int dovrik_tool_process_wait_result(dovrik_arena_t* arena, char** out_text,
@@ -192,7 +191,7 @@ int dovrik_tool_process_wait_result(dovrik_arena_t* arena, char** out_text,
     snprintf(state, sizeof state, "\"killed\",\"signal\":%d", status.signal);
   else
     snprintf(state, sizeof state, "\"exited\",\"exit_code\":%d", status.exit_code);
-  return answer(
+  return dovrik_tools_answer(
       arena, out_text, 0,
       "{\"pid\":%d,\"state\":%s,\"timed_out\":%s,\"elapsed_ms\":%lld,\"output_bytes\":%zu}",
       status.pid, state, status.reaped ? "false" : "true", (long long)status.elapsed_ms,
@@ -203,12 +202,12 @@ int dovrik_tool_process_wait(const dovrik_json_t* args, dovrik_arena_t* arena, d
                              char** out_text, void*) {
   constexpr int slice_ms = 50, default_ms = 30'000, max_ms = 300'000;
   const int pid = pid_of(args);
-  if (!pid) return answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "%s", bad_pid);
+  if (!pid) return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "%s", bad_pid);
   const int64_t timeout = std::clamp<int64_t>(number(args, "timeout_ms", default_ms), 0, max_ms);
   const int64_t deadline = dovrik_platform_monotonic_ms() + timeout;
   dovrik_bgproc_status_t status;
   if (dovrik_bgproc_snapshot(pid, &status) != 0)
-    return answer(arena, out_text, DENY, not_live, pid);
+    return dovrik_tools_answer(arena, out_text, DENY, not_live, pid);
   while (!status.reaped && !dovrik_is_interrupted()) {
     const int64_t left = deadline - dovrik_platform_monotonic_ms();
     if (left <= 0) break;
@@ -222,34 +221,37 @@ int dovrik_tool_process_wait(const dovrik_json_t* args, dovrik_arena_t* arena, d
 int dovrik_tool_process_status(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
                                char** out_text, void*) {
   const int pid = pid_of(args);
-  if (!pid) return answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "%s", bad_pid);
+  if (!pid) return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "%s", bad_pid);
   dovrik_bgproc_status_t status;
   if (dovrik_bgproc_snapshot(pid, &status) != 0)
-    return answer(arena, out_text, DENY, not_tracked, pid);
+    return dovrik_tools_answer(arena, out_text, DENY, not_tracked, pid);
   char head[160];
   snprintf(head, sizeof head, "[process_status pid=%d] state=%s elapsed_ms=%lld output_bytes=%zu",
            pid, word_t(status).text, (long long)status.elapsed_ms, size_t(status.output_bytes));
   if (status.reaped)
-    return answer(arena, out_text, 0,
-                  "%s\n  (process has exited; resource counters no longer available)", head);
+    return dovrik_tools_answer(arena, out_text, 0,
+                               "%s\n  (process has exited; resource counters no longer available)",
+                               head);
   dovrik_platform_procinfo_t info;
   const int rc = dovrik_platform_proc_info(pid, &info);
   if (rc == -ENOSYS)
-    return answer(arena, out_text, 0,
-                  "%s\n  (no resource backend on this OS — /proc not available)", head);
+    return dovrik_tools_answer(
+        arena, out_text, 0, "%s\n  (no resource backend on this OS — /proc not available)", head);
   if (rc == -ESRCH)
-    return answer(arena, out_text, 0,
-                  "[process_status pid=%d] state=gone (registry shows alive but kernel has no such "
-                  "PID; will reap on next process_list)",
-                  pid);
+    return dovrik_tools_answer(
+        arena, out_text, 0,
+        "[process_status pid=%d] state=gone (registry shows alive but kernel has no such "
+        "PID; will reap on next process_list)",
+        pid);
   if (rc != 0)
-    return answer(arena, out_text, -1, "process_status: resource_usage(%d) failed (%s)", pid,
-                  strerror(-rc));
-  return answer(arena, out_text, 0,
-                "%s\n  proc_state=%c threads=%d\n  cpu_user_ms=%lld cpu_system_ms=%lld\n  "
-                "rss_bytes=%zu vsize_bytes=%zu",
-                head, info.state ? info.state : '?', info.threads, (long long)info.utime_ms,
-                (long long)info.stime_ms, size_t(info.rss_bytes), size_t(info.vm_size_bytes));
+    return dovrik_tools_answer(
+        arena, out_text, -1, "process_status: resource_usage(%d) failed (%s)", pid, strerror(-rc));
+  return dovrik_tools_answer(
+      arena, out_text, 0,
+      "%s\n  proc_state=%c threads=%d\n  cpu_user_ms=%lld cpu_system_ms=%lld\n  "
+      "rss_bytes=%zu vsize_bytes=%zu",
+      head, info.state ? info.state : '?', info.threads, (long long)info.utime_ms,
+      (long long)info.stime_ms, size_t(info.rss_bytes), size_t(info.vm_size_bytes));
 }
 
 constexpr dovrik_tool_def_t process_tools[] = {
