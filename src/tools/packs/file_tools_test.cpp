@@ -260,10 +260,14 @@ void test_changes() {
   }
   call("write_file", R"({"file_path":"new/dir/file","content":"x"})");
   call("write_file", R"({"file_path":"link","content":"through"})");
+  call("write_file", R"({"file_path":"~/note","content":"home"})");
+  const std::string note = std::string(getenv("HOME")) + "/note";
   struct stat status;
-  dovrik_test_ok(get("new/dir/file") == "x" && get("five") == "through" &&
-                     lstat("link", &status) == 0 && S_ISLNK(status.st_mode),
-                 "folders are made, links are kept");
+  dovrik_test_ok(get("new/dir/file") == "x" && get(note.c_str()) == "home" &&
+                     get("five") == "through" && lstat("link", &status) == 0 &&
+                     S_ISLNK(status.st_mode),
+                 "folders are made, links are kept, ~ is the home folder");
+  unlink(note.c_str());
   dovrik_test_ok(contains(call("write_file", R"({"file_path":"fifo","content":""})"), "ERROR ") &&
                      contains(call("write_file", R"({"file_path":"t","content":""})"), "ERROR ") &&
                      !contains(call("list_dir", R"({"path":"."})"), ".dovrik"),
@@ -332,13 +336,15 @@ void test_ripgrep() {
   unsetenv("DOVRIK_SEARCH_FILES_NO_RG");
   if (!dovrik_tools_command_on_path("rg")) return dovrik_test_skip(name, "rg is not installed");
   const std::string all = call("search_files", R"({"path":"s","pattern":"TARGET"})");
+  const std::string below =
+      call("search_files", R"({"path":"s","pattern":"TARGET","file_pattern":"sub/*.h"})");
   const std::string some =
       call("search_files", R"({"path":"s/text","pattern":"TARGET","max_results":1})");
   dovrik_test_ok(contains(all, here("@/s/text:4:TARGET two")) &&
                      contains(all, here("@/s/sub/new.h:1:TARGET\n")) &&
                      dovrik_test_count_substr(all.c_str(), "TARGET") == 4 &&
                      contains(some, "1:TARGET one") && !contains(some, "two") &&
-                     contains(some, "captured=1 "),
+                     contains(some, "captured=1 ") && contains(below, "1:TARGET\n"),
                  name);
 }
 

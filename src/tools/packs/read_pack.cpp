@@ -257,7 +257,9 @@ struct reading_t {
   }
 
  private:
+  // `size` is 0 when `head` is the whole file.
   int binary(std::string_view head, size_t size) const {
+    if (size) head = head.substr(0, 4096);
     const char* preview = dovrik_tools_binary_preview(
         reinterpret_cast<const unsigned char*>(head.data()), head.size(), arena);
     return size ? answer(0, "[binary file: %zu bytes]\n%s", size, preview)

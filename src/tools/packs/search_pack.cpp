@@ -110,10 +110,15 @@ class rg_output_t {
   bool shown_ = false;
 };
 
+// A file pattern with "/" counts from the root of the search, for ripgrep from the working
+// directory.
 bool rg_can_do(const request_t& request) {
   const char* off = getenv("DOVRIK_SEARCH_FILES_NO_RG");
-  return request.what.mode == DOVRIK_SEARCH_LINES && !(off && *off && strchr("tT1", *off)) &&
-         request.what.before == request.what.after && dovrik_tools_command_on_path("rg");
+  if (off && *off && strchr("tT1", *off)) return false;
+  const auto& what = request.what;
+  return what.mode == DOVRIK_SEARCH_LINES && what.before == what.after &&
+         !(what.file_pattern && strchr(what.file_pattern, '/')) &&
+         dovrik_tools_command_on_path("rg");
 }
 
 // Returns how the search ended, or -1 when ripgrep did not do it.
