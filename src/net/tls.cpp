@@ -42,6 +42,8 @@ void trust_system(SSL_CTX* ctx) {
 }
 
 ssl_ptr new_session(const char* server_name, bool verify) {
+  // Otherwise OpenSSL frees its tables when the process exits, also under threads that use them.
+  [[maybe_unused]] static const int kept = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
   const ctx_ptr ctx(SSL_CTX_new(TLS_client_method()));
   if (!ctx) return nullptr;
   SSL_CTX_set_min_proto_version(ctx.get(), TLS1_2_VERSION);
