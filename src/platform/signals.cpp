@@ -78,11 +78,25 @@ void write_program_counter(const void* context) {
   dovrik_signals_write_stderr(first);
 }
 
+int fatal_signal;
+
+// The first backtrace allocates memory and waits forever when the crash came from inside the heap.
+void dovrik_signals_limit_report(int sig) {
+  fatal_signal = sig;
+  signal(SIGALRM, [](int) { _exit(128 + fatal_signal); });
+  sigset_t set;
+  sigemptyset(&set);
+  sigaddset(&set, SIGALRM);
+  dovrik_thread_sigmask(SIG_UNBLOCK, &set, nullptr);
+  alarm(1);
+}
+
 // Reports a crash with nothing but direct writes: the heap and stdio may be what is broken.
 void dovrik_signals_on_fatal(int sig, siginfo_t*, void* context) {
   if (const auto hook = crash_hook.load()) hook();
   if (context) write_program_counter(context);
   dovrik_signals_write_stderr("[dovrik] fatal signal\n");
+  dovrik_signals_limit_report(sig);
   void* frames[32];
   const int count = backtrace(frames, 32);
   if (count > 0) {
