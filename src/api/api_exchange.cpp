@@ -366,6 +366,29 @@ int dovrik_api_exchange(const dovrik_api_config_t* config, const dovrik_api_exch
   return rc;
 }
 
+int dovrik_api_exchange_json(const dovrik_api_config_t* config, dovrik_api_exchange_t exchange,
+                             const std::function<int(const dovrik_json_t* root)>& read) {
+  const dovrik_arena_scope_t scratch;
+  if (!scratch) return DOVRIK_ERR_API_REQUEST;
+  struct reader_t {
+    const std::function<int(const dovrik_json_t* root)>& read;
+    dovrik_arena_t* arena;
+  } reader = {read, scratch};
+  exchange.user = &reader;
+  exchange.on_end = [](int rc, dovrik_api_reply_t* reply, void* user) -> int {
+    if (rc != 0) return rc;
+    const auto& [read, arena] = *static_cast<const reader_t*>(user);
+    dovrik_json_t* root;
+    if (reply->body_len == 0 || dovrik_json_parse(reply->body, reply->body_len, arena, &root) != 0)
+      return DOVRIK_ERR_API_PARSE;
+    rc = read(root);
+    if (rc == DOVRIK_ERR_API_PARSE && dovrik_api_reply_error(root, arena, reply) != 0)
+      return DOVRIK_ERR_HTTP_STATUS;
+    return rc;
+  };
+  return dovrik_api_exchange(config, &exchange, scratch, nullptr);
+}
+
 int dovrik_api_reply_error(const dovrik_json_t* root, dovrik_arena_t* arena,
                            dovrik_api_reply_t* reply) {
   const dovrik_json_t* error = dovrik_json_object_get(root, "error");
@@ -391,17 +414,14 @@ int dovrik_api_reply_error(const dovrik_json_t* root, dovrik_arena_t* arena,
   return DOVRIK_ERR_HTTP_STATUS;
 }
 
-const char* dovrik_api_path_segment(dovrik_arena_t* arena, const char* text) {
+std::string dovrik_api_path_segment(std::string_view text) {
   std::string out;
-  for (const char* p = text; *p; p++) {
-    const auto c = static_cast<unsigned char>(*p);
-    if (isalnum(c) || strchr("-._~", c)) {
-      out += *p;
-    } else {
-      out += '%';
-      out += "0123456789ABCDEF"[c >> 4];
-      out += "0123456789ABCDEF"[c & 15];
-    }
+  for (const char c : text) {
+    const auto byte = static_cast<unsigned char>(c);
+    if (isalnum(byte) || (c && strchr("-._~", c)))
+      out += c;
+    else
+      out += {'%', "0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
   }
-  return dovrik_arena_strdup(arena, out.c_str());
+  return out;
 }

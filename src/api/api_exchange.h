@@ -7,6 +7,9 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
 
 #include "api/api.h"
 #include "net/http.h"
@@ -65,11 +68,17 @@ struct dovrik_api_exchange_t {
 int dovrik_api_exchange(const dovrik_api_config_t* config, const dovrik_api_exchange_t* exchange,
                         dovrik_arena_t* arena, dovrik_api_reply_t* reply);
 
+// The same for an answer in JSON, which goes to `read` while it lasts. `read` returns 0, another
+// code of api.h to give up with, or DOVRIK_ERR_API_PARSE for an answer without what it should hold:
+// if that turns out to report an error, it is treated as one.
+int dovrik_api_exchange_json(const dovrik_api_config_t* config, dovrik_api_exchange_t exchange,
+                             const std::function<int(const dovrik_json_t* root)>& read);
+
 // Servers report failures under any status. When a parsed body is such a report, stores the error
 // that it stands for in *reply, with its text in the arena, and returns DOVRIK_ERR_HTTP_STATUS;
 // else 0. For on_end. Without a reply it only tells.
 int dovrik_api_reply_error(const dovrik_json_t* root, dovrik_arena_t* arena,
                            dovrik_api_reply_t* reply);
 
-// A path segment made of any text, percent-encoded; in the arena, NULL without memory.
-const char* dovrik_api_path_segment(dovrik_arena_t* arena, const char* text);
+// A path segment made of any text, percent-encoded.
+std::string dovrik_api_path_segment(std::string_view text);

@@ -31,6 +31,11 @@ int dovrik_api_list_models(const dovrik_api_config_t* config, dovrik_arena_t* ar
 int dovrik_api_get_model(const dovrik_api_config_t* config, const char* id, dovrik_arena_t* arena,
                          dovrik_api_model_info_t* out);
 
-// Learns the capabilities of the endpoint's models before the first prompt: silently, without
-// retries, in at most 2 seconds for each of its two requests.
+// Learns the capabilities of the endpoint's models for the requests to come: silently, without
+// retries, on a thread of its own that gives the server 2 seconds for each of its two answers. The
+// caller goes on at once; `config` may die.
 void dovrik_api_prefetch_models(const dovrik_api_config_t* config);
+
+// For a caller that shows what was learned: returns once no prefetch is running, after `ms`, or
+// when interrupted.
+void dovrik_api_prefetch_wait(int ms);
