@@ -1,0 +1,142 @@
+#include "tools/approval.h"
+
+#include "base/arena.h"
+#include "selftest/pty.h"
+#include "selftest/tap.h"
+#include "term/presenter.h"
+
+#include <fcntl.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <iterator>
+#include <string>
+
+namespace {
+
+void write_file(const char* path, const char* text) {
+  FILE* file = fopen(path, "w");
+  fputs(text, file);
+  fclose(file);
+}
+
+constexpr struct {
+  const char* prompt;
+  const char* answers;
+  int plain, with_diff;
+} lines[] = {
+    {"edit a? [Y/a]es/[n]o: ", "\n", 'y', 'y'},
+    {"forget Y? [y/a/N]: ", "\n", 'n', 'n'},
+    {"edit a? [Y/a]es/[n]o: ", "yes\n", 'y', 'y'},
+    {"edit a? [Y/a]es/[n]o: ", "a\n", 'a', 'a'},
+    {"edit a? [Y/a]es/[n]o: ", "E\n", 'e', 'e'},
+    {"edit a? [Y/a]es/[n]o: ", "no way at all\ny\n", 'n', 'n'},
+    {"edit a? [Y/a]es/[n]o: ", "x\ns\n", 'n', 's'},
+    {"edit a? [Y/a]es/[n]o: ", "", 'n', 'n'},
+};
+
+// Answers typed lines; what is asked goes nowhere.
+int answer(const char* text, bool with_diff, const char* prompt) {
+  int ends[2];
+  if (pipe(ends) != 0 || write(ends[1], text, strlen(text)) < 0) return -1;
+  dup2(ends[0], STDIN_FILENO);
+  close(ends[0]);
+  close(ends[1]);
+  return with_diff ? dovrik_tools_approval_pick_diff(prompt, nullptr, nullptr, nullptr)
+                   : dovrik_tools_approval_pick(prompt, nullptr);
+}
+
+void test_lines() {
+  const int input = dup(STDIN_FILENO);
+  for (const auto& c : lines)
+    dovrik_test_ok(answer(c.answers, false, c.prompt) == c.plain &&
+                       answer(c.answers, true, c.prompt) == c.with_diff,
+                   std::string(c.answers).substr(0, 6).c_str());
+  dup2(input, STDIN_FILENO);
+  close(input);
+}
+
+// Declines with a note, then looks at the diff before agreeing.
+int ask_at_terminal() {
+  char note[16] = "";
+  dovrik_tool_ctx_t ctx = {};
+  ctx.user_note = note;
+  ctx.user_note_cap = sizeof note;
+  if (dovrik_tools_approval_pick("first?", &ctx) != 'n' || strcmp(note, "use tabs, pleas") != 0)
+    return 1;
+  *note = '\0';
+  if (dovrik_tools_approval_pick("second?", &ctx) != 'n' || *note) return 2;
+  return dovrik_tools_approval_pick_diff("third?", "old", "new", &ctx) == 'y' ? 0 : 3;
+}
+
+void test_terminal() {
+  dovrik_test_pty screen(24, 80, ask_at_terminal);
+  const bool first = screen.expect("first?") && screen.expect("1-4");
+  screen.type("jj\t\25use tabs, please\r");
+  const bool second = screen.expect("second?") && screen.expect("1-4");
+  screen.type("n");
+  const bool third = screen.expect("third?") && screen.expect("1-6");
+  screen.type("d");
+  const bool again = screen.expect("+two") && screen.expect("third?") && screen.expect("1-6");
+  screen.type("y");
+  dovrik_test_ok(first && second && third && again && screen.finish() == 0,
+                 "the list takes a note and shows the diff");
+}
+
+void test_diffs() {
+  dovrik_arena_scope_t arena;
+  std::string shown;
+  dovrik_presenter_t screen = {};
+  screen.user = &shown;
+  screen.tool_diff_line = [](const char* text, size_t length, int kind, void* user) {
+    static_cast<std::string*>(user)->append(std::to_string(kind)).append(text, length) += '\n';
+  };
+  dovrik_tool_ctx_t ctx = {};
+  ctx.presenter = &screen;
+  dovrik_test_ok(dovrik_tools_approval_print_diff("old", "new", &ctx) == 1 &&
+                     shown == "5--- old\n4+++ new\n3@@ -1,2 +1,2 @@\n0 one\n2-2\n1+two\n",
+                 "each line tells its kind");
+  shown.clear();
+  dovrik_test_ok(dovrik_tools_approval_print_diff("/dev/null", "old", &ctx) == 1 &&
+                     shown.ends_with("1+one\n1+2\n"),
+                 "a new file is all added");
+  dovrik_test_ok(dovrik_tools_approval_print_diff("old", "old", &ctx) == 0 &&
+                     dovrik_tools_approval_print_diff("old", "missing", &ctx) == -1 &&
+                     !dovrik_tools_approval_diff_text("old", "old", arena) &&
+                     strstr(dovrik_tools_approval_diff_text("old", "new", arena), "\n+two\n"),
+                 "equal files, a missing one, and the diff as text");
+}
+
+void test_editor() {
+  write_file("editor", "#!/bin/sh\ntr a-z A-Z < \"$2\" > up; cat up > \"$2\"; rm up\n");
+  chmod("editor", 0700);
+  setenv("VISUAL", "./editor -w", 1);
+  char out[8], path[4096];
+  const long fits = dovrik_tools_approval_edit_text("seven b", 7, out, sizeof out, nullptr);
+  dovrik_test_ok(fits == 7 && strcmp(out, "SEVEN B") == 0, "the user's editor changes the text");
+  dovrik_test_ok(dovrik_tools_approval_edit_text("eight by", 8, out, sizeof out, nullptr) == -1 &&
+                     strcmp(out, "SEVEN B") == 0,
+                 "text that does not fit is an error");
+  unsetenv("VISUAL");
+  struct stat file;
+  dovrik_test_ok(dovrik_tools_approval_temp_file("x", 1, path, sizeof path) == 0 &&
+                     stat(path, &file) == 0 && file.st_size == 1 && (file.st_mode & 0777) == 0600 &&
+                     dovrik_tools_approval_temp_file("x", 1, path, 8) == -1,
+                 "a private file for the proposed text");
+  unlink(path);
+}
+
+}  // namespace
+
+int test_approval() {
+  dovrik_test_plan(std::size(lines) + 7);
+  write_file("old", "one\n2\n");
+  write_file("new", "one\ntwo\n");
+  test_lines();
+  test_terminal();
+  test_diffs();
+  test_editor();
+  return dovrik_test_done();
+}
