@@ -93,9 +93,6 @@ class foreground_t {
     if (left <= 0) return TIMED_OUT;
     const bool open = out_ || err_;
     if (exited_ms_ && !open) return ENDED;
-    if (exited_ms_ &&
-        (now() - std::max(exited_ms_, active_ms_) >= quiet_ms || now() - exited_ms_ >= linger_ms))
-      return LEFT_JOBS;
 
     // Without a descriptor for the process (old kernels), look every few milliseconds.
     const int wait_ms = int(std::min<int64_t>(left, open || process_ ? slice_ms : 5));
@@ -109,10 +106,18 @@ class foreground_t {
       dovrik_term_poll();
     }
     if (!exited_ms_ && (ready <= 0 || fds[2].revents) && has_exited()) exited_ms_ = now();
+    if (exited_ms_ && only_jobs_left(ready == 0)) return LEFT_JOBS;
     if (ready <= 0) return RUNNING;
     for (const int i : {0, 1})
       if (fds[i].revents && !read_some(i == 0 ? out_ : err_, i == 1)) return CAPPED;
     return RUNNING;
+  }
+
+  // Time alone proves nothing: we may have been stopped ourselves. What the shell wrote is read
+  // once the pipes are empty or have been read several times since.
+  bool only_jobs_left(bool empty) const {
+    return (empty && now() - std::max(exited_ms_, active_ms_) >= quiet_ms) ||
+           (late_reads_ > 4 && now() - exited_ms_ >= linger_ms);
   }
 
   // Leaves the process as it is: while nobody waits for it, its group id can't be taken by others.
@@ -131,6 +136,7 @@ class foreground_t {
       return true;
     }
     active_ms_ = now();
+    if (exited_ms_) late_reads_++;
     if (is_error) errors.add(to, size_t(n));
     length = std::min(length + size_t(n), max_output);
     return to + n <= output_.get() + max_output;
@@ -168,8 +174,9 @@ class foreground_t {
   dovrik_proc_t* proc_ = nullptr;
   int pid_ = -1;
   dovrik_fd_t out_, err_, process_;
-  int64_t exited_ms_ = 0;  // when the shell was seen to have ended
   int64_t active_ms_ = 0;  // when the last output came
+  int64_t exited_ms_ = 0;  // when the shell was seen to have ended
+  int late_reads_ = 0;     // since then
   int64_t polled_ms_ = 0;  // when the terminal had its last turn
 };
 
