@@ -11,6 +11,7 @@
 #include "base/clock.h"
 #include "base/io_interrupt.h"
 #include "base/time.h"
+#include "base/utf8.h"
 #include "term/cell_output.h"
 #include "term/foreign_text.h"
 #include "term/markdown_table.h"
@@ -56,6 +57,12 @@ struct line_t {
   int row;
 };
 
+struct cursor_t {
+  int columns;  // of the terminal; 0: not known yet
+  int column = 0;
+  bool joined = false;  // the last character joins the next one to itself
+};
+
 // What the text that arrives now leaves open. Only the last block can grow.
 struct stream_t {
   dovrik_text_filter_t filter = {};
@@ -73,8 +80,9 @@ struct dovrik_lr_t {
   bool active, interactive, compact;
   int resize_pending;
   int box_kind;
-  int rows, column;     // the cursor, as seen from the start of the first block within reach
-  int columns, height;  // the terminal that everything is drawn for; 0 until the first block
+  int rows;  // from the start of the first block within reach to the cursor
+  cursor_t cursor;
+  int height;  // of the terminal
   int min_rows;
   timespec turn_start;
   dovrik_output_t* output;
@@ -93,7 +101,7 @@ constexpr dovrik_screen_widget_ops_t kWidget = {
 void take_size(dovrik_lr_t* lr) {
   const int columns = dovrik_term_session_width(lr->session);
   const int height = dovrik_term_session_height(lr->session);
-  lr->columns = columns > 0 ? columns : 80;
+  lr->cursor.columns = columns > 0 ? columns : 80;
   lr->height = height > 0 ? height : 24;
 }
 
@@ -105,21 +113,42 @@ bool is_styled(const dovrik_lr_t* lr) {
   return lr->active && dovrik_term_has_color();
 }
 
-// Reasoning is no part of what a program reads from standard output.
-FILE* stream_of(const dovrik_lr_t* lr, kind_t kind) {
-  if (kind == ASSISTANT) return stdout;
-  return kind == REASONING && (lr->active || dovrik_term_stream_is_tty(stdout)) ? stdout : stderr;
+// Whether the answer goes to a terminal, not to a program or a file.
+bool is_on_terminal(const dovrik_lr_t* lr) {
+  return lr->active || (!lr->output && dovrik_term_stream_is_tty(stdout));
 }
 
-int measure(std::string_view bytes, int columns, int* column) {
+// Reasoning is no part of what a program reads from standard output.
+FILE* stream_of(const dovrik_lr_t* lr, kind_t kind) {
+  return kind == ASSISTANT || (kind == REASONING && is_on_terminal(lr)) ? stdout : stderr;
+}
+
+// Follows the cursor over bytes and returns the rows that it moves down. Terminals disagree on the
+// width of characters that are joined into one picture: all but the first count nothing here, since
+// a row too few leaves a stale line, but a row too many erases what isn't ours.
+int follow(cursor_t* cursor, std::string_view bytes) {
+  constexpr std::string_view joiner = "\u200d", skin_tone = "\U0001f3fb";
+  std::string fewer;
+  if (cursor->joined || bytes.find(joiner) != std::string_view::npos ||
+      bytes.find(skin_tone.substr(0, 3)) != std::string_view::npos) {
+    for (size_t i = 0; i < bytes.size();) {
+      uint32_t cp = 0;
+      const size_t n = dovrik_utf8_decode(&bytes[i], bytes.size() - i, &cp);
+      if (!cursor->joined && (cp < 0x1F3FB || cp > 0x1F3FF)) fewer.append(bytes, i, n);
+      cursor->joined = cp == 0x200D;
+      i += n;
+    }
+    bytes = fewer;
+  }
   int rows = 0;
-  dovrik_term_text_metrics(bytes.data(), bytes.size(), columns, *column, &rows, column);
+  dovrik_term_text_metrics(bytes.data(), bytes.size(), cursor->columns, cursor->column, &rows,
+                           &cursor->column);
   return rows;
 }
 
 // Follows the cursor over bytes of a block.
 void advance(dovrik_lr_t* lr, block_t& block, std::string_view bytes) {
-  const int rows = measure(bytes, lr->columns, &lr->column);
+  const int rows = follow(&lr->cursor, bytes);
   if (block.reach == kNowhere) return;
   block.rows += rows;
   lr->rows += rows;
@@ -135,7 +164,7 @@ void write(dovrik_lr_t* lr, FILE* stream, std::string_view bytes) {
   if (stream == stderr) dovrik_out_flush(stdout);
   dovrik_out_write(stream, bytes.data(), bytes.size());
   // The last byte may belong to a style behind the end of the line.
-  dovrik_flag_set(dovrik_out_midline_flag(stream), lr->column > 0);
+  dovrik_flag_set(dovrik_out_midline_flag(stream), lr->cursor.column > 0);
   if (stream == stdout) dovrik_out_flush(stdout);
 }
 
@@ -235,7 +264,7 @@ class no_spinner_t {
 // appears at once, with end_redraw.
 void begin_redraw(dovrik_lr_t* lr, int rows) {
   lr->rows -= rows;
-  lr->column = 0;
+  lr->cursor.column = 0;
   if (lr->output && lr->output->reflow_begin) {
     lr->output->reflow_begin(lr->output, rows);
     return;
@@ -264,7 +293,7 @@ block_t* open_text(dovrik_lr_t* lr) {
 // Leaves all that is on the screen as it is, for good: it has scrolled off, or nobody knows any
 // more how many rows it takes.
 void settle(dovrik_lr_t* lr) {
-  lr->rows = lr->column = 0;
+  lr->rows = lr->cursor.column = 0;
   for (size_t i = lr->reach; i < lr->blocks.size(); i++) lr->blocks[i].rows = 0;
   lr->reach = lr->blocks.size();
   if (block_t* block = open_text(lr)) {
@@ -323,12 +352,11 @@ void add(dovrik_lr_t* lr, block_t block);
 block_t& text_block(dovrik_lr_t* lr, kind_t kind) {
   if (block_t* block = open_text(lr)) return *block;
   if (!lr->blocks.empty() && lr->blocks.back().kind == BOX_FOOTER) add(lr, {SEPARATOR});
-  if (lr->columns == 0) take_size(lr);
+  if (lr->cursor.columns == 0) take_size(lr);
   block_t& block = lr->blocks.emplace_back(block_t{kind});
   lr->stream = {};
   lr->stream.filter.colors = is_styled(lr);
-  lr->stream.filter.verbatim =
-      kind == ASSISTANT && !lr->active && !dovrik_term_stream_is_tty(stdout);
+  lr->stream.filter.verbatim = kind == ASSISTANT && !is_on_terminal(lr);
   if (kind == REASONING && lr->interactive) {
     block.text = dovrik_out_glyphs(stream_of(lr, kind), "◆ r: ");
     block.mark = block.text.size();
@@ -349,9 +377,9 @@ bool draw_tables(dovrik_lr_t* lr, block_t& block) {
     const size_t table = dovrik_md_find_table(text.data(), text.size(), line->start);
     line = std::find_if(line, lines.end(), [&](const line_t& l) { return l.start == table; });
     if (table == text.size() || line == lines.end()) return false;
-    const std::string drawn = answer(text, table, table, box_width(lr->columns));
-    int column = 0;
-    if (measure(drawn, lr->columns, &column) > rows_available(lr)) continue;
+    const std::string drawn = answer(text, table, table, box_width(lr->cursor.columns));
+    cursor_t cursor = {lr->cursor.columns};
+    if (follow(&cursor, drawn) > rows_available(lr)) continue;
     const no_spinner_t no_spinner;
     begin_redraw(lr, block.rows - line->row);
     block.rows = line->row;
@@ -371,8 +399,8 @@ void put_held_text(dovrik_lr_t* lr, block_t& block) {
   const auto append = [](void* to, const char* bytes, size_t length, FILE*) {
     static_cast<std::string*>(to)->append(bytes, length);
   };
-  dovrik_md_render(text.data(), text.size(), box_width(lr->columns), stdout, 0, append, nullptr,
-                   &drawn, nullptr, nullptr);
+  dovrik_md_render(text.data(), text.size(), box_width(lr->cursor.columns), stdout, 0, append,
+                   nullptr, &drawn, nullptr, nullptr);
   // A table whose first cells are written already stays as it is.
   const std::string_view all = drawn.starts_with(before) ? drawn : text;
   put(lr, block, all.substr(before.size()));
@@ -395,7 +423,7 @@ void close_text(dovrik_lr_t* lr) {
   put(lr, *block, end);
   if (block->kind == ASSISTANT && !lr->active) put_held_text(lr, *block);
 
-  const bool complete = lr->active ? block->text.ends_with('\n') : lr->column == 0;
+  const bool complete = lr->active ? block->text.ends_with('\n') : lr->cursor.column == 0;
   if (!block->text.ends_with('\n')) block->text += '\n';
   const bool drawn = block->kind == ASSISTANT && lr->active && draw_tables(lr, *block);
   if (!drawn && !complete) put(lr, *block, "\n");
@@ -419,9 +447,9 @@ void receive(dovrik_lr_t* lr, kind_t kind, const char* text) {
 
 void add(dovrik_lr_t* lr, block_t block) {
   close_text(lr);
-  if (lr->columns == 0) take_size(lr);
+  if (lr->cursor.columns == 0) take_size(lr);
   block.closed = true;
-  const std::string drawn = compose(lr, block, lr->columns);
+  const std::string drawn = compose(lr, block, lr->cursor.columns);
   put(lr, lr->blocks.emplace_back(std::move(block)), drawn);
 }
 
@@ -431,6 +459,25 @@ void message(dovrik_lr_t* lr, kind_t kind, const char* text) {
   block.text = dovrik_out_glyphs(stderr, dovrik_text_filtered(text, is_styled(lr)));
   if (!block.text.ends_with('\n')) block.text += '\n';
   add(lr, std::move(block));
+}
+
+// How far up a redraw for the present width starts; -1 when the picture has to stay. Lines that
+// have become too long are wrapped by one terminal and cut by the next: where they start is then
+// anybody's guess. Shorter ones are counted as joined again, which goes up the least.
+int rows_to_redraw(dovrik_lr_t* lr, int old_columns) {
+  int was = 0, now = 0;
+  if (lr->rows > rows_available(lr)) return -1;
+  for (size_t i = lr->reach; i < lr->blocks.size(); i++) {
+    block_t& block = lr->blocks[i];
+    if (block.reach == kNowhere) return -1;
+    cursor_t old_cursor = {lr->cursor.columns}, cursor = old_cursor;
+    was += follow(&old_cursor, compose(lr, block, old_columns));
+    if (block.kind == ASSISTANT && block.closed)
+      block.tables = dovrik_md_find_table(block.text.data(), block.text.size(), block.reach);
+    now += follow(&cursor, compose(lr, block, lr->cursor.columns));
+    if (was > lr->rows || now > rows_available(lr)) return -1;
+  }
+  return was;
 }
 
 // Draws all blocks within reach for the present size, `up` rows above.
@@ -448,7 +495,7 @@ void redraw(dovrik_lr_t* lr, int up) {
     block_t& block = lr->blocks[i];
     block.rows = 0;
     if (block.closed) {
-      put(lr, block, compose(lr, block, lr->columns));
+      put(lr, block, compose(lr, block, lr->cursor.columns));
     } else {
       start_text(lr, block);
       if (block.kind == ASSISTANT) put_text(lr, block, block.reach);
@@ -509,7 +556,7 @@ void dovrik_lr_turn_begin(dovrik_lr_t* lr) {
   lr->blocks.clear();
   lr->stream = {};
   lr->reach = 0;
-  lr->rows = lr->column = lr->box_kind = 0;
+  lr->rows = lr->cursor.column = lr->box_kind = 0;
   lr->resize_pending = 0;
   take_size(lr);
   dovrik_clock_now(&lr->turn_start);
@@ -642,32 +689,18 @@ int dovrik_lr_handle_resize(dovrik_lr_t* lr) {
   lr->resize_pending = 0;
   if (!lr->active) return DOVRIK_ERR_LR_INACTIVE;
 
-  const int old_columns = lr->columns, old_height = lr->height;
+  const int old_columns = lr->cursor.columns, old_height = lr->height;
   take_size(lr);
-  if (lr->columns == old_columns && lr->height == old_height) {
+  if (lr->cursor.columns == old_columns && lr->height == old_height) {
     settle(lr);  // back from a stop: others have written since
     return 2;
   }
-  // The rows that the old picture takes at the new width, and those of the new one. Lines that have
-  // become too long are wrapped by one terminal and cut by the next: where they start is then
-  // anybody's guess, and the picture stays.
-  int was = 0, now = 0, column = 0;
-  bool fits = lr->rows <= rows_available(lr);
-  for (size_t i = lr->reach; fits && i < lr->blocks.size(); i++) {
-    block_t& block = lr->blocks[i];
-    if (block.reach == kNowhere) fits = false;
-    if (!fits) break;
-    was += measure(compose(lr, block, old_columns), lr->columns, &column);
-    if (block.kind == ASSISTANT && block.closed)
-      block.tables = dovrik_md_find_table(block.text.data(), block.text.size(), block.reach);
-    now += measure(compose(lr, block, lr->columns), lr->columns, &(column = 0));
-    fits = was <= lr->rows && now <= rows_available(lr);
-  }
-  if (!fits) {
+  const int up = rows_to_redraw(lr, old_columns);
+  if (up < 0) {
     settle(lr);
     return 1;
   }
-  redraw(lr, std::min(was, lr->rows));
+  redraw(lr, up);
   return 0;
 }
 

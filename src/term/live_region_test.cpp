@@ -174,11 +174,11 @@ struct capture_t : dovrik_output_t {
   std::string out, err;
 };
 
-struct inactive_t {
+struct captured_t {
   capture_t capture = {};
   dovrik_lr_t* lr = dovrik_lr_alloc();
 
-  inactive_t() {
+  captured_t() {
     capture.write_raw = [](dovrik_output_t* to, const char* bytes, size_t length) {
       static_cast<capture_t*>(to)->out.append(bytes, length);
     };
@@ -188,7 +188,7 @@ struct inactive_t {
     dovrik_lr_set_output(lr, &capture);
     dovrik_lr_turn_begin(lr);
   }
-  ~inactive_t() { dovrik_lr_free(lr); }
+  ~captured_t() { dovrik_lr_free(lr); }
 };
 
 void test_plain_text() {
@@ -205,13 +205,21 @@ void test_plain_text() {
        std::string("```\ncode\n") + kTable + "```\n"},
   };
   for (const auto& c : cases) {
-    inactive_t region;
+    captured_t region;
     answer(region.lr, c.text);
     dovrik_lr_assistant_end(region.lr);
     dovrik_test_ok(region.capture.out == c.out, c.name);
   }
 
-  inactive_t region;
+  // Many terminals show the family in two columns; counted one by one its members take eight.
+  captured_t family;
+  dovrik_lr_set_active(family.lr, 1);
+  std::string text;
+  for (int i = 0; i < 15; i++) text += "👨‍👩‍👧‍👦";
+  answer(family.lr, text + "\n");
+  dovrik_test_ok(dovrik_lr_total_rows(family.lr) == 1, "rows are rather counted too low");
+
+  captured_t region;
   dovrik_lr_set_interactive(region.lr, 1);
   dovrik_lr_reasoning_chunk(region.lr, "why");
   dovrik_lr_assistant_chunk(region.lr, "because");
@@ -279,8 +287,9 @@ void test_boxes() {
 }  // namespace
 
 int test_live_region() {
-  dovrik_test_plan(14);
+  dovrik_test_plan(15);
   setenv("LC_ALL", "C.UTF-8", 1);
+  setenv("TERM", "xterm", 1);
   unsetenv("DOVRIK_ASCII");
   unsetenv("DOVRIK_BOX_WIDTH");
   dovrik_term_forget_decisions();
