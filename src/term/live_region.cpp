@@ -1,5 +1,8 @@
 #include "term/live_region.h"
 
+#include <sys/ioctl.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <iterator>
@@ -98,10 +101,17 @@ constexpr dovrik_screen_widget_ops_t kWidget = {
 
 // --- Writing ---
 
+// Boxes are seen on standard error also when the answer goes to a file.
+int terminal_columns(dovrik_session_t* session) {
+  const int columns = dovrik_term_session_width(session);
+  if (columns > 0) return columns;
+  winsize size = {};
+  return ioctl(STDERR_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_col > 0 ? size.ws_col : 80;
+}
+
 void take_size(dovrik_lr_t* lr) {
-  const int columns = dovrik_term_session_width(lr->session);
   const int height = dovrik_term_session_height(lr->session);
-  lr->cursor.columns = columns > 0 ? columns : 80;
+  lr->cursor.columns = terminal_columns(lr->session);
   lr->height = height > 0 ? height : 24;
 }
 
@@ -399,8 +409,10 @@ void put_held_text(dovrik_lr_t* lr, block_t& block) {
   const auto append = [](void* to, const char* bytes, size_t length, FILE*) {
     static_cast<std::string*>(to)->append(bytes, length);
   };
-  dovrik_md_render(text.data(), text.size(), box_width(lr->cursor.columns), stdout, 0, append,
-                   nullptr, &drawn, nullptr, nullptr);
+  // Files look the same whatever terminal they were written at.
+  const int width = box_width(is_on_terminal(lr) ? lr->cursor.columns : 80);
+  dovrik_md_render(text.data(), text.size(), width, stdout, 0, append, nullptr, &drawn, nullptr,
+                   nullptr);
   // A table whose first cells are written already stays as it is.
   const std::string_view all = drawn.starts_with(before) ? drawn : text;
   put(lr, block, all.substr(before.size()));
@@ -705,7 +717,5 @@ int dovrik_lr_handle_resize(dovrik_lr_t* lr) {
 }
 
 int dovrik_lr_box_width(const dovrik_lr_t* lr) {
-  if (!lr) return 80;
-  const int columns = dovrik_term_session_width(lr->session);
-  return box_width(columns > 0 ? columns : 80);
+  return box_width(terminal_columns(lr ? lr->session : nullptr));
 }
