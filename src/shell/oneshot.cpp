@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "agent/context.h"
+#include "api/api_models.h"
 #include "base/arena.h"
 #include "base/buffer.h"
 #include "base/io_interrupt.h"
@@ -177,6 +178,7 @@ int dovrik_oneshot_run(dovrik_session_t* session, const dovrik_cli_options_t* op
 
   dovrik_repl_state_t state;
   dovrik_repl_state_init(&state, session, options, system_prompt, config, pool);
+  dovrik_api_prefetch_models(&state.api);  // for the requests after the first
   int rc = options->output_json ? run_json(&state) : run_text(&state);
   if (fflush(stdout) != 0 || ferror(stdout)) {
     fprintf(stderr, "dovrik: cannot write the answer: %s\n", strerror(errno));
