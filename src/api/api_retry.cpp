@@ -146,10 +146,5 @@ void dovrik_api_retry_notice(int attempt, int max, int delay_ms, int status, int
   char text[96];
   snprintf(text, sizeof text, "[retry %d/%d after %.1fs (%s %d)]\n", attempt + 1, max,
            delay_ms / 1000.0, status > 0 ? "HTTP" : "rc", status > 0 ? status : rc);
-  // As a part of the turn's region it can be taken back together with the broken reply.
-  const bool on_main_thread = getpid() == gettid();
-  if (on_main_thread && dovrik_lr_is_active(dovrik_lr_current))
-    dovrik_lr_info(dovrik_lr_current, text);
-  else
-    dovrik_out_puts(stderr, text);
+  dovrik_lr_notice(text);  // taken back together with the broken reply
 }

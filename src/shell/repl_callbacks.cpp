@@ -109,7 +109,7 @@ int dovrik_repl_review_approve(const char* tool, const char* arguments, void* us
   const dovrik_arena_scope_t arena;
   if (char* prompt = dovrik_repl_system_prompt(arena, state->config, state->options, false))
     dovrik_context_set_system(state->session->context, prompt);
-  dovrik_out_puts(stderr, "Review mode disabled; continuing tool call.\n");
+  dovrik_lr_notice("Review mode disabled; continuing tool call.\n");
   return 1;
 }
 

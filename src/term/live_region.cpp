@@ -638,6 +638,13 @@ void dovrik_lr_separator(dovrik_lr_t* lr) {
   if (lr) add(lr, {SEPARATOR});
 }
 
+void dovrik_lr_notice(const char* text) {
+  if (gettid() == getpid() && dovrik_lr_is_active(dovrik_lr_current))
+    dovrik_lr_info(dovrik_lr_current, text);
+  else
+    dovrik_out_puts(stderr, text);
+}
+
 void dovrik_lr_turn_summary(dovrik_lr_t* lr, int tokens_in, int tokens_out, int tokens_reasoning,
                             int rounds, int tokens_cached) {
   if (!lr || !lr->interactive || (tokens_in < 1 && tokens_out < 1 && tokens_reasoning < 1)) return;
