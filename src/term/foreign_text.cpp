@@ -5,6 +5,7 @@
 
 #include "base/utf8.h"
 #include "term/output.h"
+#include "term/text_layout.h"
 
 namespace {
 
@@ -93,16 +94,11 @@ struct filter_t {
 
 // --- Styler ---
 
-// Letters and digits; characters outside ASCII count as letters.
-bool is_word(char c) {
-  return (c >= '0' && c <= '9') || ((c | 32) >= 'a' && (c | 32) <= 'z') || (c & 0x80);
-}
-
 // Whether a "_" that ends an emphasis stands on the same line, from `from` on.
 bool emphasis_ends(std::string_view text, size_t from) {
   for (size_t i = from; i < text.size() && text[i] != '\n'; i++)
     if (text[i] == '_' && i > from && text[i - 1] != '_' && text[i - 1] != ' ' &&
-        (i + 1 == text.size() || !is_word(text[i + 1])))
+        (i + 1 == text.size() || !dovrik_text_is_word(text[i + 1])))
       return true;
   return false;
 }
@@ -155,7 +151,9 @@ struct styler_t {
 
   // False when the underscores stand for themselves, as in names.
   bool underscore(size_t i, size_t next) {
-    if (is_word(style.previous) && next < text.size() && is_word(text[next])) return false;
+    if (dovrik_text_is_word(style.previous) && next < text.size() &&
+        dovrik_text_is_word(text[next]))
+      return false;
     if (next - i == 2) {
       toggle(style.underlined);
       return true;

@@ -1,7 +1,6 @@
 #include "term/markdown_table.h"
 
 #include <algorithm>
-#include <climits>
 #include <cstdlib>
 #include <cstring>
 #include <numeric>
@@ -9,9 +8,9 @@
 #include <string_view>
 #include <vector>
 
-#include "base/utf8.h"
 #include "term/output.h"
 #include "term/terminal.h"
+#include "term/text_layout.h"
 
 namespace {
 
@@ -32,21 +31,11 @@ std::string_view trim(std::string_view text) {
   return text.substr(start, text.find_last_not_of(" \t\r\n") + 1 - start);
 }
 
-bool is_word(char c) {
-  return (c >= '0' && c <= '9') || ((c | 32) >= 'a' && (c | 32) <= 'z') || (c & 0x80);
-}
-
-int columns_of(std::string_view text) {
-  int columns = 0;
-  dovrik_term_text_metrics(text.data(), text.size(), INT_MAX, 0, nullptr, &columns);
-  return columns;
-}
-
 int widest_line(std::string_view text) {
   int widest = 0;
   while (!text.empty()) {
     const std::string_view line = text.substr(0, text.find('\n'));
-    widest = std::max(widest, columns_of(line));
+    widest = std::max(widest, dovrik_text_columns(line));
     text.remove_prefix(std::min(line.size() + 1, text.size()));
   }
   return widest;
@@ -243,8 +232,8 @@ class cleaner_t {
   size_t marker(std::string_view text, size_t i) {
     const char c = text[i];
     const size_t length = i + 1 < text.size() && text[i + 1] == c ? 2 : 1;
-    const bool in_word = c == '_' && i > 0 && is_word(text[i - 1]) && i + length < text.size() &&
-                         is_word(text[i + length]);
+    const bool in_word = c == '_' && i > 0 && dovrik_text_is_word(text[i - 1]) &&
+                         i + length < text.size() && dovrik_text_is_word(text[i + length]);
     bool& open = c == '*' ? star_open_ : underscore_open_;
     const bool drop = !in_word && (length == 2 || (c != '~' && (open || closes(text, i))));
     if (drop && length == 1) open = !open;
@@ -259,7 +248,7 @@ class cleaner_t {
     if (i >= none_from || i + 1 == text.size() || text[i + 1] == ' ') return false;
     for (size_t at = text.find(c, i + 2); at != std::string_view::npos; at = text.find(c, at + 1))
       if (text[at - 1] != ' ' && text[at - 1] != c &&
-          (c == '*' || at + 1 == text.size() || !is_word(text[at + 1])))
+          (c == '*' || at + 1 == text.size() || !dovrik_text_is_word(text[at + 1])))
         return true;
     none_from = i;
     return false;
@@ -314,28 +303,17 @@ bool fit(std::vector<int>* widths, int width) {
   return true;
 }
 
-// Breaks a cell into lines of at most `width` columns, at blanks where it can.
+// The lines of a cell, wrapped to its width.
 std::vector<std::string_view> wrap(std::string_view text, int width) {
-  std::vector<std::string_view> pieces;
+  std::vector<std::string_view> rows;
   while (!text.empty()) {
-    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
-    size_t end = 0, blank = 0;
-    for (int used = 0; end < text.size() && text[end] != '\n';) {
-      uint32_t cp = 0;
-      const size_t n = dovrik_utf8_decode(text.data() + end, text.size() - end, &cp);
-      used += n == 1 ? 1 : dovrik_term_codepoint_width(cp);
-      if (used > width) break;
-      if (text[end] == ' ') blank = end;
-      end += n;
-    }
-    const bool cut = end < text.size() && text[end] != '\n' && text[end] != ' ';
-    if (cut && blank > 0) end = blank;
-    const std::string_view piece = text.substr(0, end);
-    pieces.push_back(piece.substr(0, piece.find_last_not_of(' ') + 1));
-    text.remove_prefix(end);
-    if (text.starts_with('\n')) text.remove_prefix(1);
+    const std::string_view line = text.substr(0, text.find('\n'));
+    const auto wrapped = dovrik_text_wrap(trim(line), width);
+    rows.insert(rows.end(), wrapped.begin(), wrapped.end());
+    if (wrapped.empty()) rows.emplace_back();
+    text.remove_prefix(std::min(line.size() + 1, text.size()));
   }
-  return pieces;
+  return rows;
 }
 
 void draw_rule(const std::vector<int>& widths, const char* left, const char* middle,
@@ -359,7 +337,8 @@ void draw_row(const table_t& table, size_t index, std::string* out) {
     for (size_t i = 0; i < cells.size(); i++) {
       const std::string_view text = line < cells[i].size() ? cells[i][line] : std::string_view();
       const char align = index == 0 ? 'c' : table.aligns[i];
-      const auto blanks = static_cast<size_t>(std::max(0, table.widths[i] - columns_of(text)));
+      const auto blanks =
+          static_cast<size_t>(std::max(0, table.widths[i] - dovrik_text_columns(text)));
       const size_t before = align == 'r' ? blanks : align == 'c' ? blanks / 2 : 0;
       out->append(before + 1, ' ').append(text).append(blanks - before + 1, ' ') += "│";
     }

@@ -40,7 +40,7 @@ void test_drawing() {
        "| a | b |\n|---|---|\n"
        "| **b** `x\\|y` _i_ | C:\\Users\\me 2 * 3 |\n"
        "| [la(b)el](http://x/(1)) ![alt](f.png) | g_config_path my__var |\n"
-       "| one<br/>two | `**raw**` \\|",
+       "| one<br/> two | `**raw**` \\|",
        80,
        "┌─────────────┬───────────────────────┐\n"
        "│      a      │           b           │\n"

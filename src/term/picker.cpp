@@ -18,6 +18,7 @@
 #include "term/output.h"
 #include "term/screen.h"
 #include "term/terminal.h"
+#include "term/text_layout.h"
 
 namespace {
 
@@ -27,43 +28,8 @@ constexpr int kWaiting = -100;  // no result yet
 dovrik_picker_notify_lookup_fn g_notify_lookup;
 int (*g_stop_lookup)(dovrik_session_t*);
 
-int columns_of(std::string_view text) {
-  int columns = 0;
-  dovrik_term_text_metrics(text.data(), text.size(), 1 << 30, 0, nullptr, &columns);
-  return columns;
-}
-
-// The text as it may be shown: colours stay, other escape sequences and control characters don't.
-std::string clean(std::string_view text, bool keep_colors = true) {
-  std::string out;
-  for (size_t i = 0; i < text.size();) {
-    if (text[i] == '\x1b') {
-      const std::string_view sequence =
-          text.substr(i, dovrik_term_escape_length(text.data() + i, text.size() - i));
-      if (keep_colors && sequence.starts_with("\x1b[") && sequence.ends_with('m')) out += sequence;
-      i += sequence.size();
-      continue;
-    }
-    uint32_t cp = 0;
-    const size_t n = dovrik_utf8_decode(text.data() + i, text.size() - i, &cp);
-    if (cp < 32 || (cp >= 127 && cp < 160))
-      out += ' ';
-    else
-      out.append(text, i, n);
-    i += n;
-  }
-  return dovrik_out_glyphs(stdout, out);
-}
-
-// One row of at most `width` columns. Colours are lost when it has to be cut.
 std::string fit(std::string_view text, int width) {
-  std::string row = clean(text);
-  if (columns_of(row) > width) {
-    row = clean(text, false);
-    std::string cut(row.size() + 8, '\0');
-    cut.resize(dovrik_term_str_summarize(cut.data(), cut.size(), row.c_str(), width));
-    return dovrik_out_glyphs(stdout, cut);
-  }
+  std::string row = dovrik_text_fit(stdout, text, true, width);
   if (row.find('\x1b') != std::string::npos) row += dovrik_style_reset();
   return row;
 }
@@ -75,29 +41,15 @@ void wrap(std::string_view text, int width, const char* style, std::vector<std::
   };
   for (size_t start = 0; start <= text.size();) {
     const size_t end = std::min(text.find('\n', start), text.size());
-    std::string line = clean(text.substr(start, end - start));
+    const std::string_view source = text.substr(start, end - start);
     start = end + 1;
-    if (columns_of(line) <= width) {
+    const std::string line = dovrik_text_line(stdout, source, true);
+    if (dovrik_text_columns(line) <= width) {
       add(line);
       continue;
     }
-    line = clean(line, false);
-    std::string_view rest = line;
-    while (!rest.empty()) {
-      size_t fits = 0, blank = 0;
-      for (int columns = 0; fits < rest.size();) {
-        uint32_t cp = 0;
-        const size_t n = dovrik_utf8_decode(rest.data() + fits, rest.size() - fits, &cp);
-        columns += dovrik_term_codepoint_width(cp);
-        if (columns > width && fits > 0) break;
-        if (cp == ' ') blank = fits;
-        fits += n;
-      }
-      if (fits < rest.size() && rest[fits] != ' ' && blank > 0) fits = blank;
-      add(rest.substr(0, fits));
-      rest.remove_prefix(fits);
-      rest.remove_prefix(std::min(rest.find_first_not_of(' '), rest.size()));
-    }
+    const std::string plain = dovrik_text_line(stdout, source, false);
+    for (const std::string_view row : dovrik_text_wrap(plain, width)) add(row);
   }
 }
 
@@ -198,7 +150,7 @@ class picker_t {
     if (selected && editing_) {
       // The end of the text is where the typing happens.
       std::string_view text = edit_;
-      while (columns_of(text) > std::max(1, width - 4)) {
+      while (dovrik_text_columns(text) > std::max(1, width - 4)) {
         const size_t n = dovrik_utf8_decode(text.data(), text.size(), nullptr);
         text.remove_prefix(n);
       }

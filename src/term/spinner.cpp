@@ -14,6 +14,7 @@
 #include "platform/timer.h"
 #include "term/output.h"
 #include "term/terminal.h"
+#include "term/text_layout.h"
 
 struct dovrik_spinner_t {
   FILE* stream;
@@ -116,9 +117,7 @@ void draw(dovrik_spinner_t* spinner) {
   const int columns = dovrik_term_columns();
   if (columns > 0 && width >= columns) {
     char label[sizeof spinner->label];
-    int label_width = 0;
-    dovrik_term_text_metrics(spinner->label, strlen(spinner->label), 9999, 0, nullptr,
-                             &label_width);
+    const int label_width = dovrik_text_columns(spinner->label);
     dovrik_term_str_summarize(label, sizeof label, spinner->label,
                               std::max(0, label_width - (width - columns) - 1));
     width = dovrik_term_format_spinner_line(line, spinner->frame, label, &spinner->start);
@@ -300,9 +299,7 @@ int dovrik_term_format_spinner_line(char* buf, int frame, const char* label,
     snprintf(elapsed, sizeof elapsed, "%ld:%02ld:%02ldh", seconds / 3600, seconds / 60 % 60,
              seconds % 60);
   snprintf(buf, 256, "%s %s [%s]", dovrik_term_spinner_frame(frame), label, elapsed);
-  int width = 0;
-  dovrik_term_text_metrics(buf, strlen(buf), 9999, 0, nullptr, &width);
-  return width;
+  return dovrik_text_columns(buf);
 }
 
 // --- Text beside a spinner ---

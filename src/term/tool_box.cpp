@@ -1,40 +1,19 @@
 #include "term/tool_box.h"
 
 #include <algorithm>
-#include <climits>
 
 #include "base/utf8.h"
 #include "term/foreign_text.h"
 #include "term/output.h"
 #include "term/terminal.h"
+#include "term/text_layout.h"
 
 namespace {
 
 constexpr int kNarrow = 24;  // below it a box is an indented list
 
-int columns_of(std::string_view text) {
-  int columns = 0;
-  dovrik_term_text_metrics(text.data(), text.size(), INT_MAX, 0, nullptr, &columns);
-  return columns;
-}
-
-// One line of at most `columns` columns, "…" behind it when it was cut.
 std::string fit(std::string_view text, int columns) {
-  std::string line = dovrik_out_glyphs(stderr, dovrik_text_filtered(text, false));
-  std::replace_if(
-      line.begin(), line.end(), [](char c) { return c == '\n' || c == '\t'; }, ' ');
-  if (columns_of(line) <= columns) return line;
-  const std::string dots = dovrik_term_glyph(10);
-  const int room = columns - columns_of(dots);
-  size_t end = 0;
-  for (int used = 0; end < line.size();) {
-    uint32_t cp = 0;
-    const size_t n = dovrik_utf8_decode(&line[end], line.size() - end, &cp);
-    used += dovrik_term_codepoint_width(cp);
-    if (used > room) break;
-    end += n;
-  }
-  return room < 0 ? "" : line.substr(0, end) + dots;
+  return dovrik_text_fit(stderr, text, false, columns);
 }
 
 const char* style(const dovrik_tool_box_t& box, const char* escape) {
@@ -145,7 +124,7 @@ std::string dovrik_tool_box_header(const dovrik_tool_box_t& box, std::string_vie
                     bold = style(box, dovrik_style_bold());
   const bool narrow = box.width < kNarrow, bordered = !narrow && !box.compact;
   const std::string title = fit(name, box.width - (bordered ? 8 : 4));
-  const int used = columns_of(title) + (bordered ? 10 : 6);
+  const int used = dovrik_text_columns(title) + (bordered ? 10 : 6);
   std::string argument;
   if (!narrow && !summary.empty() && box.width > used) argument = fit(summary, box.width - used);
 
@@ -155,8 +134,9 @@ std::string dovrik_tool_box_header(const dovrik_tool_box_t& box, std::string_vie
   } else {
     out += edge + (argument.empty() ? " " : "  " + argument + " ") + "■";
     const int separator = argument.empty() ? 0 : 2;
-    out +=
-        dashes(box.width - columns_of(title) - separator - columns_of(argument) - 7) + "╮" + reset;
+    out += dashes(box.width - dovrik_text_columns(title) - separator -
+                  dovrik_text_columns(argument) - 7) +
+           "╮" + reset;
   }
   return dovrik_out_glyphs(stderr, out) + "\n";
 }
@@ -185,7 +165,7 @@ std::string dovrik_tool_box_footer(const dovrik_tool_box_t& box, bool ok,
   std::string out = edge + (narrow ? "  " : "╰─▶ ") + mark + dim + text;
   if (bordered) {
     out += " " + edge + "◀";
-    out += dashes(box.width - mark_width - columns_of(text) - 7) + "╯";
+    out += dashes(box.width - mark_width - dovrik_text_columns(text) - 7) + "╯";
   }
   return dovrik_out_glyphs(stderr, out + reset) + "\n";
 }
