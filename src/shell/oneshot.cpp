@@ -22,6 +22,7 @@
 #include "term/output.h"
 #include "term/screen.h"
 #include "term/terminal.h"
+#include "tools/tool_registry.h"
 
 namespace {
 
@@ -125,12 +126,15 @@ class screen_t {
     dovrik_screen_init();
     dovrik_repl_watch_pickers();
     dovrik_term_set_poll_hook(dovrik_repl_poll_hook, nullptr);
+    dovrik_tools_set_terminal_handover(
+        nullptr, [](void* lr) { dovrik_lr_mark_resize(static_cast<dovrik_lr_t*>(lr)); }, lr_);
     const dovrik_term_keywatch_t watch = {
         .cancel = &state->session->interrupt, .toggle = nullptr, .user = nullptr, .extra_fd = -1};
     dovrik_term_raw_enter(&watch);
   }
   ~screen_t() {
     dovrik_term_set_poll_hook(nullptr, nullptr);
+    dovrik_tools_set_terminal_handover(nullptr, nullptr, nullptr);
     if (dovrik_lr_is_active(lr_)) {
       dovrik_term_raw_leave();
       dovrik_screen_fini();
