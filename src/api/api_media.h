@@ -2,7 +2,8 @@
 // transcription, files and videos.
 //
 // Each call is one request. It returns 0 with *out filled in the arena, -22 for a missing argument,
-// or a negative code as dovrik_api_chat does. Optional texts are NULL or empty, optional numbers 0.
+// or a negative code as dovrik_api_chat does. Optional texts are NULL or empty, optional numbers 0
+// or NaN.
 #pragma once
 
 #include <cstddef>
@@ -10,10 +11,10 @@
 #include "api/api.h"
 
 struct dovrik_api_speech_req_t {
-  const char *model, *input, *voice;
-  const char* response_format;  // optional: "mp3", "wav", …
-  double speed;                 // NaN: not sent
-  const char* user;             // optional
+  const char *model{}, *input{}, *voice{};
+  const char* response_format{};  // optional: "mp3", "wav", …
+  double speed{};                 // optional
+  const char* user{};             // optional
 };
 
 struct dovrik_api_audio_t {
@@ -26,13 +27,13 @@ int dovrik_api_speech(const dovrik_api_config_t* config, const dovrik_api_speech
                       dovrik_arena_t* arena, dovrik_api_audio_t* out);
 
 struct dovrik_api_embed_req_t {
-  const char* input;          // one text, or
-  const char* const* inputs;  // several
-  size_t input_count;
-  const char* model;
-  const char* encoding_format;  // optional, as the rest
-  int dimensions;
-  const char* user;
+  const char* input{};          // one text, or
+  const char* const* inputs{};  // several
+  size_t input_count{};
+  const char* model{};
+  const char* encoding_format{};  // optional, as the rest
+  int dimensions{};
+  const char* user{};
 };
 
 struct dovrik_api_embedding_t {
@@ -54,9 +55,9 @@ int dovrik_api_embeddings(const dovrik_api_config_t* config, const dovrik_api_em
                           dovrik_arena_t* arena, dovrik_api_embeddings_t* out);
 
 struct dovrik_api_image_req_t {
-  const char *model, *prompt;
-  int n;  // optional, as the rest
-  const char *size, *quality, *response_format, *style, *user;
+  const char *model{}, *prompt{};
+  int n{};  // optional, as the rest
+  const char *size{}, *quality{}, *response_format{}, *style{}, *user{};
 };
 
 struct dovrik_api_image_t {
@@ -93,9 +94,9 @@ int dovrik_api_moderate(const dovrik_api_config_t* config, const char* input, co
                         dovrik_arena_t* arena, dovrik_api_moderation_t* out);
 
 struct dovrik_api_video_req_t {
-  const char *model, *prompt;
-  int seconds;       // optional
-  const char* user;  // optional
+  const char *model{}, *prompt{};
+  int seconds{};       // optional
+  const char* user{};  // optional
 };
 
 enum dovrik_api_video_status_t : int {
@@ -118,12 +119,15 @@ int dovrik_api_video_create(const dovrik_api_config_t* config,
 int dovrik_api_video_get(const dovrik_api_config_t* config, const char* id, dovrik_arena_t* arena,
                          dovrik_api_video_t* out);
 
-// Uploads a file for use in messages and returns its id. An unchanged file is not sent again within
+// The next two send a regular file, not a link to one, in a single attempt.
+
+// Uploads a file for use in messages and gives its id. An unchanged file is not sent again within
 // an hour.
 int dovrik_api_upload_file(const dovrik_api_config_t* config, const char* path,
                            const char* mime_type, const char* purpose, dovrik_arena_t* arena,
                            const char** file_id);
 
-// The words of an audio file. `language` is optional.
+// The words of an audio file. The configured model writes them down when its name says that it can,
+// else "whisper-1". `language` is optional.
 int dovrik_api_transcribe(const dovrik_api_config_t* config, const char* path, const char* language,
                           dovrik_arena_t* arena, const char** text);
