@@ -61,6 +61,9 @@ int run_prompt(std::string prompt, dovrik_cli_options_t* options, dovrik_config_
     fputs("dovrik: say what to do, for example: dovrik \"explain this repository\"\n", stderr);
     return 1;
   }
+  if (options->session_id)
+    fputs("dovrik: a single prompt starts a conversation of its own; --session is ignored.\n",
+          stderr);
   options->interactive = 0;
   return dovrik_agent_run(options, config);
 }

@@ -32,7 +32,8 @@ struct dovrik_subcmd_info_t {
   // One of the two runs the command and returns the exit code.
   //
   // `main` is a tool of its own, which needs no configuration: every word after its name is its
-  // own, "-h" included.
+  // own, "-h" included. Signals act as for any Unix tool; dovrik_startup_install_signals is there
+  // for one that wants to end in good order.
   int (*main)(const dovrik_cli_options_t* options, int argc, char** argv, int index) = nullptr;
   // `run` belongs to the agent. -1 refuses the words: the line is a prompt then. What it prints is
   // checked to have arrived.
