@@ -222,6 +222,8 @@ void tool_end(const char* name, const char*, int ok, int64_t elapsed_ms, const c
   const std::string summary = ok && is_notice(name) ? "ok" : summarize(ok, elapsed, output);
   dovrik_lr_box_finish(p->lr, ok, elapsed, summary.c_str());
   keep_footer_free(p);
+  // The model's next words may take a while, and without a footer nothing else tells so.
+  if (dovrik_footer_height() == 0) spin(p, "Waiting...");
 }
 
 // --- Progress ---

@@ -73,6 +73,7 @@ int tool_results() {
       {"todo_write", 1, ten, nullptr},
   };
   for (const auto& c : cases) p.tool_end(c.tool, "id", c.ok, 7, c.output.c_str(), c.diff, p.user);
+  dovrik_presenter_terminal_reset(&p);
   return 0;
 }
 
