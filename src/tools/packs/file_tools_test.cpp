@@ -91,7 +91,7 @@ constexpr row_t reads[] = {
     {"read_file", R"({"file_path":"fifo"})", "~@/fifo: not a regular file"},
     {"read_file", R"({"file_path":"sub"})", "~[f]  "},
     {"read_file", R"({"file_path":"big.log","offset":1300000,"limit":1})",
-     "[text/plain | 1300000 lines | offset=1300000 limit=1]\n1300000: 12345678\n[showing lines "
+     "[text/plain | 1300000 lines | offset=1300000 limit=1]\n1300000: 87654321\n[showing lines "
      "1300000-1300000 of 1300000 total — end of file]"},
     {"read_file", R"({"file_path":"/proc/version"})", "~\n1: Linux"},
     {"read_file", R"({"file_path":"/proc/self/environ"})", "~ERROR "},
@@ -161,7 +161,8 @@ constexpr row_t searches[] = {
     {"search_files", R"({"path":"s/text","pattern":"f|g","match_mode":"exact"})", ""},
     {"search_files", R"({"path":"s/text","pattern":"f|g","match_mode":"regex","literal":true})",
      "@/s/text\n6:f\n"},
-    {"search_files", R"({"path":"big.log","pattern":"^8","before_context":1})", ""},
+    {"search_files", R"({"path":"big.log","pattern":"^87","before_context":1})",
+     "@/big.log\n1299999-12345678\n1300000:87654321\n"},
     {"search_files", R"({"path":"s","pattern":"("})", "~invalid pattern: "},
     {"search_files", R"({"path":"none","pattern":"a"})", "~@/none: No such file"},
 };
@@ -180,7 +181,8 @@ void make_files() {
   put("empty", "");
   put("zeros", std::string(64, '\0'));
   std::string log;
-  for (int i = 0; i < 1300000; i++) log += "12345678\n";
+  for (int i = 0; i < 1299999; i++) log += "12345678\n";
+  log += "87654321\n";
   put("big.log", log);
   mkfifo("fifo", 0600);
   for (const char* name :
