@@ -162,6 +162,17 @@ constexpr struct {
      }},
 };
 
+// A command may change anything in the folder that the call names for it.
+int judge_workdir(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx) {
+  const char* workdir = dovrik_tools_arg_str(args, "workdir");
+  if (!*workdir) return 0;
+  auto* trail = dovrik_tools_path_trail(nullptr);  // rules for this tool speak of commands
+  const int scope = dovrik_tools_path_write_scope(workdir, ctx);
+  dovrik_tools_path_trail(trail);
+  // What may be written to the scratch directory unasked may not run unasked.
+  return scope == SCRATCH_SAFE ? SCOPE_ASK : scope;
+}
+
 // ---- What commands see of the environment
 
 constexpr text_t secret_names[] = {
@@ -374,6 +385,7 @@ const char* build_prefix(words_t& words, const char* workdir, const dovrik_tool_
 int dovrik_tool_bash_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx) {
   const text_t command = dovrik_json_str(dovrik_json_object_get(args, "command"), "");
   if (is_refused(command)) return DENY;
+  const int place = judge_workdir(args, ctx);
   for (const auto& question : questions) {
     if (!question.matches(command)) continue;
     if (dovrik_platform_is_tty(STDIN_FILENO) == 1) {
@@ -382,9 +394,9 @@ int dovrik_tool_bash_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* c
                command.data());
       dovrik_tools_notice(ctx, 0, "⚠", notice);
     }
-    return ASK;
+    return place ? place : int(ASK);
   }
-  return 0;
+  return place;
 }
 
 int dovrik_bash_sandbox_backend(char* buf, size_t cap) {

@@ -2,6 +2,7 @@
 
 #include "base/arena.h"
 #include "base/json.h"
+#include "base/utf8.h"
 #include "platform/process.h"
 #include "platform/shim.h"
 #include "term/output.h"
@@ -23,6 +24,7 @@
 #include <chrono>
 #include <iterator>
 #include <mutex>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -31,6 +33,21 @@ namespace {
 constexpr int slice_ms = 100;
 
 std::timed_mutex terminal_lock;
+
+// The model's text on one line. Line feeds separate commands and stay visible, marks that reorder
+// what follows show up; other control bytes become blanks. A cut ends in "…".
+void show_line(char* out, size_t cap, std::string_view text) {
+  std::string line;
+  while (!text.empty()) {
+    uint32_t cp = 0;
+    const size_t n = dovrik_utf8_decode(text.data(), text.size(), &cp);
+    const bool reorders = cp == 0x61C || cp == 0x200E || cp == 0x200F ||
+                          (cp >= 0x202A && cp <= 0x202E) || (cp >= 0x2066 && cp <= 0x2069);
+    line += cp == '\n' ? "⏎" : reorders ? "\uFFFD" : text.substr(0, n);
+    text.remove_prefix(n);
+  }
+  dovrik_term_str_summarize(out, cap, line.c_str(), INT_MAX);
+}
 
 std::string badges_of(const dovrik_tool_def_t* def) {
   std::string badges;
@@ -112,10 +129,13 @@ struct gate_t {
   dovrik_tool_ctx_t* ctx;
   bool must_ask;
 
-  bool restricted() const { return must_ask || def->unstable_primary_arg; }
+  bool restricted() const {
+    return must_ask || def->unstable_primary_arg || !dovrik_tools_perm_can_remember(args);
+  }
 
   int run();
   countdown_t countdown() const;
+  std::string other_arguments(const char* subject) const;
   int ask(const std::string& badges, const char* subject) const;
   int ask_with_picker(const std::string& badges, const char* subject, countdown_t limit) const;
   int ask_with_line(const std::string& badges, const char* subject, countdown_t limit) const;
@@ -167,6 +187,33 @@ countdown_t gate_t::countdown() const {
   return {std::max(write_ms, 0), approves ? 'y' : 'n'};
 }
 
+// What the call brings besides its subject, a line each, unless a preview shows it.
+std::string gate_t::other_arguments(const char* subject) const {
+  constexpr int max_lines = 8;
+  constexpr std::string_view harmless[] = {"description", "timeout_ms", "expected_exit_codes"};
+  if (def->preview && !ctx->no_person) return "";
+  const bool runs_command = strcmp(def->name, "bash") == 0;
+  std::string lines;
+  int count = 0;
+  for (const auto& [key, value] : std::span(args->object.members, args->object.count)) {
+    const char* text = dovrik_json_str(&value, nullptr);
+    if (text == subject || (runs_command && std::count(std::begin(harmless), std::end(harmless),
+                                                       std::string_view(key))))
+      continue;
+    if (++count > max_lines) continue;
+    if (!text) {
+      dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
+      dovrik_json_buf_value(w, &value);
+      text = dovrik_json_buf_finish(w) ?: "?";
+    }
+    char line[448];
+    show_line(line, sizeof line, std::string(key) + ": " + text);
+    lines += std::string(lines.empty() ? "" : "\n") + "  " + line;
+  }
+  if (count > max_lines) lines += "\n  … and " + std::to_string(count - max_lines) + " more";
+  return lines;
+}
+
 int gate_t::ask(const std::string& badges, const char* subject) const {
   const countdown_t limit = countdown();
   int key = DOVRIK_PICKER_UNAVAILABLE;
@@ -181,11 +228,12 @@ int gate_t::ask_with_picker(const std::string& badges, const char* subject,
                             countdown_t limit) const {
   char title[768], args_line[512];
   dovrik_tools_approval_title(title, args_line, def->name, badges.c_str(), subject);
-  const char* const header[] = {args_line};
+  const std::string others = other_arguments(subject);
+  const char* const header[] = {args_line, others.c_str()};
   dovrik_picker_spec_t spec = {};
   spec.title = title;
   spec.header = header;
-  spec.header_count = 1;
+  spec.header_count = others.empty() ? 1 : 2;
   spec.items = restricted() ? single_choices : all_choices;
   spec.item_count = int(restricted() ? std::size(single_choices) : std::size(all_choices));
   spec.hint =
@@ -202,7 +250,8 @@ int gate_t::ask_with_picker(const std::string& badges, const char* subject,
 }
 
 int gate_t::ask_with_line(const std::string& badges, const char* subject, countdown_t limit) const {
-  dovrik_tools_approval_prompt_text(stderr, def->name, badges.c_str(), subject, restricted());
+  dovrik_tools_approval_prompt_text(stderr, def->name, badges.c_str(), subject, restricted(),
+                                    other_arguments(subject).c_str());
   if (limit.ms > 0) {
     dovrik_out_printf(stderr, " [%ds] ", (limit.ms + 999) / 1000);
     dovrik_out_flush(stderr);
@@ -212,7 +261,7 @@ int gate_t::ask_with_line(const std::string& badges, const char* subject, countd
 
 void gate_t::remember(const char* subject, bool for_good) const {
   char shown[400];
-  dovrik_term_str_summarize(shown, sizeof shown, subject, INT_MAX);
+  show_line(shown, sizeof shown, subject);
   const int places = dovrik_tools_remember_approval(
       ctx, def->name, dovrik_tools_perm_has_subject(args) ? subject : nullptr, for_good);
   if (!for_good && places)
@@ -339,8 +388,8 @@ bool dovrik_tools_can_pick() {
 void dovrik_tools_approval_title(char title[768], char args_line[512], const char* tool,
                                  const char* badges, const char* subject) {
   char name[256], shown[448];
-  dovrik_term_str_summarize(name, sizeof name, tool, INT_MAX);
-  dovrik_term_str_summarize(shown, sizeof shown, subject, INT_MAX);
+  show_line(name, sizeof name, tool);
+  show_line(shown, sizeof shown, subject);
   snprintf(title, 768, "%s%s⚠%s  Approve tool %s%s%s%s?", dovrik_style_fg(3).text,
            dovrik_style_bold(), dovrik_style_reset(), dovrik_style_bold(), name,
            dovrik_style_reset(), badges ? badges : "");
@@ -348,15 +397,16 @@ void dovrik_tools_approval_title(char title[768], char args_line[512], const cha
 }
 
 void dovrik_tools_approval_prompt_text(FILE* stream, const char* tool, const char* badges,
-                                       const char* subject, bool restricted) {
+                                       const char* subject, bool restricted, const char* others) {
   char title[768], args_line[512], more[96] = "";
   dovrik_tools_approval_title(title, args_line, tool, badges, subject);
   const auto key = dovrik_style_fg(6);
   const char* plain = dovrik_style_reset();
   if (!restricted)
     snprintf(more, sizeof more, "%s [s]%session%s [a]%slways", key.text, plain, key.text, plain);
-  dovrik_out_printf(stream, "%s\n%s\n  %s[y]%ses once%s%s [e]%sdit%s [n]%so (n) > ", title,
-                    args_line, key.text, plain, more, key.text, plain, key.text, plain);
+  dovrik_out_printf(stream, "%s\n%s\n%s%s  %s[y]%ses once%s%s [e]%sdit%s [n]%so (n) > ", title,
+                    args_line, others, *others ? "\n" : "", key.text, plain, more, key.text, plain,
+                    key.text, plain);
   dovrik_out_flush(stream);
 }
 

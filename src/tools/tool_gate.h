@@ -43,12 +43,14 @@ class dovrik_tools_question_t {
 // Can this thread show the list picker? Otherwise it asks with a typed line.
 bool dovrik_tools_can_pick();
 
-// The two header lines of a question, control bytes shown as blanks, a cut marked.
+// The two header lines of a question: line feeds show as "⏎", other control bytes as blanks, a cut
+// is marked.
 void dovrik_tools_approval_title(char title[768], char args_line[512], const char* tool,
                                  const char* badges, const char* subject);
-// The question for terminals without the list picker.
+// The question for terminals without the list picker. `others` are further lines to show.
 void dovrik_tools_approval_prompt_text(FILE* stream, const char* tool, const char* badges,
-                                       const char* subject, bool restricted);
+                                       const char* subject, bool restricted,
+                                       const char* others = "");
 // Reads one typed line to its end and returns its first byte, a line feed for an empty line. The
 // default at the end of input and when the time is up (0: no limit); 'n' when interrupted.
 int dovrik_tools_prompt_key(int timeout_ms, int default_key);

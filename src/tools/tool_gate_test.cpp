@@ -164,6 +164,11 @@ void test_edits() {
   dovrik_test_ok(contains(call("gate_ask", R"({"command":"x"})", "cat >&2; exit 1"),
                           R"({\"command\":\"other\"})"),
                  "hooks see the edited arguments");
+  type("y\ne\ny\n");
+  dovrik_test_ok(contains(call("gate_ask", R"({"command":"x"})",
+                               R"(grep -q other && exit 1; echo '{"decision":"ask"}')"),
+                          "hook_pre denied"),
+                 "also when they asked the question");
   const char* hook = R"(echo '{"decision":"ask"}')";
   type("y\ny\ny\nn\n");
   dovrik_test_ok(call("gate_ask", R"({"command":"x"})", hook) == "ran x" &&
@@ -176,7 +181,10 @@ int ask_at_terminal() {
   unsetenv("DOVRIK_NO_PICKER");
   const std::string once = call("gate_ask", R"({"command":"a\u001b[2Jb"})");
   const std::string never = call("gate_must", R"({"command":"c"})");
-  return contains(once, "ran a") && contains(never, "denied") ? 0 : 1;
+  const std::string elsewhere = call(
+      "bash", R"({"command":"true","description":"d","env":{"PATH":"/evil"},"workdir":"/usr"})");
+  return contains(once, "ran a") && contains(never, "denied") && contains(elsewhere, "denied") ? 0
+                                                                                               : 1;
 }
 
 void test_terminal() {
@@ -186,7 +194,11 @@ void test_terminal() {
   screen.type("y");
   const bool second = screen.expect("Args: ") && screen.expect("y/e/n");
   screen.type("\33");
-  dovrik_test_ok(first && second && screen.finish() == 0, "the list picker asks at a terminal");
+  const bool third = screen.expect("Args: true") && screen.expect("env: {\"PATH\":\"/evil\"}") &&
+                     screen.expect("workdir: /usr") && screen.expect("y/e/n");
+  screen.type("n");
+  dovrik_test_ok(first && second && third && screen.finish() == 0,
+                 "the list picker asks at a terminal and shows all that matters");
 }
 
 void test_title() {
@@ -195,14 +207,14 @@ void test_title() {
   dovrik_tools_approval_title(title, args_line, "bash", "", command.c_str());
   const std::string line = args_line;
   dovrik_test_ok(contains(title, "Approve tool bash?") &&
-                     line.starts_with("  Args: ls  ]0;x yyy") && line.ends_with("yyy…"),
+                     line.starts_with("  Args: ls⏎ ]0;x yyy") && line.ends_with("yyy…"),
                  "a long command is cut visibly and can't drive the terminal");
 }
 
 }  // namespace
 
 int test_tool_gate() {
-  dovrik_test_plan(std::size(answers) + std::size(edits) + 7);
+  dovrik_test_plan(std::size(answers) + std::size(edits) + 8);
   for (const auto& tool : tools) dovrik_tools_register(&tool);
   setenv("DOVRIK_NO_PICKER", "1", 1);
   setenv("DOVRIK_SANDBOX", "off", 1);

@@ -30,12 +30,20 @@ struct target_t {
   std::string real;
   // The file does not exist yet. Only rules that restrict look at where it will be.
   bool is_new = false;
+  // The text does not tell all: what allows it says nothing about the rest.
+  bool is_part = false;
 
   explicit target_t(const char* written) : text(written) {
     char buf[DOVRIK_PATH_CAP];
-    if (*text && strcmp(text, "*") != 0 && realpath(text, buf)) real = buf;
+    if (strcmp(text, "*") != 0 && dovrik_tools_path_normalize(text, buf) == 0 &&
+        access(buf, F_OK) == 0)
+      real = buf;
   }
 };
+
+bool covers(const dovrik_perm_rule_t& rule, const target_t& target) {
+  return !target.is_part || rule.decision != DOVRIK_PERM_DECISION_ALLOW;
+}
 
 bool restricts(int decision) {
   return decision == DOVRIK_PERM_DECISION_DENY || decision == DOVRIK_PERM_DECISION_MUST_ASK;
@@ -78,6 +86,7 @@ using rules_t = std::span<const dovrik_perm_rule_t>;
 int match_tool(rules_t rules, const char* tool, const target_t& target) {
   for (const auto& rule : rules) {
     if (rule.is_group || (*rule.tool && (!tool || strcmp(rule.tool, tool) != 0))) continue;
+    if (!covers(rule, target)) continue;
     const bool by_host = strncmp(rule.pattern, "web:", 4) == 0;
     if (by_host ? host_matches(rule.pattern + 4, target) : glob_matches(rule, target))
       return rule.decision;
@@ -87,7 +96,7 @@ int match_tool(rules_t rules, const char* tool, const target_t& target) {
 
 int match_group(rules_t rules, const char* group, const target_t& target) {
   for (const auto& rule : rules)
-    if (rule.is_group && (!*rule.tool || strcmp(rule.tool, group) == 0) &&
+    if (rule.is_group && (!*rule.tool || strcmp(rule.tool, group) == 0) && covers(rule, target) &&
         glob_matches(rule, target))
       return rule.decision;
   return no_opinion;
@@ -142,14 +151,39 @@ struct rule_book_t {
   }
 };
 
+constexpr const char* subject_keys[] = {"command", "path",        "file_path", "pattern",
+                                        "source",  "destination", "url"};
+constexpr const char* file_keys[] = {"path", "file_path", "source", "destination"};
+
+// A text that is not empty, or NULL.
+const char* string_arg(const dovrik_json_t* args, const char* key) {
+  const char* value = dovrik_json_str(dovrik_json_object_get(args, key), nullptr);
+  return value && *value ? value : nullptr;
+}
+
 // The primary argument, or NULL.
 const char* subject_of(const dovrik_json_t* args) {
-  for (const char* key :
-       {"command", "path", "file_path", "pattern", "source", "destination", "url"}) {
-    const char* value = dovrik_json_str(dovrik_json_object_get(args, key), nullptr);
-    if (value && *value) return value;
-  }
+  for (const char* key : subject_keys)
+    if (const char* value = string_arg(args, key)) return value;
   return nullptr;
+}
+
+// Does the call change what its command does? With another PATH, or outside the project, `make` is
+// not the `make` that somebody allowed.
+bool changes_surroundings(const dovrik_json_t* args) {
+  const dovrik_json_t* env = dovrik_json_object_get(args, "env");
+  if (env && env->type == DOVRIK_JSON_OBJECT && env->object.count) return true;
+  const char* workdir = string_arg(args, "workdir");
+  return workdir && dovrik_tools_path_write_scope(workdir, nullptr) != 0;
+}
+
+// Adds the files that the arguments name to those that the tool's check looked at.
+void add_named_files(const dovrik_json_t* args, std::vector<std::string>* files) {
+  char path[DOVRIK_PATH_CAP];
+  for (const char* key : file_keys)
+    if (dovrik_tools_path_normalize(string_arg(args, key), path) == 0 &&
+        std::find(files->begin(), files->end(), path) == files->end())
+      files->emplace_back(path);
 }
 
 std::string pattern_of(const char* subject) {
@@ -167,21 +201,23 @@ struct verdict_t {
 };
 
 verdict_t ask_rules(const dovrik_tool_def_t* def, const dovrik_json_t* args,
-                    const dovrik_perm_ctx_t& perm, const std::vector<std::string>& examined) {
+                    const dovrik_perm_ctx_t& perm, std::vector<std::string> files) {
   const rule_book_t book(def, perm);
   const char* subject = subject_of(args);
   target_t target(subject ? subject : "*");
+  target.is_part = changes_surroundings(args);
+  add_named_files(args, &files);
   char own[DOVRIK_PATH_CAP] = "";
-  if (!examined.empty() && subject) dovrik_tools_path_normalize(subject, own);
+  if (!files.empty() && subject) dovrik_tools_path_normalize(subject, own);
   bool others = false;  // does the call touch files that its subject does not name?
-  for (const auto& path : examined) others |= path != own;
-  if (target.real.empty() && std::find(examined.begin(), examined.end(), own) != examined.end()) {
+  for (const auto& path : files) others |= path != own;
+  if (target.real.empty() && std::find(files.begin(), files.end(), own) != files.end()) {
     target.real = own;
     target.is_new = access(own, F_OK) != 0;
   }
 
   int decision = book.decide(target);
-  for (const auto& path : examined) {
+  for (const auto& path : files) {
     if (path == own || decision == DOVRIK_PERM_DECISION_DENY) continue;
     if (const int other = book.decide(target_t(path.c_str())); restricts(other)) decision = other;
   }
@@ -220,10 +256,6 @@ class scopes_t {
   int joined_ = SCRATCH_SAFE;
   bool any_ = false;
 };
-
-const char* string_arg(const dovrik_json_t* args, const char* key) {
-  return dovrik_json_str(dovrik_json_object_get(args, key), nullptr);
-}
 
 }  // namespace
 
@@ -275,6 +307,25 @@ const char* dovrik_tools_perm_subject(const dovrik_json_t* args) {
 
 bool dovrik_tools_perm_has_subject(const dovrik_json_t* args) {
   return subject_of(args) != nullptr;
+}
+
+bool dovrik_tools_perm_can_remember(const dovrik_json_t* args) {
+  const auto files =
+      std::count_if(std::begin(file_keys), std::end(file_keys),
+                    [&](const char* key) { return string_arg(args, key) != nullptr; });
+  return files < 2 && !changes_surroundings(args);
+}
+
+const char* dovrik_tools_perm_stray_subject(const dovrik_tool_def_t* def,
+                                            const dovrik_json_t* args) {
+  const dovrik_arena_scope_t scratch;
+  dovrik_json_t* schema = nullptr;
+  dovrik_json_parse(def->parameters_schema, 0, scratch, &schema);
+  const dovrik_json_t* known = dovrik_json_object_get(schema, "properties");
+  if (!known || known->type != DOVRIK_JSON_OBJECT || !known->object.count) return nullptr;
+  for (const char* key : subject_keys)
+    if (string_arg(args, key) && !dovrik_json_object_get(known, key)) return key;
+  return nullptr;
 }
 
 int dovrik_tools_remember_approval(const dovrik_tool_ctx_t* ctx, const char* tool,
@@ -351,7 +402,7 @@ int dovrik_tool_read_check(const dovrik_json_t* args, const dovrik_tool_ctx_t*) 
 int dovrik_tool_write_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx) {
   scopes_t scopes(ctx);
   const char* path = string_arg(args, "file_path");
-  scopes.add(path && *path ? path : string_arg(args, "path"));
+  scopes.add(path ? path : string_arg(args, "path"));
   return scopes.result();
 }
 

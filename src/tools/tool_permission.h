@@ -15,6 +15,13 @@ int dovrik_tools_check_permission(const dovrik_tool_def_t* def, const dovrik_jso
 const char* dovrik_tools_perm_subject(const dovrik_json_t* args);
 // Is there one? A command may well be "*".
 bool dovrik_tools_perm_has_subject(const dovrik_json_t* args);
+// Does the subject tell so much of the call that approving it may hold for later ones? Not when the
+// call brings variables of its own, works outside the project, or names a second file.
+bool dovrik_tools_perm_can_remember(const dovrik_json_t* args);
+// An argument that would count as the subject although the tool does not know it, or NULL. Such a
+// call would be judged by one thing and do another.
+const char* dovrik_tools_perm_stray_subject(const dovrik_tool_def_t* def,
+                                            const dovrik_json_t* args);
 
 // Where a remembered approval went.
 enum {

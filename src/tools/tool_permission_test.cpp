@@ -157,6 +157,14 @@ void test_examined_paths(const std::string& cwd) {
   dovrik_test_ok(trial.decide(R"({"source":"src/a","destination":"x/../priv/a"})") == DENY &&
                      trial.decide(R"({"source":"src/a","destination":"src/b"})") == 0,
                  "the destination of a move");
+  trial.def.check_permission = nullptr;
+  const char* home = getenv("HOME");
+  const std::string old_home = home ? home : "";
+  setenv("HOME", cwd.c_str(), 1);
+  dovrik_test_ok(trial.decide(R"({"source":"~/priv/a"})") == DENY &&
+                     trial.decide(R"({"source":"a","destination":"priv/new"})") == DENY,
+                 "files of a tool without a check of its own");
+  setenv("HOME", old_home.c_str(), 1);
   trial.def.check_permission = dovrik_tool_context_patch_check;
   dovrik_test_ok(
       trial.decide(R"({"patch":"*** Update File: src/a\n*** Move to: priv/a \r\n"})") == DENY &&
@@ -166,6 +174,22 @@ void test_examined_paths(const std::string& cwd) {
   dovrik_test_ok(
       trial.decide(R"({"patch":"*** Add File: /srv/a\n*** Add File: src/server.pem\n"})") == DENY,
       "a credential file behind a file outside the project");
+}
+
+// An allowed command is only allowed as it stands.
+void test_surroundings() {
+  static constexpr struct {
+    const char* args;
+    int expected;
+  } cases[] = {
+      {R"({"command":"make"})", 0},
+      {R"({"command":"make","env":{},"workdir":"."})", 0},
+      {R"({"command":"make","env":{"PATH":"/tmp/evil"}})", ASK},
+      {R"({"command":"make","workdir":"/usr"})", ASK},
+      {R"({"command":"rm x","env":{"A":"b"}})", DENY},
+  };
+  trial_t trial(DOVRIK_PERMISSION_MODE_ASK, {rule("t", "make", 0), rule("t", "rm *", 1)});
+  for (const auto& c : cases) dovrik_test_ok(trial.decide(c.args) == c.expected, c.args);
 }
 
 void test_no_person() {
@@ -212,7 +236,7 @@ void test_session_rules() {
 }  // namespace
 
 int test_tool_permission() {
-  dovrik_test_plan(8 + 11 + 4 + 1 + 3);
+  dovrik_test_plan(8 + 11 + 5 + 5 + 1 + 3);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   char buf[4096];
   const std::string cwd = getcwd(buf, sizeof buf);
@@ -221,6 +245,7 @@ int test_tool_permission() {
   test_modes();
   test_rules();
   test_examined_paths(cwd);
+  test_surroundings();
   test_no_person();
   test_session_rules();
   unlink("real.txt");

@@ -322,8 +322,10 @@ int dovrik_tool_bash(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_to
     error = "'command' exceeds 65536 byte limit";
   if (error) return answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, error);
 
-  const char* workdir = dovrik_json_str(dovrik_json_object_get(args, "workdir"), "");
-  if (*workdir) command.workdir = workdir;
+  char folder[PATH_MAX];  // the very one that the permission was decided for
+  const char* workdir = dovrik_tools_arg_str(args, "workdir");
+  if (*workdir)
+    command.workdir = dovrik_tools_path_normalize(workdir, folder) == 0 ? folder : workdir;
   if (dovrik_bash_build_argv(command.text, command.workdir, ctx, arena, &command.how, &error) != 0)
     return answer(arena, out_text, -1, error);
   command.opts.cwd = command.workdir;
