@@ -21,8 +21,10 @@
 #include <climits>
 #include <initializer_list>
 #include <mutex>
+#include <span>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 #include <utility>
 
 namespace {
@@ -90,13 +92,19 @@ const group_hints_t& hints_for(const dovrik_tool_def_t* def) {
   return *row;
 }
 
-// Members that come twice are a way to show one value and use another: only the first one stays.
-void drop_repeated_members(dovrik_json_t* object) {
-  auto& o = object->object;
+// Members that come twice are a way to show one value and use another: only the first one stays, at
+// every depth.
+void drop_repeated_members(dovrik_json_t* node) {
+  if (node->type == DOVRIK_JSON_ARRAY)
+    for (auto& item : std::span(node->array.items, node->array.count)) drop_repeated_members(&item);
+  if (node->type != DOVRIK_JSON_OBJECT) return;
+  auto& o = node->object;
+  std::unordered_set<std::string_view> seen;
   size_t kept = 0;
   for (size_t i = 0; i < o.count; i++) {
-    if (dovrik_json_object_get(object, o.members[i].key) == &o.members[i].value)
-      o.members[kept++] = o.members[i];
+    if (!seen.insert(o.members[i].key).second) continue;
+    o.members[kept] = o.members[i];
+    drop_repeated_members(&o.members[kept++].value);
   }
   o.count = kept;
 }
@@ -196,6 +204,7 @@ struct road_t {
   int validate();
   int permit();
   int ask_user(int decision, bool insist);
+  int ask_for_hook(int decision, bool insist);
   int run_pre_hook();
   int obey_pre_hook(int status, const char* out, const char* err);
   int replace_arguments(dovrik_json_t* reply);
@@ -241,8 +250,8 @@ int road_t::parse_arguments() {
                                     {"error_code", "ARGS_INVALID"},
                                     {"hint", "The arguments field could not be parsed as JSON"},
                                     {"suggested_next_tool", "tool_info"}}));
-  if (args->type != DOVRIK_JSON_OBJECT) return 0;
   drop_repeated_members(args);
+  if (args->type != DOVRIK_JSON_OBJECT) return 0;
   // Models that know the shell tool by its alias also know its time limit by another name.
   if (strcmp(def->name, "bash") == 0 && strcmp(call->name, "bash") != 0 &&
       !dovrik_json_object_get(args, "timeout_ms"))
@@ -272,6 +281,12 @@ int road_t::validate() {
   if (rc == 0 && args->type != DOVRIK_JSON_OBJECT) {
     rc = DOVRIK_ERR_TOOL_SCHEMA;
     message = "$: expected object";
+  }
+  // Built-in tools take only arguments that they know.
+  if (const char* stray =
+          rc == 0 && def->is_mcp ? dovrik_tools_perm_stray_subject(def, args) : nullptr) {
+    rc = DOVRIK_ERR_TOOL_SCHEMA;
+    message = dovrik_arena_sprintf(arena, "$: unexpected property '%s'", stray);
   }
   if (rc == 0) return 0;
   constexpr const char* hint =
@@ -311,6 +326,13 @@ int road_t::ask_user(int decision, bool insist) {
                     "Picker returned 'n'.  Ask the user differently or try a less invasive tool.",
                     "user denied permission");
   }
+}
+
+// A question after the hook has run: it also gets to see what the user makes of the arguments.
+int road_t::ask_for_hook(int decision, bool insist) {
+  const dovrik_json_t* seen = args;
+  const int rc = ask_user(decision, insist);
+  return rc || args == seen ? rc : run_pre_hook();
 }
 
 // Hooks see the tool's own name, so that one that guards "bash" also sees what the model calls
@@ -358,7 +380,7 @@ int road_t::obey_pre_hook(int status, const char* out, const char* err) {
                   ("hook_pre denied: " + clip(reason, 992)).c_str());
   }
   if (decision == "ask") {
-    if (dovrik_tools_gate_available(ctx)) return ask_user(MUST_ASK, true);
+    if (dovrik_tools_gate_available(ctx)) return ask_for_hook(MUST_ASK, true);
     return refuse(ASK, "PERMISSION_ASK", "PreToolUse hook requested confirmation.",
                   "hook_pre requested ASK — awaiting user approval");
   }
@@ -391,7 +413,7 @@ int road_t::replace_arguments(dovrik_json_t* reply) {
   if (decision == DENY)
     return refuse(DENY, "PERMISSION_DENIED", "hook_pre replacement args still blocked by policy.",
                   "hook_pre replacement args denied permission");
-  if (dovrik_tools_gate_available(ctx)) return ask_user(decision, false);
+  if (dovrik_tools_gate_available(ctx)) return ask_for_hook(decision, false);
   return refuse(decision, "PERMISSION_ASK", "hook_pre replacement args require approval.",
                 "hook_pre replacement args require user approval");
 }

@@ -107,6 +107,19 @@ void test_refusals(fixture_t& f) {
   f.ctx.whitelist = nullptr;
 }
 
+// What is shown and judged is what runs.
+void test_disguises(fixture_t& f) {
+  const char* content = f.call("dsp_reader", R"({"a":[{"b":1,"b":2}],"a":3,"c":{"d":1,"d":2}})");
+  dovrik_test_ok(strcmp(content, R"({"a":[{"b":1}],"c":{"d":1}})") == 0,
+                 "of repeated members the first one counts");
+  f.server.parameters_schema = R"({"type":"object","properties":{"path":{"type":"string"}}})";
+  f.call("dsp:get.user", R"({"command":"allowed","path":"/etc"})");
+  const bool refused = f.result.is_error;
+  f.call("dsp:get.user", R"({"path":"/etc","more":1})");
+  dovrik_test_ok(refused && !f.result.is_error, "an unknown argument is no subject for rules");
+  f.server.parameters_schema = any_args;
+}
+
 void test_dry_run(fixture_t& f) {
   f.ctx.dry_run = 1;
   const bool forced = !strcmp(f.call("dsp_writer", R"({"dry_run":false})"), R"({"dry_run":true})");
@@ -199,9 +212,10 @@ void test_speed(fixture_t& f) {
 }  // namespace
 
 int test_tool_dispatch() {
-  dovrik_test_plan(7 + 2 + 1 + 8 + 4);
+  dovrik_test_plan(7 + 2 + 2 + 1 + 8 + 4);
   fixture_t f;
   test_refusals(f);
+  test_disguises(f);
   test_dry_run(f);
   test_results(f);
   test_spill(f);
