@@ -10,6 +10,7 @@
 
 #include <limits.h>
 #include <strings.h>
+#include <sys/prctl.h>
 #include <algorithm>
 #include <atomic>
 #include <cstring>
@@ -260,10 +261,11 @@ std::string dovrik_bash_find_bwrap() {
 }
 
 // What every sandbox starts with. The private /tmp comes before the writable folders, which may lie
-// in it.
+// in it. Processes outside stay out of sight: through their /proc/PID/root the whole disk is
+// writable.
 void begin_sandbox(words_t& words, const std::string& bwrap) {
-  append(words,
-         {bwrap, "--ro-bind", "/", "/", "--dev", "/dev", "--proc", "/proc", "--tmpfs", "/tmp"});
+  append(words, {bwrap, "--ro-bind", "/", "/", "--dev", "/dev", "--unshare-pid", "--proc", "/proc",
+                 "--tmpfs", "/tmp"});
 }
 
 // Containers often have the program but forbid what it does. Tried once for each program.
@@ -290,15 +292,24 @@ bool can_sandbox(const std::string& bwrap) {
   return usable;
 }
 
-// Makes a folder writable, unless it does not exist or belongs to the system.
-bool bind_writable(words_t& words, const char* path) {
+// Shows a folder in the sandbox, unless it does not exist or belongs to the system.
+bool bind_folder(words_t& words, const char* path, bool writable = true) {
   char real[PATH_MAX];
   if (!dovrik_platform_realpath(path, real) ||
       std::find(std::begin(system_dirs), std::end(system_dirs), text_t(real)) !=
           std::end(system_dirs))
     return false;
-  append(words, {"--bind", real, real});
+  append(words, {writable ? "--bind" : "--ro-bind", real, real});
   return true;
+}
+
+// The model picks the folder: outside the project it is writable only when the user was asked about
+// it, or every folder would be.
+bool may_write(const char* workdir, const dovrik_tool_ctx_t* ctx) {
+  if (!workdir || !*workdir) return true;
+  const int scope = dovrik_tools_path_write_scope(workdir, nullptr);
+  return scope == 0 || scope == SCRATCH_SAFE ||
+         (ctx && ctx->perm.mode == DOVRIK_PERMISSION_MODE_ASK && !ctx->perm.auto_approve);
 }
 
 bool network_allowed() {
@@ -309,13 +320,14 @@ bool network_allowed() {
 
 enum { SANDBOXED, NO_SANDBOX, REFUSED };
 
-int dovrik_bash_sandbox_argv(words_t& words, const char* workdir) {
+int dovrik_bash_sandbox_argv(words_t& words, const char* workdir, const dovrik_tool_ctx_t* ctx) {
   const std::string bwrap = dovrik_bash_find_bwrap();
   if (bwrap.empty() || !can_sandbox(bwrap)) return NO_SANDBOX;
   begin_sandbox(words, bwrap);
-  if (!bind_writable(words, workdir && *workdir ? workdir : ".")) return REFUSED;
+  if (!bind_folder(words, workdir && *workdir ? workdir : ".", may_write(workdir, ctx)))
+    return REFUSED;
   char scratch[PATH_MAX];
-  if (dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0 && bind_writable(words, scratch))
+  if (dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0 && bind_folder(words, scratch))
     append(words, {"--setenv", "TMPDIR", scratch});
   const char* extra = getenv("DOVRIK_SANDBOX_BIND_RW");
   for (text_t rest = extra ? extra : ""; !rest.empty();) {
@@ -323,7 +335,7 @@ int dovrik_bash_sandbox_argv(words_t& words, const char* workdir) {
     rest.remove_prefix(std::min(rest.size(), entry.size() + 1));
     entry.remove_prefix(std::min(entry.size(), entry.find_first_not_of(" \t")));
     entry = entry.substr(0, entry.find_last_not_of(" \t") + 1);
-    if (!entry.empty() && !bind_writable(words, std::string(entry).c_str())) return REFUSED;
+    if (!entry.empty() && !bind_folder(words, std::string(entry).c_str())) return REFUSED;
   }
   if (!network_allowed()) append(words, {"--unshare-net"});
   // No --new-session: the command already leads a session without a terminal, and it must stay in
@@ -368,7 +380,7 @@ const char* build_prefix(words_t& words, const char* workdir, const dovrik_tool_
                : "DOVRIK_BASH_WRAP too long (exceeds buffer or token limit)";
   const int mode = sandbox_mode(ctx);
   if (mode == DOVRIK_SANDBOX_OFF) return nullptr;
-  const int result = dovrik_bash_sandbox_argv(words, workdir);
+  const int result = dovrik_bash_sandbox_argv(words, workdir, ctx);
   if (result == SANDBOXED) return nullptr;
   if (result == REFUSED) return "bash sandbox argv setup failed";
   if (mode == DOVRIK_SANDBOX_ON)
@@ -429,6 +441,8 @@ int dovrik_bash_build_argv(const char* command, const char* workdir, const dovri
 
 char** dovrik_bash_build_env(dovrik_arena_t* arena, const dovrik_json_t* extra) {
   const size_t extra_count = extra && extra->type == DOVRIK_JSON_OBJECT ? extra->object.count : 0;
+  // What is withheld here could else be read in /proc/PID/environ of ours.
+  if (!env_passthrough()) prctl(PR_SET_DUMPABLE, 0);
   if (env_passthrough() && extra_count == 0) return environ;
   size_t inherited = 0;
   while (environ && environ[inherited]) inherited++;

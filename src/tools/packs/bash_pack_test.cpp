@@ -124,12 +124,17 @@ void test_sandbox_arguments() {
 void test_sandbox() {
   constexpr const char* name = "only the working folder can be written to";
   setenv("DOVRIK_SANDBOX", "on", 1);
-  const std::string content = call(
-      R"({"command":"touch here && mktemp >/dev/null && echo fine; touch /etc/x 2>/dev/null || echo refused"})");
+  // Neither a process outside nor the folder that the call names leads out.
+  const std::string content =
+      call(R"({"command":"touch here && mktemp >/dev/null && echo fine; )"
+           R"(touch /etc/x /proc/[0-9]*/root/etc/x 2>/dev/null || echo refused"})");
+  const std::string elsewhere = call(R"({"command":"touch x 2>&1","workdir":"/var/tmp"})");
   if (contains(content, "bwrap is not available or usable"))
     dovrik_test_skip(name, "bubblewrap does not work here");
   else
-    dovrik_test_ok(content == "fine\nrefused\n\n[exit code: 0]" && access("here", F_OK) == 0, name);
+    dovrik_test_ok(content == "fine\nrefused\n\n[exit code: 0]" && access("here", F_OK) == 0 &&
+                       access("/etc/x", F_OK) != 0 && contains(elsewhere, "Read-only"),
+                   name);
   unsetenv("DOVRIK_SANDBOX");
 }
 

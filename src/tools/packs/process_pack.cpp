@@ -61,7 +61,7 @@ int dovrik_tool_process_list(const dovrik_json_t*, dovrik_arena_t* arena, dovrik
 
 // Reads up to `len` bytes from the place. 0, or an errno.
 int read_log(const char* path, int64_t offset, std::string* out, size_t len) {
-  const dovrik_fd_t log(open(path, O_RDONLY | O_CLOEXEC));
+  const dovrik_fd_t log(open(path, O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
   if (!log) return errno == ENOENT ? 0 : errno;
   out->resize(len + 1);  // cleaning needs a byte behind the text
   size_t done = 0;
