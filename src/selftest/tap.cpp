@@ -41,8 +41,11 @@ void begin_part() {
 }  // namespace
 
 void dovrik_test_plan(int count) {
+  if (!tap.joined) {
+    tap = {};  // an earlier test of this process may have left its counts
+    printf("1..%d\n", count);
+  }
   tap.planned = count;
-  if (!tap.joined) printf("1..%d\n", count);
 }
 
 void dovrik_test_ok(int pass, const char* message) {
@@ -89,6 +92,7 @@ int dovrik_test_run_parts(int (*const* parts)(), int count) {
   }
   if (tap.joined) printf("1..%d\n", tap.run);
   fflush(stdout);
+  tap.joined = false;
   return result;
 }
 
