@@ -51,38 +51,6 @@ bool is_built(const dovrik_selftest_entry_t& entry) {
   return entry.run || entry.run_argv;
 }
 
-// An empty HOME and working folder for the time of one test.
-class Sandbox {
- public:
-  Sandbox() {
-    const char* home = getenv("HOME");
-    had_home_ = home != nullptr;
-    if (home) home_ = home;
-    cwd_ = getcwd(nullptr, 0);
-    if (dovrik_test_mkdtemp(dir_, sizeof dir_, "selftest") != 0 || chdir(dir_) != 0) {
-      dir_[0] = '\0';
-      return;
-    }
-    setenv("HOME", dir_, 1);
-  }
-  ~Sandbox() {
-    if (cwd_ && chdir(cwd_) != 0) fprintf(stderr, "dovrik selftest: cannot return to %s\n", cwd_);
-    free(cwd_);
-    if (had_home_)
-      setenv("HOME", home_.c_str(), 1);
-    else
-      unsetenv("HOME");
-    dovrik_test_rm_rf(dir_);
-  }
-  bool ok() const { return dir_[0] != '\0'; }
-
- private:
-  char dir_[4096];
-  char* cwd_;
-  std::string home_;
-  bool had_home_;
-};
-
 const dovrik_selftest_entry_t* find(const char* word) {
   if (*word >= '0' && *word <= '9') {
     long number = strtol(word, nullptr, 10);
@@ -116,6 +84,12 @@ int run_mock_server(int count, char** words) {
   return test_mcp(argc, argv);
 }
 
+int run_mcp() {
+  std::string program = program_path();
+  char* argv[] = {program.data(), nullptr};
+  return test_mcp(1, argv);
+}
+
 }  // namespace
 
 int dovrik_selftest_list() {
@@ -138,15 +112,9 @@ int dovrik_selftest_run_one(const char* word) {
     fprintf(stderr, "dovrik selftest: '%s' has no entry point\n", entry->name);
     return -1;
   }
-  Sandbox sandbox;
-  if (!sandbox.ok()) {
-    fprintf(stderr, "dovrik selftest: no temporary folder\n");
-    return 1;
-  }
   if (entry->run) return entry->run();
-  std::string program = program_path();
-  char* argv[] = {program.data(), nullptr};
-  return entry->run_argv(1, argv);
+  constexpr int (*parts[])() = {run_mcp};
+  return dovrik_test_run_parts(parts, 1);
 }
 
 int dovrik_selftest_main(int argc, char** argv, int index) {

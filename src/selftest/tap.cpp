@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <map>
 #include <string>
 
 namespace {
@@ -38,14 +39,48 @@ void begin_part() {
   tap.part_failed = tap.failed;
 }
 
+std::map<std::string, std::string> environment() {
+  std::map<std::string, std::string> variables;
+  for (char** entry = environ; entry && *entry; entry++)
+    if (const char* value = strchr(*entry, '='))
+      variables[std::string(*entry, value - *entry)] = value + 1;
+  return variables;
+}
+
+// An empty HOME and working folder for the time of one test. Afterwards the environment is as it
+// was, whatever the test did to it.
+class sandbox_t {
+ public:
+  sandbox_t() : cwd_(getcwd(nullptr, 0)), variables_(environment()) {
+    made_ = dovrik_test_mkdtemp(dir_, sizeof dir_, "selftest") == 0;
+    if (made_ && chdir(dir_) == 0) setenv("HOME", dir_, 1);
+  }
+  ~sandbox_t() {
+    if (cwd_ && chdir(cwd_) != 0) fprintf(stderr, "# cannot return to %s\n", cwd_);
+    free(cwd_);
+    for (const auto& [name, value] : environment())
+      if (!variables_.contains(name)) unsetenv(name.c_str());
+    for (const auto& [name, value] : variables_)
+      if (const char* now = getenv(name.c_str()); !now || now != value)
+        setenv(name.c_str(), value.c_str(), 1);
+    if (made_) dovrik_test_rm_rf(dir_);
+  }
+  sandbox_t(const sandbox_t&) = delete;
+  sandbox_t& operator=(const sandbox_t&) = delete;
+  explicit operator bool() const { return made_; }
+
+ private:
+  char* cwd_;
+  char dir_[4096];
+  std::map<std::string, std::string> variables_;
+  bool made_;
+};
+
 }  // namespace
 
 void dovrik_test_plan(int count) {
-  if (!tap.joined) {
-    tap = {};  // an earlier test of this process may have left its counts
-    printf("1..%d\n", count);
-  }
   tap.planned = count;
+  if (!tap.joined) printf("1..%d\n", count);
 }
 
 void dovrik_test_ok(int pass, const char* message) {
@@ -87,12 +122,16 @@ int dovrik_test_run_parts(int (*const* parts)(), int count) {
   tap.joined = count > 1;
   int result = 0;
   for (int i = 0; i < count; ++i) {
+    const sandbox_t sandbox;
+    if (!sandbox) {
+      fprintf(stderr, "# no temporary folder\n");
+      return 1;
+    }
     begin_part();
     if (parts[i]() != 0) result = 1;
   }
   if (tap.joined) printf("1..%d\n", tap.run);
   fflush(stdout);
-  tap.joined = false;
   return result;
 }
 

@@ -9,8 +9,6 @@
 //     dovrik_test_ok(…, "no exponential time");
 //     return dovrik_test_done();
 //   }
-//
-// The runner gives every test an empty HOME and working folder of its own.
 #pragma once
 
 #include <cstddef>
@@ -26,7 +24,8 @@ int dovrik_test_skip_all(const char* reason);
 // Returns 0 when everything planned ran and passed, else 1 with a note on standard error.
 int dovrik_test_done();
 
-// Runs the tests that share one row of the table as one TAP stream. Returns 0 when all passed.
+// Runs the tests that share one row of the table as one TAP stream, each in an empty HOME and
+// working folder of its own. Returns 0 when all passed.
 int dovrik_test_run_parts(int (*const* parts)(), int count);
 
 // A fresh name below TMPDIR (or /tmp); the two others also create it (mode 0700, 0600).
