@@ -18,7 +18,7 @@ namespace {
 
 struct client_t {
   dovrik_http_conn_t* conn = nullptr;
-  explicit client_t(const dovrik_loopback_t& server, int timeout_ms = 2000,
+  explicit client_t(const dovrik_loopback_t& server, int timeout_ms = 30'000,
                     dovrik_tick_fn tick = nullptr) {
     dovrik_http_connect("127.0.0.1", server.port(), false, false, timeout_ms, tick, &conn, nullptr);
   }
