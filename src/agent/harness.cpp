@@ -79,7 +79,7 @@ void dovrik_harness_config_apply(dovrik_harness_config_t* config, const dovrik_c
 }
 
 void dovrik_harness_model_caps(const dovrik_api_config_t* api, dovrik_api_caps_t* out) {
-  *out = *dovrik_api_capabilities(api->model);
+  *out = dovrik_api_caps_now(api->model);
   const struct {
     int configured;
     int* capability;

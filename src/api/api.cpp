@@ -60,9 +60,9 @@ int dovrik_api_check_parts(const dovrik_api_request_t* request) {
 
 int dovrik_api_check_modality(const dovrik_api_config_t* config,
                               const dovrik_api_request_t* request) {
-  const dovrik_api_caps_t* caps = dovrik_api_capabilities(config->model);
-  const bool ok = all_parts(request, [caps](const auto&, const auto& part) {
-    return dovrik_api_caps_take_part(caps, part.kind);
+  const dovrik_api_caps_t caps = dovrik_api_caps_now(config->model);
+  const bool ok = all_parts(request, [&caps](const auto&, const auto& part) {
+    return dovrik_api_caps_take_part(&caps, part.kind);
   });
   return ok ? 0 : DOVRIK_ERR_API_MODALITY;
 }

@@ -243,6 +243,12 @@ dovrik_api_caps_t* dovrik_api_capabilities(const char* model) {
   return &unnamed;
 }
 
+dovrik_api_caps_t dovrik_api_caps_now(const char* model) {
+  const dovrik_api_caps_t* caps = dovrik_api_capabilities(model);
+  const std::lock_guard lock(g_lock);
+  return *caps;
+}
+
 dovrik_api_caps_t* dovrik_api_caps_cache_get(const char* model) {
   const std::lock_guard lock(g_lock);
   return find_locked(model);

@@ -34,6 +34,9 @@ struct dovrik_api_caps_t {
 // without any input but text.
 dovrik_api_caps_t* dovrik_api_capabilities(const char* model);
 
+// A copy, which nothing that is learned meanwhile changes.
+dovrik_api_caps_t dovrik_api_caps_now(const char* model);
+
 // Does the model take content parts of this kind (dovrik_api_part_kind_t)?
 bool dovrik_api_caps_take_part(const dovrik_api_caps_t* caps, int part_kind);
 

@@ -52,7 +52,7 @@ void read_terminal_margin() {
   dovrik_term_right_margin_explicit = 1;
 }
 
-int run_prompt(std::string prompt, dovrik_cli_options_t* options, dovrik_config_t* config) {
+int run_prompt(const std::string& prompt, dovrik_cli_options_t* options, dovrik_config_t* config) {
   if (options->prompt_idx > 0) {
     options->prompt = prompt.empty() ? nullptr : prompt.c_str();
     options->prompt_idx = -1;
@@ -79,9 +79,6 @@ int run(int argc, char** argv, dovrik_cli_options_t* options) {
   if (command && command->main)
     return dovrik_cli_dispatch(argc, argv, nullptr, options);  // needs no configuration
 
-  dovrik_startup_install_signals();
-  dovrik_config_t config;
-  dovrik_startup_configure(&config);
   if (options->setup_mode) {
     fputs(
         "dovrik: set the model up with `dovrik config set api_base URL`, `… api_key KEY` and "
@@ -89,6 +86,10 @@ int run(int argc, char** argv, dovrik_cli_options_t* options) {
         stderr);
     return 2;
   }
+
+  dovrik_startup_install_signals();
+  dovrik_config_t config;
+  dovrik_startup_configure(&config);
   int code = dovrik_cli_dispatch(argc, argv, &config, options);
   if (code < 0) code = run_prompt(dovrik_cli_prompt(argc, argv, options), options, &config);
   dovrik_startup_shutdown();
