@@ -236,8 +236,7 @@ class connection_t {
     const bool insecure = call.config->insecure;
     if (pool_) {
       conn_ = dovrik_http_pool_checkout(pool_, url.host, url.port, url.use_tls, insecure,
-                                        call.timeout_ms, dovrik_term_poll);
-      error = conn_ ? 0 : DOVRIK_ERR_HTTP_CONNECT;
+                                        call.timeout_ms, dovrik_term_poll, &error);
     } else {
       error = dovrik_http_connect(url.host, url.port, url.use_tls, insecure, call.timeout_ms,
                                   dovrik_term_poll, &conn_, nullptr);
@@ -270,13 +269,8 @@ int stream_direct(call_t* call, dovrik_http_conn_t* conn) {
   return rc == 0 ? 0 : keep_error(call, rc, error);
 }
 
-int run_direct(call_t* call) {
-  const connection_t conn(*call);
-  call->unreachable = conn.error != 0;
-  if (call->unreachable) return conn.error;
+int ask_direct(call_t* call, dovrik_http_conn_t* conn) {
   const dovrik_api_exchange_t* exchange = call->exchange;
-  if (exchange->on_chunk) return stream_direct(call, conn);
-
   const char* path = call->path.c_str();
   const char* headers = call->headers.c_str();
   dovrik_http_response_t response = {};
@@ -293,6 +287,16 @@ int run_direct(call_t* call) {
                  response.content_type ? response.content_type : "",
                  response.body ? response.body : "", response.body_len};
   return rc;
+}
+
+int run_direct(call_t* call) {
+  for (;;) {
+    const connection_t conn(*call);
+    call->unreachable = conn.error != 0;
+    if (call->unreachable) return conn.error;
+    const int rc = call->exchange->on_chunk ? stream_direct(call, conn) : ask_direct(call, conn);
+    if (!dovrik_http_is_stale(conn)) return rc;
+  }
 }
 
 bool uses_worker(const call_t& call) {

@@ -35,6 +35,8 @@ struct dovrik_http_conn_t {
   char host[256];
   uint16_t port;
   bool alive;
+  bool has_served;  // an answer came over it
+  bool stale;
   int io_timeout_ms;
   dovrik_http_timeout_t timeout;
 };
@@ -138,6 +140,8 @@ class reader_t {
     return static_cast<int>(n - 1);
   }
 
+  bool has_received() const { return received_; }
+
   // The response is complete. What the server has sent beyond it was not asked for.
   void finish(bool closes) { conn_->alive = !closes && start_ == end_; }
 
@@ -146,11 +150,13 @@ class reader_t {
     const ssize_t got = conn_->io->read(conn_->io, buffer_, sizeof buffer_);
     start_ = 0;
     end_ = got > 0 ? static_cast<size_t>(got) : 0;
+    received_ |= got > 0;
     return got < 0 ? failure(conn_, got) : 0;
   }
 
   dovrik_http_conn_t* conn_;
   size_t start_ = 0, end_ = 0;
+  bool received_ = false;
   char buffer_[65536];
 };
 
@@ -313,6 +319,11 @@ void print_body(const char* direction, const void* body, size_t len) {
                     body ? static_cast<const char*>(body) : "");
 }
 
+bool is_broken(int rc) {
+  return rc == DOVRIK_ERR_HTTP_TRUNCATED || rc == -EPIPE || rc == -ECONNRESET ||
+         rc == DOVRIK_ERR_TLS_IO;
+}
+
 // Sends the request and reads the head of its response. From here until the end of the body the
 // connection counts as dead, so that nobody takes it up in the middle of a response.
 int exchange(dovrik_http_conn_t* conn, const request_t& request, reader_t& reader,
@@ -320,7 +331,7 @@ int exchange(dovrik_http_conn_t* conn, const request_t& request, reader_t& reade
   if (!conn) return -EINVAL;
   std::string text;
   if (const int rc = build_head(conn, request, &text)) return rc;
-  conn->alive = false;
+  conn->alive = conn->stale = false;
   if (verbose() >= 2) {
     dovrik_out_printf(stderr, ">> %s %s HTTP/1.1\n>> Host: %s\n", request.method, request.path,
                       host_field(conn).c_str());
@@ -330,7 +341,11 @@ int exchange(dovrik_http_conn_t* conn, const request_t& request, reader_t& reade
   // A server that turns a large body away answers before it has read all of it, and closes.
   const bool answered_early = sent == -EPIPE || sent == -ECONNRESET;
   if (sent != 0 && !answered_early) return sent;
-  if (const int rc = read_head(reader, head)) return sent != 0 ? sent : rc;
+  if (const int rc = read_head(reader, head)) {
+    conn->stale = conn->has_served && !reader.has_received() && is_broken(rc);
+    return sent != 0 ? sent : rc;
+  }
+  conn->has_served = true;
   if (answered_early) head->closes = true;
   if (verbose() == 1)
     dovrik_out_printf(stderr, "HTTP %s %s -> %d\n", request.method, request.path, head->status);
@@ -624,6 +639,7 @@ int dovrik_http_connect_ex(const char* host, uint16_t port, bool use_tls, bool i
   dovrik_platform_copy_str(conn->host, sizeof conn->host, host);
   conn->port = port;
   conn->alive = true;
+  conn->has_served = conn->stale = false;
   conn->timeout = {};
   dovrik_http_renew(conn, timeout_ms, tick);
   *out = conn;
@@ -645,6 +661,10 @@ void dovrik_http_close(dovrik_http_conn_t* conn) {
 
 int dovrik_http_is_alive(dovrik_http_conn_t* conn) {
   return conn && conn->alive && conn->io->is_quiet(conn->io);
+}
+
+int dovrik_http_is_stale(const dovrik_http_conn_t* conn) {
+  return conn && conn->stale;
 }
 
 void dovrik_http_renew(dovrik_http_conn_t* conn, int timeout_ms, dovrik_tick_fn tick) {

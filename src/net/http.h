@@ -97,6 +97,10 @@ void dovrik_http_close(dovrik_http_conn_t* conn);
 // has neither closed it nor sent anything unasked.
 int dovrik_http_is_alive(dovrik_http_conn_t* conn);
 
+// 1 when the last request failed only because the server had closed this kept connection already:
+// nothing of an answer came, and the request may go out again on another connection.
+int dovrik_http_is_stale(const dovrik_http_conn_t* conn);
+
 // Gives a kept connection the timeouts, deadline and tick of a new one, and no cancel flag.
 void dovrik_http_renew(dovrik_http_conn_t* conn, int timeout_ms, dovrik_tick_fn tick);
 

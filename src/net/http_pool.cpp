@@ -1,6 +1,7 @@
 #include "net/http_pool.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <ctime>
 #include <new>
 #include <span>
@@ -81,8 +82,11 @@ dovrik_http_pool_t* dovrik_http_pool_alloc(const dovrik_http_pool_config_t* conf
 
 dovrik_http_conn_t* dovrik_http_pool_checkout(dovrik_http_pool_t* pool, const char* host,
                                               uint16_t port, bool use_tls, bool insecure,
-                                              int timeout_ms, dovrik_tick_fn tick) {
-  if (!pool || !host) return nullptr;
+                                              int timeout_ms, dovrik_tick_fn tick, int* error) {
+  int ignored;
+  if (!error) error = &ignored;
+  *error = pool && host ? 0 : -EINVAL;
+  if (*error) return nullptr;
   if (timeout_ms <= 0) timeout_ms = pool->config.connect_timeout_ms;
   {
     const dovrik_mutex_scope_t lock(pool->mutex);
@@ -99,8 +103,8 @@ dovrik_http_conn_t* dovrik_http_pool_checkout(dovrik_http_pool_t* pool, const ch
     }
   }
   dovrik_http_conn_t* conn = nullptr;
-  if (dovrik_http_connect(host, port, use_tls, insecure, timeout_ms, tick, &conn, nullptr) != 0)
-    return nullptr;
+  *error = dovrik_http_connect(host, port, use_tls, insecure, timeout_ms, tick, &conn, nullptr);
+  if (*error) return nullptr;
   const dovrik_mutex_scope_t lock(pool->mutex);
   if (server_t* server = pool->find(host, port, use_tls, insecure))
     for (int i = 0; i < pool->config.pool_size; i++)

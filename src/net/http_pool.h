@@ -20,10 +20,12 @@ struct dovrik_http_pool_config_t {
 dovrik_http_pool_t* dovrik_http_pool_alloc(const dovrik_http_pool_config_t* config);
 
 // A live connection, kept or new, with the full timeout ahead of it; NULL when none can be made.
-// Hand it to dovrik_http_pool_return whatever became of the request.
+// *error becomes 0 or the code of dovrik_http_connect. Hand the connection to
+// dovrik_http_pool_return whatever became of the request.
 dovrik_http_conn_t* dovrik_http_pool_checkout(dovrik_http_pool_t* pool, const char* host,
                                               uint16_t port, bool use_tls, bool insecure,
-                                              int timeout_ms, dovrik_tick_fn tick);
+                                              int timeout_ms, dovrik_tick_fn tick,
+                                              int* error = nullptr);
 void dovrik_http_pool_return(dovrik_http_pool_t* pool, dovrik_http_conn_t* conn);
 
 // Close every connection that is not checked out. The second accepts NULL.

@@ -11,6 +11,7 @@
 
 #include "base/clock.h"
 #include "base/io_interrupt.h"
+#include "net/http_pool.h"
 #include "platform/thread.h"
 #include "term/keys.h"
 
@@ -20,6 +21,8 @@ constexpr size_t kMaxQueued = 64;
 constexpr size_t kMaxTasks = 128;
 constexpr size_t kMaxWaitingBytes = 1 << 20;  // of a body that its reader is slow to take
 constexpr int kAwaitSliceMs = 25;
+constexpr dovrik_http_pool_config_t kKeptConnections = {
+    .pool_size = 8, .idle_timeout_s = 60, .use_tls = 0, .insecure = 0, .connect_timeout_ms = 0};
 
 struct job_t {
   dovrik_worker_t* pool;
@@ -64,6 +67,7 @@ struct dovrik_worker_t {
   dovrik_mutex_t* mutex = nullptr;
   dovrik_cond_t* work = nullptr;  // a job was queued, or the pool stops
   dovrik_cond_t* left = nullptr;  // the last thread is gone
+  dovrik_http_pool_t* connections = nullptr;
   bool stopping = false;
   int threads = 0;
   size_t idle = 0;
@@ -76,6 +80,7 @@ struct dovrik_worker_t {
     dovrik_cond_free(left);
     dovrik_cond_free(work);
     dovrik_mutex_free(mutex);
+    dovrik_http_pool_free(connections);
   }
 
   job_t* find(uint64_t id) const {
@@ -113,10 +118,12 @@ int on_chunk(const void* data, size_t len, void* user) {
 int run(job_t* job, int* status, int* retry_after) {
   const dovrik_interrupt_scope_t interruptible(&job->cancelled);
   if (job->is_interrupted()) return DOVRIK_ERR_HTTP_INTERRUPTED;
-  dovrik_http_conn_t* conn = nullptr;
-  int rc = dovrik_http_connect(job->host, job->port, job->use_tls, job->insecure, job->timeout_ms,
-                               nullptr, &conn, nullptr);
-  if (rc != 0) return rc;
+  dovrik_http_pool_t* connections = job->pool->connections;
+  int rc = 0;
+  dovrik_http_conn_t* conn =
+      dovrik_http_pool_checkout(connections, job->host, job->port, job->use_tls, job->insecure,
+                                job->timeout_ms, nullptr, &rc);
+  if (!conn) return rc;
   dovrik_http_set_cancel_flag(conn, job->caller_flag);
   if (job->content_type)
     rc = dovrik_http_post_stream(conn, job->path, job->content_type, job->body, job->len,
@@ -125,8 +132,9 @@ int run(job_t* job, int* status, int* retry_after) {
   else
     rc = dovrik_http_get_stream_ex(conn, job->path, job->extra_headers, status, job->error,
                                    sizeof job->error, retry_after, on_chunk, job);
-  dovrik_http_close(conn);
-  return rc;
+  const bool stale = dovrik_http_is_stale(conn);
+  dovrik_http_pool_return(connections, conn);
+  return stale ? run(job, status, retry_after) : rc;
 }
 
 // Waits for a job; NULL once the thread is no longer needed.
@@ -198,7 +206,8 @@ dovrik_worker_t* dovrik_worker_alloc(int min_threads, int max_threads, int64_t i
   pool->mutex = dovrik_mutex_new(0);
   pool->work = dovrik_cond_new(1);
   pool->left = dovrik_cond_new(1);
-  if (!pool->mutex || !pool->work || !pool->left) return nullptr;
+  pool->connections = dovrik_http_pool_alloc(&kKeptConnections);
+  if (!pool->mutex || !pool->work || !pool->left || !pool->connections) return nullptr;
   {
     const dovrik_mutex_scope_t lock(pool->mutex);
     while (pool->threads < min_threads && add_thread(pool.get())) {

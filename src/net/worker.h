@@ -2,6 +2,7 @@
 //
 // The thread that needs an answer submits a request and awaits it: the body reaches its callback on
 // that thread, which meanwhile keeps serving the terminal. Every submitted task must be awaited.
+// Connections are kept for a minute and serve the requests that follow.
 #pragma once
 
 #include <cstddef>

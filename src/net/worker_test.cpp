@@ -37,7 +37,7 @@ struct outcome_t {
 }  // namespace
 
 int test_worker() {
-  dovrik_test_plan(10);
+  dovrik_test_plan(11);
   dovrik_worker_t* pool = dovrik_worker_alloc(1, 2, 50);
   const auto get = [&](const dovrik_loopback_t& server, int timeout_ms = 60'000,
                        int* flag = nullptr) {
@@ -56,6 +56,17 @@ int test_worker() {
     const outcome_t got(pool, get(server));
     dovrik_test_ok(got.rc == 0 && got.status == 200 && got.result == 0 && got.body == big,
                    "a body arrives whole on the calling thread");
+  }
+  {
+    const dovrik_loopback_t server([](int fd) {
+      for (int left = 2; left > 0 && !dovrik_loopback_request(fd).empty(); left--)
+        dovrik_loopback_send(fd, "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok");
+      dovrik_loopback_request(fd);
+    });
+    std::string all;
+    for (int i = 0; i < 4; i++) all += outcome_t(pool, get(server)).body;
+    dovrik_test_ok(all == "okokokok" && server.accepted() == 2,
+                   "connections are kept, and replaced when the server has had enough of them");
   }
   {
     const std::string reason(4000, 'r');
