@@ -11,6 +11,7 @@
 #include "base/utf8.h"
 #include "net/http.h"
 #include "net/tls.h"
+#include "term/foreign_text.h"
 #include "term/output.h"
 
 namespace {
@@ -105,16 +106,9 @@ int code_of_body(int status, const char* body) {
   return 0;
 }
 
-// Text of a server, safe to print: it must not steer the terminal.
+// Text of a server must not steer the terminal.
 std::string printable(std::string_view text) {
-  std::string out(text);
-  for (size_t i = 0; i < out.size(); i++) {
-    const auto c = static_cast<unsigned char>(out[i]);
-    const bool c1 = i > 0 && out[i - 1] == '\xc2' && c >= 0x80 && c < 0xa0;
-    if (c1) out[i - 1] = ' ';
-    if (c1 || (c < 0x20 && c != '\n' && c != '\t') || c == 0x7f) out[i] = ' ';
-  }
-  return out;
+  return dovrik_text_filtered(text, false);
 }
 
 void dovrik_api_print_excerpt(std::string_view text, size_t limit) {

@@ -95,17 +95,6 @@ int take_chunk(const void* data, size_t len, void* user) {
   return rc;
 }
 
-int keep_collected(call_t* call) {
-  const auto& [data, len, cap] = call->collected;
-  if (len == 0) return 0;
-  char* body = static_cast<char*>(dovrik_arena_push(call->arena, len + 1));
-  if (!body) return -ENOMEM;
-  memcpy(body, data, len + 1);
-  call->reply.body = body;
-  call->reply.body_len = len;
-  return 0;
-}
-
 // A status only counts when the whole answer came with it.
 int keep_error(call_t* call, int rc, const char* error) {
   if (rc != DOVRIK_ERR_HTTP_STATUS) call->reply.status = call->reply.retry_after_secs = 0;
@@ -224,7 +213,12 @@ int run_on_worker(call_t* call) {
   if (dovrik_worker_await(config->worker_pool, task, take_chunk, call, &reply->status, &rc,
                           &reply->retry_after_secs, error, sizeof error) != 0)
     return DOVRIK_ERR_API_REQUEST;
-  return rc == 0 ? keep_collected(call) : keep_error(call, rc, error);
+  if (rc != 0) return keep_error(call, rc, error);
+  if (call->collected.len > 0) {
+    reply->body = call->collected.data;
+    reply->body_len = call->collected.len;
+  }
+  return 0;
 }
 
 // A connection for one attempt: from the connection pool, or opened and closed again.
@@ -359,6 +353,20 @@ int run(call_t* call) {
   return call->exchange->persistence == DOVRIK_API_RETRY ? run_with_retries(call) : run_once(call);
 }
 
+// What was collected dies with the call.
+int hand_out(const call_t& call, int rc, dovrik_api_reply_t* reply) {
+  *reply = call.reply;
+  if (reply->body != call.collected.data) return rc;
+  char* const body = static_cast<char*>(dovrik_arena_push(call.arena, reply->body_len + 1));
+  if (!body) {
+    *reply = kNoReply;
+    return rc != 0 ? rc : int{DOVRIK_ERR_API_REQUEST};
+  }
+  memcpy(body, call.collected.data, reply->body_len + 1);
+  reply->body = body;
+  return rc;
+}
+
 }  // namespace
 
 int dovrik_api_exchange(const dovrik_api_config_t* config, const dovrik_api_exchange_t* exchange,
@@ -366,8 +374,7 @@ int dovrik_api_exchange(const dovrik_api_config_t* config, const dovrik_api_exch
   call_t call = {.config = config, .exchange = exchange, .arena = arena};
   dovrik_interrupt_register(call.cancel_flag());
   const int rc = run(&call);
-  if (reply) *reply = call.reply;
-  return rc;
+  return reply ? hand_out(call, rc, reply) : rc;
 }
 
 int dovrik_api_exchange_json(const dovrik_api_config_t* config, dovrik_api_exchange_t exchange,

@@ -732,7 +732,7 @@ void reports() {
       {"the name of a missing model", DOVRIK_ERR_API_MODEL_UNAVAIL, 404, "x", calls.c_str(), 1,
        "  requested model: m-1\n", "messages"},
       {"an answer that would steer the terminal", DOVRIK_ERR_API_RATELIMIT, 429,
-       "a\033[2Jb\xc2\x9b", nullptr, 0, "  a [2Jb  \n", "server error"},
+       "a\033[2Jb\xc2\x9b", nullptr, 0, "  ab\n", "server error"},
   };
   for (const auto& c : cases) {
     dovrik_runtime_set_verbose(c.verbose);

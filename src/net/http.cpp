@@ -28,6 +28,7 @@
 #include "net/http_head.h"
 #include "net/tls.h"
 #include "platform/shim.h"
+#include "term/foreign_text.h"
 #include "term/output.h"
 
 struct dovrik_http_conn_t {
@@ -314,9 +315,9 @@ int send_request(dovrik_http_conn_t* conn, const request_t& request, std::string
 }
 
 void print_body(const char* direction, const void* body, size_t len) {
-  dovrik_out_printf(stderr, "%s [body %zu bytes]\n%.*s\n", direction, len,
-                    static_cast<int>(std::min<size_t>(len, INT_MAX)),
-                    body ? static_cast<const char*>(body) : "");
+  const std::string_view text(static_cast<const char*>(body), len);
+  dovrik_out_printf(stderr, "%s [body %zu bytes]\n%s\n", direction, len,
+                    dovrik_text_filtered(text, false).c_str());
 }
 
 bool is_broken(int rc) {
