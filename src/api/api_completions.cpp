@@ -11,6 +11,7 @@
 #include "api/api_writer.h"
 #include "base/arena.h"
 #include "base/json.h"
+#include "base/strutils.h"
 
 namespace {
 
@@ -130,7 +131,7 @@ void write_response_format(const dovrik_api_writer_t& w, const dovrik_api_reques
   if (!request.response_format) return;
   w.open("response_format");
   w.text("type", request.response_format);
-  if (strcmp(request.response_format, "json_schema") == 0 && w.is_set(request.json_schema)) {
+  if (strcmp(request.response_format, "json_schema") == 0 && dovrik_is_set(request.json_schema)) {
     w.open("json_schema");
     dovrik_api_write_schema(w, request);
     w.close();

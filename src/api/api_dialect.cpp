@@ -7,6 +7,7 @@
 
 #include "base/arena.h"
 #include "base/json.h"
+#include "base/strutils.h"
 
 namespace {
 
@@ -20,7 +21,7 @@ size_t room_for(size_t used, size_t least) {
 }  // namespace
 
 void dovrik_api_write_signature(const dovrik_api_writer_t& w, const dovrik_api_tool_call_t& call) {
-  if (!w.is_set(call.thought_signature)) return;
+  if (!dovrik_is_set(call.thought_signature)) return;
   w.open("extra_content");
   w.open("google");
   w.text("thought_signature", call.thought_signature);

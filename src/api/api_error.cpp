@@ -8,6 +8,7 @@
 #include "base/arena.h"
 #include "base/json.h"
 #include "base/runtime.h"
+#include "base/strutils.h"
 #include "base/utf8.h"
 #include "net/http.h"
 #include "net/tls.h"
@@ -79,10 +80,6 @@ constexpr const char* kModalityPhrases[] = {
     "input_audio",
 };
 
-bool is_set(const char* s) {
-  return s && *s;
-}
-
 // A proxy that choked on the streamed output of the model behind it.
 bool is_proxy_failure(const char* body) {
   return strstr(body, "Unterminated string") && strstr(body, "Model Group");
@@ -123,7 +120,7 @@ void dovrik_api_print_excerpt(std::string_view text, size_t limit) {
 }
 
 void print_response(const char* body, size_t limit) {
-  if (!is_set(body)) {
+  if (!dovrik_is_set(body)) {
     dovrik_out_printf(stderr, "  server response: (none — server returned an empty body)\n");
     return;
   }
@@ -207,9 +204,9 @@ void print_header(int code, int status, const char* body) {
   const auto* known = std::find_if(std::begin(kReports), std::end(kReports),
                                    [code](const report_t& r) { return r.code == code; });
   const bool listed = known != std::end(kReports);
-  const char* hint = listed                                   ? known->hint
-                     : is_set(body) && is_proxy_failure(body) ? kProxyHint
-                                                              : nullptr;
+  const char* hint = listed                                          ? known->hint
+                     : dovrik_is_set(body) && is_proxy_failure(body) ? kProxyHint
+                                                                     : nullptr;
   dovrik_out_printf(stderr, "[api] HTTP %d %s.\n", status, listed ? known->label : "server error");
   if (hint) dovrik_out_printf(stderr, "  hint: %s\n", hint);
 }
@@ -322,7 +319,7 @@ void dovrik_api_show_error_body(int code, int status, const char* body, const ch
   const size_t limit = verbose ? 8192 : 256;
   print_header(code, status, body);
   print_response(body, limit);
-  if (!is_set(request_body)) return;
+  if (!dovrik_is_set(request_body)) return;
 
   const bool rejected = code == DOVRIK_ERR_API_INVALID_REQUEST;
   if (verbose && (rejected || code == DOVRIK_ERR_API_CONTEXT_OVERFLOW)) {

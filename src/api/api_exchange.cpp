@@ -16,6 +16,7 @@
 #include "base/io_interrupt.h"
 #include "base/json.h"
 #include "base/random.h"
+#include "base/strutils.h"
 #include "base/utf8.h"
 #include "net/http_pool.h"
 #include "net/tls.h"
@@ -35,10 +36,6 @@ constexpr int kReconnectPauseMs = 1000;
 constexpr size_t kErrorSize = 4096;
 constexpr const char* kJson = "application/json";
 constexpr dovrik_api_reply_t kNoReply = {0, 0, "", "", 0};
-
-bool is_set(const char* s) {
-  return s && *s;
-}
 
 // A reply that arrives in pieces, NUL-terminated once it holds anything.
 struct dovrik_api_body_buf_t {
@@ -138,7 +135,7 @@ int make_headers(call_t* call) {
   const bool silent = call->exchange->persistence == DOVRIK_API_SILENT;
   if (const int rc = dovrik_api_check_key(config->api_key, silent)) return rc;
   std::string& out = call->headers;
-  if (is_set(config->api_key)) {
+  if (dovrik_is_set(config->api_key)) {
     out = std::string("Authorization: Bearer ") + config->api_key + "\r\n";
     if (out.size() > kMaxAuthLine) {
       if (!silent) dovrik_out_printf(stderr, "[api] api_key too long for header buffer.\n");
@@ -149,14 +146,14 @@ int make_headers(call_t* call) {
 
   const char* name = config->client_header_name;
   const char* value = config->client_header_value;
-  if (call->exchange->client_header && is_set(name) && value) {
+  if (call->exchange->client_header && dovrik_is_set(name) && value) {
     if (dovrik_api_has_crlf(name) || dovrik_api_has_crlf(value))
       dovrik_out_printf(stderr, "[api] client_header contains CR/LF, skipped.\n");
     else
       out += std::string(name) + ": " + value + "\r\n";
   }
   name = config->request_id_header_name;
-  if (call->exchange->request_id && is_set(name)) {
+  if (call->exchange->request_id && dovrik_is_set(name)) {
     char id[9];
     dovrik_random_id_hex(id, 8);
     if (dovrik_api_has_crlf(name))

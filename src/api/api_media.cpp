@@ -10,12 +10,9 @@
 #include "api/api_writer.h"
 #include "base/arena.h"
 #include "base/json.h"
+#include "base/strutils.h"
 
 namespace {
-
-bool is_set(const char* s) {
-  return dovrik_api_writer_t::is_set(s);
-}
 
 // --- Requests ---
 
@@ -195,8 +192,8 @@ int dovrik_api_speech_result(const dovrik_api_reply_t& reply, const char* format
 
 int dovrik_api_speech(const dovrik_api_config_t* config, const dovrik_api_speech_req_t* request,
                       dovrik_arena_t* arena, dovrik_api_audio_t* out) {
-  if (!config || !request || !arena || !out || !is_set(request->model) || !is_set(request->input) ||
-      !is_set(request->voice))
+  if (!config || !request || !arena || !out || !dovrik_is_set(request->model) ||
+      !dovrik_is_set(request->input) || !dovrik_is_set(request->voice))
     return -EINVAL;
   *out = {};
   const dovrik_arena_scope_t scratch;
@@ -222,8 +219,8 @@ int dovrik_api_speech(const dovrik_api_config_t* config, const dovrik_api_speech
 int dovrik_api_embeddings(const dovrik_api_config_t* config, const dovrik_api_embed_req_t* request,
                           dovrik_arena_t* arena, dovrik_api_embeddings_t* out) {
   const bool several = request && request->inputs && request->input_count > 0;
-  if (!config || !request || !arena || !out || !is_set(request->model) ||
-      (!several && !is_set(request->input)))
+  if (!config || !request || !arena || !out || !dovrik_is_set(request->model) ||
+      (!several && !dovrik_is_set(request->input)))
     return -EINVAL;
   *out = {};
   const auto write = [=](const dovrik_api_writer_t& w) {
@@ -248,7 +245,8 @@ int dovrik_api_embeddings(const dovrik_api_config_t* config, const dovrik_api_em
 int dovrik_api_image_generate(const dovrik_api_config_t* config,
                               const dovrik_api_image_req_t* request, dovrik_arena_t* arena,
                               dovrik_api_images_t* out) {
-  if (!config || !request || !arena || !out || !is_set(request->model) || !is_set(request->prompt))
+  if (!config || !request || !arena || !out || !dovrik_is_set(request->model) ||
+      !dovrik_is_set(request->prompt))
     return -EINVAL;
   *out = {};
   const auto write = [request](const dovrik_api_writer_t& w) {
@@ -267,7 +265,7 @@ int dovrik_api_image_generate(const dovrik_api_config_t* config,
 
 int dovrik_api_moderate(const dovrik_api_config_t* config, const char* input, const char* model,
                         dovrik_arena_t* arena, dovrik_api_moderation_t* out) {
-  if (!config || !is_set(input) || !arena || !out) return -EINVAL;
+  if (!config || !dovrik_is_set(input) || !arena || !out) return -EINVAL;
   *out = {};
   const auto write = [=](const dovrik_api_writer_t& w) {
     w.text("input", input);
@@ -281,7 +279,8 @@ int dovrik_api_moderate(const dovrik_api_config_t* config, const char* input, co
 int dovrik_api_video_create(const dovrik_api_config_t* config,
                             const dovrik_api_video_req_t* request, dovrik_arena_t* arena,
                             dovrik_api_video_t* out) {
-  if (!config || !request || !arena || !out || !is_set(request->model) || !is_set(request->prompt))
+  if (!config || !request || !arena || !out || !dovrik_is_set(request->model) ||
+      !dovrik_is_set(request->prompt))
     return -EINVAL;
   *out = {};
   const auto write = [request](const dovrik_api_writer_t& w) {
@@ -296,7 +295,7 @@ int dovrik_api_video_create(const dovrik_api_config_t* config,
 
 int dovrik_api_video_get(const dovrik_api_config_t* config, const char* id, dovrik_arena_t* arena,
                          dovrik_api_video_t* out) {
-  if (!config || !is_set(id) || !arena || !out) return -EINVAL;
+  if (!config || !dovrik_is_set(id) || !arena || !out) return -EINVAL;
   *out = {};
   const std::string path = "/videos/" + dovrik_api_path_segment(id);
   return dovrik_api_exchange_json(config, {.path = path.c_str()}, [=](const dovrik_json_t* root) {

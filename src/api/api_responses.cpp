@@ -8,6 +8,7 @@
 #include "api/api_exchange.h"
 #include "base/arena.h"
 #include "base/json.h"
+#include "base/strutils.h"
 
 namespace {
 
@@ -28,7 +29,7 @@ void write_instructions(const dovrik_api_writer_t& w, const dovrik_api_request_t
     const dovrik_api_message_t& message = request.messages[i];
     if (message.role != DOVRIK_API_ROLE_SYSTEM && message.role != DOVRIK_API_ROLE_DEVELOPER)
       continue;
-    if (!w.is_set(message.content)) continue;
+    if (!dovrik_is_set(message.content)) continue;
     if (!text.empty()) text += "\n\n";
     text += message.content;
   }
@@ -77,7 +78,7 @@ void write_user_message(const dovrik_api_writer_t& w, const dovrik_api_message_t
 }
 
 void write_assistant_message(const dovrik_api_writer_t& w, const dovrik_api_message_t& message) {
-  if (w.is_set(message.content)) {
+  if (dovrik_is_set(message.content)) {
     w.open();
     w.text("role", "assistant");
     w.text("content", message.content);
@@ -121,7 +122,7 @@ void write_input(const dovrik_api_writer_t& w, const dovrik_api_request_t& reque
 }
 
 void write_builtin_tools(const dovrik_api_writer_t& w, const char* text) {
-  if (!w.is_set(text)) return;
+  if (!dovrik_is_set(text)) return;
   const dovrik_arena_scope_t scratch;
   json_t* tools;
   if (!scratch || dovrik_json_parse(text, 0, scratch, &tools) != 0) return;
@@ -131,7 +132,7 @@ void write_builtin_tools(const dovrik_api_writer_t& w, const char* text) {
 
 void write_tools(const dovrik_api_writer_t& w, const dovrik_api_request_t& request) {
   const size_t count = request.tools ? request.tool_count : 0;
-  if (count == 0 && !w.is_set(request.builtin_tools)) return;
+  if (count == 0 && !dovrik_is_set(request.builtin_tools)) return;
   w.open_array("tools");
   for (size_t i = 0; i < count; i++) {
     const dovrik_api_tool_t& tool = request.tools[i];
@@ -148,7 +149,8 @@ void write_tools(const dovrik_api_writer_t& w, const dovrik_api_request_t& reque
 }
 
 void write_reasoning(const dovrik_api_writer_t& w, const dovrik_api_request_t& request) {
-  if (!w.is_set(request.reasoning_effort) && !w.is_set(request.encrypted_reasoning)) return;
+  if (!dovrik_is_set(request.reasoning_effort) && !dovrik_is_set(request.encrypted_reasoning))
+    return;
   w.open("reasoning");
   w.opt_text("effort", request.reasoning_effort);
   w.opt_text("encrypted_content", request.encrypted_reasoning);
@@ -160,7 +162,7 @@ void write_text_format(const dovrik_api_writer_t& w, const dovrik_api_request_t&
   w.open("text");
   w.open("format");
   w.text("type", request.response_format);
-  if (strcmp(request.response_format, "json_schema") == 0 && w.is_set(request.json_schema))
+  if (strcmp(request.response_format, "json_schema") == 0 && dovrik_is_set(request.json_schema))
     dovrik_api_write_schema(w, request);
   w.close();
   w.close();
@@ -176,7 +178,7 @@ char* build_body(dovrik_arena_t* arena, const dovrik_api_config_t* config,
   write_tools(w, *request);
   dovrik_api_write_parallel(w, *config, *request);
   w.boolean("stream", !request->no_stream);
-  w.boolean("store", w.is_set(request->previous_response_id));  // else the server forgets it
+  w.boolean("store", dovrik_is_set(request->previous_response_id));  // else the server forgets it
   w.opt_text("previous_response_id", request->previous_response_id);
   if (!std::isnan(request->temperature)) w.number("temperature", request->temperature);
   w.opt_count("max_output_tokens", request->max_completion_tokens > 0

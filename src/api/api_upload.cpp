@@ -18,6 +18,7 @@
 #include "base/arena.h"
 #include "base/fnv1a.h"
 #include "base/json.h"
+#include "base/strutils.h"
 #include "platform/shim.h"
 #include "term/output.h"
 
@@ -25,10 +26,6 @@ namespace {
 
 constexpr size_t kKeptUploads = 8;
 constexpr int64_t kUploadLifeMs = 3600 * 1000;
-
-bool is_set(const char* s) {
-  return s && *s;
-}
 
 // Tells whether a file is still what it was.
 struct version_t {
@@ -152,8 +149,8 @@ int unreadable(const char* call, const char* path) {
 int dovrik_api_upload_file(const dovrik_api_config_t* config, const char* path,
                            const char* mime_type, const char* purpose, dovrik_arena_t* arena,
                            const char** file_id) {
-  if (!config || !is_set(config->api_base) || !is_set(path) || !is_set(mime_type) ||
-      !is_set(purpose) || !arena || !file_id)
+  if (!config || !dovrik_is_set(config->api_base) || !dovrik_is_set(path) ||
+      !dovrik_is_set(mime_type) || !dovrik_is_set(purpose) || !arena || !file_id)
     return -EINVAL;
   const std::string key = upload_key(config, path, purpose);
   *file_id = find_upload(key, path, arena);
@@ -169,12 +166,12 @@ int dovrik_api_upload_file(const dovrik_api_config_t* config, const char* path,
 
 int dovrik_api_transcribe(const dovrik_api_config_t* config, const char* path, const char* language,
                           dovrik_arena_t* arena, const char** text) {
-  if (!config || !is_set(path) || !arena || !text) return -EINVAL;
+  if (!config || !dovrik_is_set(path) || !arena || !text) return -EINVAL;
   *text = nullptr;
   file_t file;
   if (!dovrik_api_read_file(path, &file)) return unreadable("transcribe", path);
   std::vector<dovrik_http_part_t> parts = {file_part(path, "application/octet-stream", file),
                                            field("model", transcriber(config))};
-  if (is_set(language)) parts.push_back(field("language", language));
+  if (dovrik_is_set(language)) parts.push_back(field("language", language));
   return send_parts(config, "transcribe", "/audio/transcriptions", parts, "text", arena, text);
 }

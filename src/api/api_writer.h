@@ -5,11 +5,10 @@
 #include <cmath>
 
 #include "base/json.h"
+#include "base/strutils.h"
 
 struct dovrik_api_writer_t {
   dovrik_json_buf_t* w;
-
-  static bool is_set(const char* s) { return s && *s; }
 
   void open(const char* key = nullptr) const {  // an object, as a member or as an element
     if (key) dovrik_json_buf_key(w, key);
@@ -46,10 +45,10 @@ struct dovrik_api_writer_t {
 
   // Left out when NULL, empty, false, not positive, or 0 or NaN.
   void opt_text(const char* key, const char* value) const {
-    if (is_set(value)) text(key, value);
+    if (dovrik_is_set(value)) text(key, value);
   }
   void opt_json(const char* key, const char* value) const {
-    if (is_set(value)) json(key, value);
+    if (dovrik_is_set(value)) json(key, value);
   }
   void opt_true(const char* key, bool value) const {
     if (value) boolean(key, true);

@@ -6,6 +6,11 @@
 #include <strings.h>
 #include <initializer_list>
 
+// False for NULL and "".
+inline bool dovrik_is_set(const char* s) {
+  return s && *s;
+}
+
 // First byte that is neither blank nor tab.
 inline const char* dovrik_skip_space(const char* s) {
   return s + strspn(s, " \t");
