@@ -104,7 +104,12 @@ int keep_error(call_t* call, int rc, const char* error) {
 // --- Preparation ---
 
 int dovrik_api_parse_base(call_t* call) {
-  if (dovrik_url_parse(call->config->api_base, &call->url) != 0) return DOVRIK_ERR_API_REQUEST;
+  const char* base = call->config->api_base;
+  if (dovrik_url_parse(base, &call->url) != 0) return DOVRIK_ERR_API_REQUEST;
+  // No request line can hold these, however often it is tried.
+  if (std::any_of(base, base + strlen(base),
+                  [](unsigned char c) { return c <= 0x20 || c == 0x7f; }))
+    return DOVRIK_ERR_API_REQUEST;
   if (call->config->no_tls) call->url.use_tls = 0;
   std::string_view prefix = call->url.path;
   while (prefix.ends_with('/')) prefix.remove_suffix(1);

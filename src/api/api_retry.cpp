@@ -39,7 +39,7 @@ decision_t again(int attempt, int max, int delay_ms, int status, int rc) {
 
 // A failing server, or a connection that broke.
 decision_t after_failure(int attempt, int status, int rc) {
-  if (attempt >= kServerRetries) return fail(DOVRIK_ERR_API_SERVER, true);
+  if (attempt >= kServerRetries) return fail(DOVRIK_ERR_API_SERVER, status > 0);
   return again(attempt, kServerRetries, dovrik_api_backoff_ms(attempt, 3000, 8000, 1, 1, 1000),
                status, rc);
 }

@@ -219,6 +219,12 @@ void rejected_requests() {
        DOVRIK_ERR_API_AUTH,
        "key\r\nX-Evil: 1"},
       {"no base URL", {.role = 1}, kParts[0], DOVRIK_ERR_API_REQUEST, nullptr, "example.org"},
+      {"a base URL with a blank",
+       {.role = 1},
+       kParts[0],
+       DOVRIK_ERR_API_REQUEST,
+       nullptr,
+       "http://127.0.0.1:1/v 1"},
   };
   for (const auto& c : cases) {
     const dovrik_arena_scope_t arena;
@@ -755,7 +761,7 @@ void reports() {
 
 int test_api() {
   dovrik_worker_t* pool = dovrik_worker_alloc(1, 1, 1000);
-  dovrik_test_plan(5 + 10 + 2 + rounds().size() + 1 + 16 + 6 + 1 + 4 + 6);
+  dovrik_test_plan(5 + 11 + 2 + rounds().size() + 1 + 16 + 6 + 1 + 4 + 6);
   dovrik_api_set_sleep(note_delay);
   bodies();
   rejected_requests();
