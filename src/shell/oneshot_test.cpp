@@ -96,7 +96,7 @@ int run_at_terminal(const char* prompt) {
 
 void run_at_terminals() {
   dovrik_test_pty terminal(24, 60, [] { return run_at_terminal("bash echo new > asked"); });
-  const bool asked = terminal.expect("Approve");
+  const bool asked = terminal.expect("1-5");
   terminal.type("y");
   const int code = terminal.finish();
   const std::string screen = dovrik_test_screen(terminal.output, 24, 60);
