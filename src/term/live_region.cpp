@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <iterator>
 #include <new>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -20,6 +21,7 @@
 #include "term/markdown_table.h"
 #include "term/output.h"
 #include "term/screen.h"
+#include "term/term_state.h"
 #include "term/terminal.h"
 #include "term/tool_box.h"
 
@@ -347,10 +349,11 @@ void put_text(dovrik_lr_t* lr, block_t& block, size_t start) {
   write(lr, stream_of(lr, block.kind), out);
 }
 
-// Starts to write a text block, or to write it again.
+// Starts to write a text block, or to write it again. Its style stays in force until close_text.
 void start_text(dovrik_lr_t* lr, block_t& block) {
   lr->stream.style = {};
   lr->stream.lines = {{block.reach, 0}};
+  if (is_styled(lr)) dovrik_term_state_set(DOVRIK_TERM_STATE_STYLE, 1);
   if (block.kind == REASONING)
     put(lr, block, reasoning(lr, block));
   else if (lr->active)
@@ -418,21 +421,25 @@ void put_held_text(dovrik_lr_t* lr, block_t& block) {
   put(lr, block, all.substr(before.size()));
 }
 
-// A resize that nobody has looked at yet makes the counted rows wrong.
-void catch_up(dovrik_lr_t* lr) {
-  dovrik_term_drain_resize();
-  dovrik_lr_handle_resize(lr);
+// Goes on below what stands on the screen now, which others may have written.
+void leave_picture(dovrik_lr_t* lr) {
+  settle(lr);
+  block_t* block = open_text(lr);
+  if (!block || !is_styled(lr)) return;
+  put(lr, *block,
+      block->kind == ASSISTANT ? dovrik_text_style_escape(lr->stream.style) : dovrik_style_dim());
 }
 
 void close_text(dovrik_lr_t* lr) {
   block_t* block = open_text(lr);
   if (!block) return;
-  catch_up(lr);
+  dovrik_lr_handle_resize(lr);
   block->closed = true;
   std::string end;
   if (block->kind == ASSISTANT && lr->active) dovrik_text_style(&lr->stream.style, "", true, &end);
   if (is_styled(lr)) end += dovrik_style_reset();
   put(lr, *block, end);
+  dovrik_term_state_set(DOVRIK_TERM_STATE_STYLE, 0);
   if (block->kind == ASSISTANT && !lr->active) put_held_text(lr, *block);
 
   const bool complete = lr->active ? block->text.ends_with('\n') : lr->cursor.column == 0;
@@ -471,6 +478,21 @@ void message(dovrik_lr_t* lr, kind_t kind, const char* text) {
   block.text = dovrik_out_glyphs(stderr, dovrik_text_filtered(text, is_styled(lr)));
   if (!block.text.ends_with('\n')) block.text += '\n';
   add(lr, std::move(block));
+}
+
+// Text that can't be taken back would read like the beginning of what follows it.
+void mark_as_void(dovrik_lr_t* lr, size_t from) {
+  const bool held_back = !lr->active && open_text(lr) && lr->stream.written == 0;
+  const std::span dropped(&lr->blocks[from], lr->blocks.size() - from - held_back);
+  const auto text = std::find_if(dropped.rbegin(), dropped.rend(), [](const block_t& block) {
+    return block.kind == ASSISTANT || block.kind == REASONING;
+  });
+  if (text == dropped.rend()) return;
+  const std::string reset = is_styled(lr) ? dovrik_style_reset() : "";
+  const std::string line_end = lr->cursor.column > 0 ? "\n" : "";
+  put(lr, *text,
+      reset + line_end + (is_styled(lr) ? dovrik_style_dim() : "") +
+          "[The answer broke off and starts again:]\n" + reset);
 }
 
 // How far up a redraw for the present width starts; -1 when the picture has to stay. Lines that
@@ -677,12 +699,13 @@ size_t dovrik_lr_block_count(const dovrik_lr_t* lr) {
 
 void dovrik_lr_truncate(dovrik_lr_t* lr, size_t count) {
   if (!lr || count >= lr->blocks.size()) return;
-  catch_up(lr);
+  dovrik_lr_handle_resize(lr);
   const auto dropped = lr->blocks.begin() + static_cast<ptrdiff_t>(count);
   int rows = 0;
   for (auto block = dropped; block != lr->blocks.end(); ++block) rows += block->rows;
   const bool reachable =
       lr->active && count >= lr->reach && dropped->reach == 0 && rows <= rows_available(lr);
+  if (!reachable) mark_as_void(lr, count);
   lr->blocks.erase(dropped, lr->blocks.end());
   if (!reachable) {
     settle(lr);
@@ -703,6 +726,7 @@ void dovrik_lr_mark_resize(dovrik_lr_t* lr) {
 
 int dovrik_lr_handle_resize(dovrik_lr_t* lr) {
   if (!lr) return DOVRIK_ERR_LR_INACTIVE;
+  dovrik_term_drain_resize();  // what nobody has looked at yet makes the counted rows wrong
   if (!lr->resize_pending) return 2;
   if (lr->active && lr->blocks.empty()) return DOVRIK_ERR_LR_EMPTY;
   lr->resize_pending = 0;
@@ -711,12 +735,12 @@ int dovrik_lr_handle_resize(dovrik_lr_t* lr) {
   const int old_columns = lr->cursor.columns, old_height = lr->height;
   take_size(lr);
   if (lr->cursor.columns == old_columns && lr->height == old_height) {
-    settle(lr);  // back from a stop: others have written since
+    leave_picture(lr);  // back from a stop
     return 2;
   }
   const int up = rows_to_redraw(lr, old_columns);
   if (up < 0) {
-    settle(lr);
+    leave_picture(lr);
     return 1;
   }
   redraw(lr, up);

@@ -82,7 +82,7 @@ void dovrik_lr_turn_summary(dovrik_lr_t* lr, int tokens_in, int tokens_out, int 
                             int rounds, int tokens_cached);
 
 // Positions for taking drawn blocks back: the count before they were drawn. Those that have
-// scrolled off the screen stay there.
+// scrolled off the screen, or went to a file, stay there; a line tells that such text is void.
 size_t dovrik_lr_block_count(const dovrik_lr_t* lr);
 void dovrik_lr_truncate(dovrik_lr_t* lr, size_t count);
 

@@ -88,8 +88,22 @@ int taken_back() {
   return end(lr);
 }
 
-// The test resizes the terminal at "|" and then types a character.
+int begun_again() {
+  dovrik_lr_t* lr = begin();
+  for (const int lines : {3, 12}) {
+    const size_t mark = dovrik_lr_block_count(lr);
+    answer(lr, wide_lines(lines) + "bro");
+    dovrik_lr_truncate(lr, mark);
+  }
+  answer(lr, "whole");
+  dovrik_lr_assistant_end(lr);
+  return end(lr);
+}
+
+// The test resizes the terminal at "|" and then types a character. The process is stopped
+// meanwhile.
 void wait_for_resize(dovrik_lr_t* lr) {
+  dovrik_term_signal_restore();
   dovrik_out_puts(stdout, "|");
   dovrik_out_flush(stdout);
   char c;
@@ -113,7 +127,8 @@ void test_screens() {
   const std::string wide =
       "0 0123456789 0123456789 01234567\n1 0123456789 0123456789 01234567\n"
       "2 0123456789 0123456789 01234567\n3 0123456789 0123456789 01234567\n";
-  std::string raw = "before\n| a | b |\n|---|---|\n", wrapped = "before\n";
+  std::string raw = "before\n| a | b |\n|---|---|\n", wrapped = "before\n", broken = "before\n";
+  for (int i = 0; i < 12; i++) broken += std::to_string(i) + " 0123456789 0123456789 01234567\n";
   for (int i = 0; i < 9; i++) raw += "| 1 | 2 |\n";
   for (int i = 0; i < 30; i++)
     wrapped += std::to_string(i) + " 0123456789 0123456789 012345" + (i < 10 ? "67\n" : "6\n7\n");
@@ -137,6 +152,8 @@ void test_screens() {
              return x;
            }() +
            "after\n"},
+      {"an answer that begins again is taken back or marked as void", 12, 40, begun_again,
+       broken + "bro\n[The answer broke off and starts again:]\nwhole\nafter\n"},
   };
   for (const auto& c : cases) {
     dovrik_test_pty terminal(c.rows, c.cols, c.body);
@@ -155,11 +172,11 @@ void test_resize() {
   } cases[] = {
       {"a wider terminal: drawn again over its own rows", 60, "\x1b[4F\x1b[J"},
       {"a narrower one, where boxes have wrapped: left alone", 20, "<1>"},
-      {"the same size, after a stop: left alone", 40, "<2>"},
+      {"the same size, after a stop: left alone", 40, "\x1b[1m<2>"},
   };
   for (const auto& c : cases) {
     dovrik_test_pty terminal(24, 40, resized);
-    bool right = terminal.expect("two|");
+    bool right = terminal.expect("two\x1b[0m|");
     terminal.resize(24, c.cols);
     if (c.cols == 40) kill(terminal.child, SIGWINCH);
     terminal.type("x\n");
@@ -287,7 +304,7 @@ void test_boxes() {
 }  // namespace
 
 int test_live_region() {
-  dovrik_test_plan(15);
+  dovrik_test_plan(16);
   setenv("LC_ALL", "C.UTF-8", 1);
   setenv("TERM", "xterm", 1);
   unsetenv("DOVRIK_ASCII");

@@ -35,6 +35,7 @@ constexpr sequence_t kSequences[DOVRIK_TERM_STATE_COUNT] = {
     {"\x1b[?2004h", "\x1b[?2004l"},
     {"\x1b[?25l", "\x1b[?25h"},
     {"", "\x1b\x37\x1b[r\x1b\x38"},  // the cursor is kept: resetting a region moves it
+    {"", "\x1b[0m"},
 };
 
 void write_sequences(std::string_view sequence_t::*direction) {

@@ -13,6 +13,7 @@ enum {
   DOVRIK_TERM_STATE_PASTE,     // 1 while bracketed paste is on
   DOVRIK_TERM_STATE_CURSOR,    // 1 while the cursor is hidden
   DOVRIK_TERM_STATE_SCROLL,    // 1 while a scroll region is set
+  DOVRIK_TERM_STATE_STYLE,     // 1 while text is being written in a style; its writer resumes it
   DOVRIK_TERM_STATE_COUNT,
 };
 
