@@ -144,8 +144,10 @@ std::string summarize(bool ok, long elapsed_ms, const char* output) {
       return time + "exit:" + std::to_string(*code);
   if (!ok) {
     char why[256];
-    dovrik_tools_arg_summary(why, sizeof why, output ? output : "error");
+    if (!text.starts_with('{') || !dovrik_json_peek_str(output, "detail", why, sizeof why))
+      dovrik_tools_arg_summary(why, sizeof why, output ? output : "error");
     return time + why;
+    // Errors are written for the model, as an object whose detail tells the user most.
   }
   if (const size_t end = text.rfind(" results)"); end != std::string_view::npos) {
     std::string_view count = text.substr(0, end);

@@ -69,7 +69,7 @@ int tool_results() {
       {"bash", 0, "no\n[exit code: 1]", nullptr},
       {"search_files", 1, "a.c:1\n(3 files, 1 results)", nullptr},
       {"edit_file", 1, "", "@@ -1 +1 @@\n-old\n\x1b[32m+new\x1b[0m\n"},
-      {"glob", 0, "no such folder", nullptr},
+      {"glob", 0, R"({"error_code":"TOOL_ERROR","detail":"no such folder"})", nullptr},
       {"todo_write", 1, ten, nullptr},
   };
   for (const auto& c : cases) p.tool_end(c.tool, "id", c.ok, 7, c.output.c_str(), c.diff, p.user);
