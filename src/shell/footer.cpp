@@ -2,6 +2,8 @@
 
 #include <cstdio>
 
+#include "platform/shim.h"
+
 // The status is kept here; it takes no rows of the screen yet.
 namespace {
 
@@ -41,11 +43,14 @@ void dovrik_footer_set_state(int state, const char* detail) {
 void dovrik_footer_set_awaiting(int on) {
   if (!!on == g_footer.awaiting) return;
   g_footer.awaiting = !!on;
+  const int64_t now = dovrik_platform_monotonic_ms();
   if (on) {
+    g_footer.awaiting_ms = now;
     g_footer.saved_state = g_footer.state;
     set_detail(g_footer.saved_detail, g_footer.state_detail);
     dovrik_footer_set_state(DOVRIK_FOOTER_AWAITING, nullptr);
   } else {
+    g_footer.awaited_ms += now - g_footer.awaiting_ms;
     dovrik_footer_set_state(g_footer.saved_state, g_footer.saved_detail);
   }
 }

@@ -1,6 +1,8 @@
 // shell/footer.h - what the agent is doing, for the status lines at the bottom of the screen.
 #pragma once
 
+#include <cstdint>
+
 #include "term/view.h"
 
 struct dovrik_session_t;
@@ -26,7 +28,9 @@ struct dovrik_footer_state_t {
   int state;
   char state_detail[40];  // of sending and tool
   int api_status;
-  int awaiting;  // a picker is open; the state before it:
+  int awaiting;         // a picker is open
+  int64_t awaited_ms;   // the time that pickers have been open, all together
+  int64_t awaiting_ms;  // since when on the monotonic clock; the state before it:
   int saved_state;
   char saved_detail[40];
   int subagent_depth, subagent_count;

@@ -13,11 +13,11 @@
 
 #include "agent/context.h"
 #include "api/api.h"
-#include "base/clock.h"
 #include "base/json.h"
 #include "base/runtime.h"
 #include "net/http.h"
 #include "net/tls.h"
+#include "platform/shim.h"
 #include "shell/footer.h"
 #include "term/live_region.h"
 #include "term/output.h"
@@ -51,6 +51,10 @@ void spin(presenter_t* p, const char* label) {
   else if (dovrik_term_is_tty(STDERR_FILENO) &&
            (dovrik_lr_is_interactive(p->lr) || dovrik_lr_is_active(p->lr)))
     p->spinner = dovrik_spinner_alloc(stderr, label);
+}
+
+int64_t working_ms() {
+  return dovrik_platform_monotonic_ms() - dovrik_footer_state()->awaited_ms;
 }
 
 void end_upload(presenter_t* p) {
@@ -112,8 +116,7 @@ void tool_begin(const char* name, const char*, const char* args, int, void* user
   dovrik_tools_arg_summary(summary, sizeof summary, args);
   dovrik_lr_box_begin(p->lr, name, summary, box_kind(name, args));
   dovrik_footer_set_state(DOVRIK_FOOTER_TOOL, name);
-  dovrik_clock_now(&p->tool_start);
-  p->tool_timed = true;
+  p->tool_start = working_ms();
 }
 
 void tool_line(const char* text, size_t length, int stream, void* user) {
@@ -143,11 +146,11 @@ std::string summarize(bool ok, long elapsed_ms, const char* output) {
     if (const auto code = number_at(text.substr(mark + kExitMark.size())))
       return time + "exit:" + std::to_string(*code);
   if (!ok) {
+    // Errors are written for the model, as an object whose detail tells the user most.
     char why[256];
     if (!text.starts_with('{') || !dovrik_json_peek_str(output, "detail", why, sizeof why))
       dovrik_tools_arg_summary(why, sizeof why, output ? output : "error");
     return time + why;
-    // Errors are written for the model, as an object whose detail tells the user most.
   }
   if (const size_t end = text.rfind(" results)"); end != std::string_view::npos) {
     std::string_view count = text.substr(0, end);
@@ -205,13 +208,8 @@ void tool_end(const char* name, const char*, int ok, int64_t elapsed_ms, const c
               const char* diff, void* user) {
   presenter_t* p = self(user);
   if (!p->lr) return;
-  if (p->tool_timed) {
-    timespec now;
-    dovrik_clock_now(&now);
-    elapsed_ms = (now.tv_sec - p->tool_start.tv_sec) * 1000 +
-                 (now.tv_nsec - p->tool_start.tv_nsec) / 1'000'000;
-    p->tool_timed = false;
-  }
+  if (p->tool_start >= 0) elapsed_ms = working_ms() - p->tool_start;
+  p->tool_start = -1;
   const long elapsed = static_cast<long>(std::max<int64_t>(0, elapsed_ms));
   dovrik_lr_handle_resize(p->lr);
   if (ok && output && !is_notice(name))
@@ -329,6 +327,7 @@ void dovrik_presenter_terminal_init(dovrik_presenter_terminal_t* presenter, dovr
   presenter->flush = flush;
   presenter->user = presenter;
   presenter->lr = lr;
+  presenter->tool_start = -1;
   presenter->upload_percent = -1;
   presenter->input_fd = -1;
 }

@@ -4,7 +4,7 @@
 // A turn is show_preparing, the events, then turn_summary or error. Main thread only.
 #pragma once
 
-#include <ctime>
+#include <cstdint>
 
 #include "term/presenter.h"
 
@@ -17,9 +17,8 @@ struct dovrik_spinner_t;
 struct dovrik_presenter_terminal_t : dovrik_presenter_t {
   dovrik_lr_t* lr;            // null: nothing is drawn
   dovrik_spinner_t* spinner;  // on standard error
-  timespec tool_start;
-  bool tool_timed;  // a tool runs since tool_start
-  bool responding;  // the model's text has begun
+  int64_t tool_start;  // on a clock that stands still while the user is asked; -1: no tool runs
+  bool responding;     // the model's text has begun
   bool uploading;
   int upload_percent;  // shown last; -1 none
   int input_fd;        // a second input for the pickers; -1 none
