@@ -115,31 +115,86 @@ struct styler_t {
     out += dovrik_text_style_escape(style);
   }
 
-  // Both handle what stands at `i` and return where to go on.
+  // The end of a run of these characters.
+  size_t past(std::string_view characters, size_t from) const {
+    return std::min(text.find_first_not_of(characters, from), text.size());
+  }
+
+  // Whether the next piece has to tell what the characters from `i` to `end` mean. Endless runs
+  // mean nothing.
+  bool is_undecided(size_t i, size_t end) const {
+    return end == text.size() && !last && end - i < 256;
+  }
+
+  // All of these handle what stands at `i` and return where to go on.
+
+  size_t hold(size_t i) {
+    style.held = text.substr(i);
+    return text.size();
+  }
+
+  // Fences stand alone on their lines, but for blanks and what the opening one says about the code.
+  size_t line_start(size_t i) {
+    const size_t mark = past(" \t", i);
+    const char c = mark < text.size() ? text[mark] : '\n';
+    const size_t end = c == '`' || c == '~' ? past({&c, 1}, mark) : mark, length = end - mark;
+    const size_t rest = past(" \t", end);
+    if (is_undecided(i, rest)) return hold(i);
+    style.mid_line = c != '\n';
+    const bool bare = rest == text.size() || text[rest] == '\n';
+    const bool closes = bare && c == style.fence && length >= style.code;
+    if (length < 3 || (style.block && !closes)) return i;
+
+    style.fence = style.block ? '\0' : c;
+    style.code = style.block ? 0 : length;
+    style.block = style.fence && bare;
+    out += dovrik_text_style_escape(style);
+    style.mid_line = !bare;
+    style.previous = bare ? '\n' : ' ';
+    if (bare) return std::min(rest + 1, text.size());
+    out.append(text, i, mark - i);
+    return end;
+  }
 
   size_t line_end(size_t i) {
     // Markers don't reach over an empty line: a stray one would turn the rest inside out.
-    if (style.previous == '\n' &&
-        (style.strong || style.underlined || style.emphasis || style.strike)) {
+    if (!style.mid_line && !style.fence &&
+        (style.strong || style.underlined || style.emphasis || style.strike || style.code)) {
       style.strong = style.underlined = style.emphasis = style.strike = false;
+      style.code = 0;
       out += dovrik_text_style_escape(style);
     }
     out += '\n';
+    if (style.fence && !style.block) {
+      style.block = true;
+      out += dovrik_text_style_escape(style);
+    }
+    style.mid_line = false;
     style.previous = '\n';
     return i + 1;
   }
 
+  size_t backticks(size_t i) {
+    const size_t next = past("`", i), length = next - i;
+    if (is_undecided(i, next)) return hold(i);
+    if (style.code && style.code != length) {
+      out.append(text, i, length);
+    } else {
+      style.code = style.code ? 0 : length;
+      style.fence = '\0';
+      out += dovrik_text_style_escape(style);
+    }
+    style.previous = '`';
+    return next;
+  }
+
   size_t marker(size_t i) {
     const char c = text[i];
-    const size_t length = c != '`' && i + 1 < text.size() && text[i + 1] == c ? 2 : 1;
+    if (c == '`') return backticks(i);
+    const size_t length = i + 1 < text.size() && text[i + 1] == c ? 2 : 1;
     const size_t next = i + length;
-    if (!last && next == text.size() && (c == '_' || (c != '`' && length == 1))) {
-      style.held = text.substr(i);
-      return next;
-    }
-    if (c == '`')
-      toggle(style.code);
-    else if (c == '_' && !underscore(i, next))
+    if (is_undecided(i, next) && (c == '_' || length == 1)) return hold(i);
+    if (c == '_' && !underscore(i, next))
       out.append(text, i, length);
     else if (c != '_' && length == 2)
       toggle(c == '*' ? style.strong : style.strike);
@@ -202,7 +257,9 @@ std::string dovrik_text_filtered(std::string_view text, bool colors) {
 
 std::string dovrik_text_style_escape(const dovrik_text_style_t& style) {
   std::string escape = dovrik_style_reset();
-  if (style.code)
+  if (style.fence && !style.block)
+    escape += dovrik_style_dim();
+  else if (style.code)
     escape += dovrik_style_fg(6);
   else if (style.strong)
     escape += dovrik_style_fg(2);
@@ -223,7 +280,12 @@ void dovrik_text_style(dovrik_text_style_t* style, std::string_view text, bool l
   }
   styler_t run = {*style, text, last, *out};
   for (size_t i = 0; i < text.size();) {
-    const size_t end = std::min(text.find_first_of(style->code ? "`" : "*~_`\n", i), text.size());
+    if (const size_t next = style->mid_line ? i : run.line_start(i); next != i) {
+      i = next;
+      continue;
+    }
+    const char* marks = style->block ? "\n" : style->code ? "`\n" : "*~_`\n";
+    const size_t end = std::min(text.find_first_of(marks, i), text.size());
     out->append(text, i, end - i);
     if (end > i) style->previous = text[end - 1];
     i = end == text.size() ? end : text[end] == '\n' ? run.line_end(end) : run.marker(end);

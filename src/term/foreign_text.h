@@ -27,7 +27,10 @@ struct dovrik_text_style_t {
   bool underlined;   // __
   bool emphasis;     // _
   bool strike;       // ~~
-  bool code;         // `
+  size_t code;       // ` or a fence: the number of characters that opened it
+  char fence;        // the character of the fence, 0 for a code span
+  bool block;        // the line of the opening fence is over
+  bool mid_line;     // the line shows something
   char previous;     // last character
   std::string held;  // markers at the end of a piece; the next character tells what they mean
 };
@@ -35,6 +38,7 @@ struct dovrik_text_style_t {
 // The escape sequences that bring the style into force; an answer is bold where nothing is marked.
 std::string dovrik_text_style_escape(const dovrik_text_style_t& style);
 
-// Appends `text` to `out` with styles in place of its markers. `last`: the text ends here.
+// Appends `text` to `out` with styles in place of its markers. Code stays as it is; of a fence only
+// what stands behind it is shown. `last`: the text ends here.
 void dovrik_text_style(dovrik_text_style_t* style, std::string_view text, bool last,
                        std::string* out);

@@ -75,7 +75,9 @@ int check_styles() {
       {"* item, 2 * 3, snake_case, my__var", "* item, 2 * 3, snake_case, my__var"},
       {"__init__ and __x", "^binit^b and ^bx"},
       {"**open\n\nnext **b**", "^32open\n^b\nnext ^32b^b"},
-      {"```c\na_b **c**\n```\n", "^36^b^36c\na_b **c**\n^b^36^b\n"},
+      {"one ` stray\n\n``a`b`` *c*", "one ^36 stray\n^b\n^36a`b^b *c*"},
+      {"```c\na_b **c** `d`\n\n  ```x\n```\ne", "^dc\n^36a_b **c** `d`\n\n  ```x\n^be"},
+      {"a\n  ~~~~\n```\n~~~\n  ~~~~ \n**b**\n```x```", "a\n^36```\n~~~\n^b^32b^b\n^dx^b"},
   };
   int wrong = 0;
   for (const auto& c : cases) {

@@ -200,6 +200,14 @@ struct styled_text_t {
   dovrik_text_style_t style;
 };
 
+// The style that is in force where a line of an answer starts.
+dovrik_text_style_t style_at(std::string_view text, size_t start) {
+  dovrik_text_style_t style = {};
+  std::string above;
+  dovrik_text_style(&style, text.substr(0, start), false, &above);
+  return style;
+}
+
 // An answer from `start` on, with styles in place of markers, and from `tables` on with tables in
 // place of their source.
 std::string answer(std::string_view text, size_t start, size_t tables, int width) {
@@ -210,7 +218,8 @@ std::string answer(std::string_view text, size_t start, size_t tables, int width
   const auto table = [](void* to, const char* bytes, size_t length, FILE*) {
     static_cast<styled_text_t*>(to)->out.append(bytes, length);
   };
-  styled_text_t result = {dovrik_text_style_escape({}), {}};
+  styled_text_t result = {"", style_at(text, start)};
+  result.out = dovrik_text_style_escape(result.style);
   tables = std::min(tables, text.size());
   source(&result, text.data() + start, tables - start, stdout, 1);
   dovrik_md_render(text.data() + tables, text.size() - tables, width, stdout, 1, table, source,
@@ -351,13 +360,13 @@ void put_text(dovrik_lr_t* lr, block_t& block, size_t start) {
 
 // Starts to write a text block, or to write it again. Its style stays in force until close_text.
 void start_text(dovrik_lr_t* lr, block_t& block) {
-  lr->stream.style = {};
+  lr->stream.style = style_at(block.text, block.reach);
   lr->stream.lines = {{block.reach, 0}};
   if (is_styled(lr)) dovrik_term_state_set(DOVRIK_TERM_STATE_STYLE, 1);
   if (block.kind == REASONING)
     put(lr, block, reasoning(lr, block));
   else if (lr->active)
-    put(lr, block, dovrik_text_style_escape({}));
+    put(lr, block, dovrik_text_style_escape(lr->stream.style));
 }
 
 void add(dovrik_lr_t* lr, block_t block);
@@ -442,7 +451,9 @@ void close_text(dovrik_lr_t* lr) {
   dovrik_term_state_set(DOVRIK_TERM_STATE_STYLE, 0);
   if (block->kind == ASSISTANT && !lr->active) put_held_text(lr, *block);
 
-  const bool complete = lr->active ? block->text.ends_with('\n') : lr->cursor.column == 0;
+  const bool complete = !lr->active                ? lr->cursor.column == 0
+                        : block->kind == ASSISTANT ? !lr->stream.style.mid_line
+                                                   : block->text.ends_with('\n');
   if (!block->text.ends_with('\n')) block->text += '\n';
   const bool drawn = block->kind == ASSISTANT && lr->active && draw_tables(lr, *block);
   if (!drawn && !complete) put(lr, *block, "\n");

@@ -105,10 +105,15 @@ class scanner_t {
   // Follows the fences of code blocks; they count as code.
   bool in_code(std::string_view line) {
     line = trim(line);
-    const char mark = line.starts_with("```") || line.starts_with("~~~") ? line[0] : '\0';
-    if (!mark || (fence_ && fence_ != mark)) return fence_;
-    fence_ = fence_ ? '\0' : mark;
-    return true;
+    if (!fence_.empty()) {
+      const bool ends =
+          line.starts_with(fence_) && line.find_first_not_of(fence_[0]) == std::string_view::npos;
+      if (ends) fence_ = {};
+      return true;
+    }
+    if (line.starts_with("```") || line.starts_with("~~~"))
+      fence_ = line.substr(0, line.find_first_not_of(line[0]));
+    return !fence_.empty();
   }
 
   size_t table_end(size_t header) {
@@ -129,7 +134,7 @@ class scanner_t {
     return line;
   }
 
-  char fence_ = '\0';
+  std::string_view fence_;  // that opened the block
   size_t no_table_before_ = 0;
 };
 
