@@ -31,11 +31,25 @@ std::string_view trim(std::string_view text) {
   return text.substr(start, text.find_last_not_of(" \t\r\n") + 1 - start);
 }
 
+// Whether terminals disagree on the width: emoji made of several characters.
+bool is_composed(std::string_view text) {
+  for (const std::string_view part : {"\u200d", "\ufe0f", "\U0001f3fb"})
+    if (text.find(part.substr(0, 3)) != std::string_view::npos) return true;
+  return false;
+}
+
+// The columns that a line takes at most: a sign may become wide when it is shown as an emoji.
+int most_columns(std::string_view line) {
+  int columns = dovrik_text_columns(line);
+  for (size_t i = 0; (i = line.find("\ufe0f", i)) != std::string_view::npos; i++) columns++;
+  return columns;
+}
+
 int widest_line(std::string_view text) {
   int widest = 0;
   while (!text.empty()) {
     const std::string_view line = text.substr(0, text.find('\n'));
-    widest = std::max(widest, dovrik_text_columns(line));
+    widest = std::max(widest, most_columns(line));
     text.remove_prefix(std::min(line.size() + 1, text.size()));
   }
   return widest;
@@ -330,7 +344,7 @@ void draw_rule(const std::vector<int>& widths, const char* left, const char* mid
   out->append(right) += '\n';
 }
 
-void draw_row(const table_t& table, size_t index, std::string* out) {
+void draw_row(const table_t& table, size_t index, bool on_terminal, std::string* out) {
   std::vector<std::vector<std::string_view>> cells;
   size_t height = 1;
   for (size_t i = 0; i < table.widths.size(); i++) {
@@ -339,24 +353,27 @@ void draw_row(const table_t& table, size_t index, std::string* out) {
   }
   for (size_t line = 0; line < height; line++) {
     *out += "│";
+    int border = 1;
     for (size_t i = 0; i < cells.size(); i++) {
       const std::string_view text = line < cells[i].size() ? cells[i][line] : std::string_view();
       const char align = index == 0 ? 'c' : table.aligns[i];
-      const auto blanks =
-          static_cast<size_t>(std::max(0, table.widths[i] - dovrik_text_columns(text)));
+      const auto blanks = static_cast<size_t>(std::max(0, table.widths[i] - most_columns(text)));
       const size_t before = align == 'r' ? blanks : align == 'c' ? blanks / 2 : 0;
-      out->append(before + 1, ' ').append(text).append(blanks - before + 1, ' ') += "│";
+      out->append(before + 1, ' ').append(text).append(blanks - before + 1, ' ');
+      border += table.widths[i] + 3;
+      if (on_terminal && is_composed(text)) out->append("\x1b[" + std::to_string(border) + "G");
+      *out += "│";
     }
     *out += '\n';
   }
 }
 
-std::string draw_table(const table_t& table) {
+std::string draw_table(const table_t& table, bool on_terminal) {
   std::string out;
   draw_rule(table.widths, "┌", "┬", "┐", &out);
   for (size_t i = 0; i < table.rows.size(); i++) {
     if (i > 0) draw_rule(table.widths, "├", "┼", "┤", &out);
-    draw_row(table, i, &out);
+    draw_row(table, i, on_terminal, &out);
   }
   draw_rule(table.widths, "└", "┴", "┘", &out);
   return out;
@@ -410,7 +427,7 @@ void dovrik_md_render(const char* text, size_t length, int width, FILE* stream, 
       if (!fit(&table.widths, width)) continue;
       const auto start = static_cast<size_t>(scan.lines[scan.first].data() - rest.data());
       put(rest.substr(0, start), true);
-      put(dovrik_out_glyphs(stream, draw_table(table)), false);
+      put(dovrik_out_glyphs(stream, draw_table(table, styled)), false);
       const std::string_view last = scan.lines[scan.end - 1];
       rest = {last.data() + last.size(), source.data() + source.size()};
     }

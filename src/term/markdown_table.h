@@ -25,9 +25,9 @@ typedef void (*dovrik_md_inline_fn)(void* context, const char* bytes, size_t len
 
 // Writes the text for `width` columns (below 1: 80). Text outside tables goes to `write_inline`
 // when there is one; everything else to `write`, or without it to `stream`. `stream` also decides
-// whether glyphs are written in ASCII; `styled` is only passed on. With none of the three the text
-// is merely measured. The rows that it adds and its last column go to `rows` and `col`, either may
-// be NULL.
+// whether glyphs are written in ASCII; `styled` says that a terminal takes it. With none of the
+// three the text is merely measured. The rows that it adds and its last column go to `rows` and
+// `col`, either may be NULL.
 void dovrik_md_render(const char* text, size_t length, int width, FILE* stream, int styled,
                       dovrik_md_write_fn write, dovrik_md_inline_fn write_inline, void* context,
                       int* rows, int* col);

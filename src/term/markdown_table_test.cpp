@@ -9,10 +9,10 @@
 
 namespace {
 
-std::string render(const std::string& text, int width, int* col) {
+std::string render(const std::string& text, int width, int* col, int on_terminal = 0) {
   std::string out;
   dovrik_md_render(
-      text.data(), text.size(), width, nullptr, 0,
+      text.data(), text.size(), width, nullptr, on_terminal,
       [](void* to, const char* bytes, size_t length, FILE*) {
         static_cast<std::string*>(to)->append(bytes, length);
       },
@@ -88,12 +88,15 @@ void test_hostile_sizes() {
 }  // namespace
 
 int test_markdown_table() {
-  dovrik_test_plan(10);
+  dovrik_test_plan(11);
   setenv("DOVRIK_ASCII", "0", 1);
   setenv("LC_ALL", "C.UTF-8", 1);
   dovrik_term_forget_decisions();
   test_drawing();
   test_hostile_sizes();
+  const std::string sign = render("| a | b |\n|---|---|\n| ⚠️ x | y |\n", 80, nullptr, 1);
+  dovrik_test_ok(sign.find("│ ⚠️ x \x1b[8G│ y   │") != std::string::npos,
+                 "borders keep their column beside signs that take one column or two");
   constexpr std::string_view two = "| a | b |\n|---|---|\n\n| c | d |\n|---|---|\n";
   const bool second = dovrik_md_find_table(two.data(), two.size(), 10) == 21;
   setenv("DOVRIK_MARKDOWN_TABLES", "off", 1);
