@@ -18,7 +18,7 @@ constexpr int kMinColumn = 3;
 constexpr int kMinWidth = 20;
 constexpr size_t kMaxLinkPart = 4096;  // bytes of a label or target; keeps "[[[[…" linear
 
-bool is_off_value(const char* value) {
+bool dovrik_md_is_off_value(const char* value) {
   if (!value) return false;
   for (const std::string_view off : {"0", "false", "FALSE", "off", "OFF", "no", "NO"})
     if (off == value) return true;
@@ -59,7 +59,7 @@ int widest_line(std::string_view text) {
 
 // The cells of a line, cut at each "|" that is neither escaped nor in a code span. Fewer than two
 // cells make no row.
-std::vector<std::string_view> split_cells(std::string_view line) {
+std::vector<std::string_view> dovrik_md_split_cells(std::string_view line) {
   line = trim(line);
   if (line.starts_with('|')) line.remove_prefix(1);
   if (line.ends_with('|') && !line.ends_with("\\|")) line.remove_suffix(1);
@@ -133,12 +133,12 @@ class scanner_t {
   size_t table_end(size_t header) {
     if (header + 1 >= lines.size() || lines[header].find('|') == std::string_view::npos)
       return header;
-    const auto marks = split_cells(lines[header + 1]);
+    const auto marks = dovrik_md_split_cells(lines[header + 1]);
     if (marks.size() < 2 || !std::all_of(marks.begin(), marks.end(), alignment)) return header;
-    if (split_cells(lines[header]).size() != marks.size()) return header;
+    if (dovrik_md_split_cells(lines[header]).size() != marks.size()) return header;
     size_t line = header + 2;
     for (; line < lines.size() && lines[line].find('|') != std::string_view::npos; line++) {
-      const size_t count = split_cells(lines[line]).size();
+      const size_t count = dovrik_md_split_cells(lines[line]).size();
       if (count < 2) break;
       if (count != marks.size()) {
         no_table_before_ = line;  // all that could start up to here would meet this row, too
@@ -278,6 +278,12 @@ class cleaner_t {
   int depth_ = 0;
 };
 
+std::string dovrik_md_clean_cell(std::string_view source) {
+  cleaner_t cleaner;
+  cleaner.add(trim(source));
+  return std::move(cleaner.out);
+}
+
 // --- Drawing ---
 
 struct table_t {
@@ -286,19 +292,17 @@ struct table_t {
   std::vector<int> widths;
 };
 
-table_t read_table(const scanner_t& scan) {
+table_t dovrik_md_parse_table(const scanner_t& scan) {
   table_t table;
-  for (const std::string_view cell : split_cells(scan.lines[scan.first + 1]))
+  for (const std::string_view cell : dovrik_md_split_cells(scan.lines[scan.first + 1]))
     table.aligns += alignment(cell);
   table.widths.assign(table.aligns.size(), kMinColumn);
   for (size_t line = scan.first; line < scan.end; line++) {
     if (line == scan.first + 1) continue;
     std::vector<std::string>& row = table.rows.emplace_back();
-    for (const std::string_view source : split_cells(scan.lines[line])) {
-      cleaner_t cleaner;
-      cleaner.add(trim(source));
+    for (const std::string_view source : dovrik_md_split_cells(scan.lines[line])) {
       int& width = table.widths[row.size()];
-      width = std::max(width, widest_line(row.emplace_back(std::move(cleaner.out))));
+      width = std::max(width, widest_line(row.emplace_back(dovrik_md_clean_cell(source))));
     }
   }
   return table;
@@ -323,7 +327,7 @@ bool fit(std::vector<int>* widths, int width) {
 }
 
 // The lines of a cell, wrapped to its width.
-std::vector<std::string_view> wrap(std::string_view text, int width) {
+std::vector<std::string_view> dovrik_md_wrap_cell(std::string_view text, int width) {
   std::vector<std::string_view> rows;
   while (!text.empty()) {
     const std::string_view line = text.substr(0, text.find('\n'));
@@ -348,7 +352,7 @@ void draw_row(const table_t& table, size_t index, bool on_terminal, std::string*
   std::vector<std::vector<std::string_view>> cells;
   size_t height = 1;
   for (size_t i = 0; i < table.widths.size(); i++) {
-    cells.push_back(wrap(table.rows[index][i], table.widths[i]));
+    cells.push_back(dovrik_md_wrap_cell(table.rows[index][i], table.widths[i]));
     height = std::max(height, cells.back().size());
   }
   for (size_t line = 0; line < height; line++) {
@@ -382,8 +386,8 @@ std::string draw_table(const table_t& table, bool on_terminal) {
 }  // namespace
 
 bool dovrik_md_enabled() {
-  return !is_off_value(getenv("DOVRIK_MARKDOWN_RENDER")) &&
-         !is_off_value(getenv("DOVRIK_MARKDOWN_TABLES"));
+  return !dovrik_md_is_off_value(getenv("DOVRIK_MARKDOWN_RENDER")) &&
+         !dovrik_md_is_off_value(getenv("DOVRIK_MARKDOWN_TABLES"));
 }
 
 size_t dovrik_md_find_table(const char* text, size_t length, size_t from) {
@@ -423,7 +427,7 @@ void dovrik_md_render(const char* text, size_t length, int width, FILE* stream, 
   if (dovrik_md_enabled()) {
     scanner_t scan(rest);
     while (scan.next()) {
-      table_t table = read_table(scan);
+      table_t table = dovrik_md_parse_table(scan);
       if (!fit(&table.widths, width)) continue;
       const auto start = static_cast<size_t>(scan.lines[scan.first].data() - rest.data());
       put(rest.substr(0, start), true);
