@@ -146,10 +146,12 @@ std::string summarize(bool ok, long elapsed_ms, const char* output) {
     if (const auto code = number_at(text.substr(mark + kExitMark.size())))
       return time + "exit:" + std::to_string(*code);
   if (!ok) {
-    // Errors are written for the model, as an object whose detail tells the user most.
+    // Errors are written for the model, as an object. One of its members is for people.
     char why[256];
-    if (!text.starts_with('{') || !dovrik_json_peek_str(output, "detail", why, sizeof why))
-      dovrik_tools_arg_summary(why, sizeof why, output ? output : "error");
+    if (text.starts_with('{'))
+      for (const char* member : {"detail", "error"})
+        if (dovrik_json_peek_str(output, member, why, sizeof why)) return time + why;
+    dovrik_tools_arg_summary(why, sizeof why, output ? output : "error");
     return time + why;
   }
   if (const size_t end = text.rfind(" results)"); end != std::string_view::npos) {
