@@ -67,7 +67,7 @@ int tool_results() {
   } cases[] = {
       {"bash", 1, ten + "\n[exit code: 0]", nullptr},
       {"bash", 0, "no\n[exit code: 1]", nullptr},
-      {"search_files", 1, "a.c:1\n(3 files, 1 results)", nullptr},
+      {"search_files", 1, "10%\r20%\ra.c:1\r\n(3 files, 1 results)", nullptr},
       {"edit_file", 1, "", "@@ -1 +1 @@\n-old\n\x1b[32m+new\x1b[0m\n"},
       {"glob", 0, R"({"error_code":"TOOL_ERROR","detail":"no such folder"})", nullptr},
       {"todo_write", 1, ten, nullptr},

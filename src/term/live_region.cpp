@@ -628,9 +628,12 @@ void dovrik_lr_box_begin(dovrik_lr_t* lr, const char* name, const char* summary,
 }
 
 void dovrik_lr_box_line(dovrik_lr_t* lr, const char* text, size_t length, int stream) {
-  if (lr)
-    add(lr, {BOX_LINE, std::string(text ? text : "", text ? length : 0), "", lr->box_kind,
-             stream != 0});
+  if (!lr) return;
+  std::string_view line(text ? text : "", text ? length : 0);
+  while (line.ends_with('\r')) line.remove_suffix(1);
+  // A line that was written over itself, as progress is, has its last state.
+  if (line.find('\n') == line.npos) line.remove_prefix(line.rfind('\r') + 1);
+  add(lr, {BOX_LINE, std::string(line), "", lr->box_kind, stream != 0});
 }
 
 void dovrik_lr_diff_line(dovrik_lr_t* lr, const char* text, size_t length, int kind) {
