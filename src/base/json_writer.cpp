@@ -209,7 +209,8 @@ void dovrik_json_buf_value(dovrik_json_buf_t* w, const dovrik_json_t* node) {
     case DOVRIK_JSON_DOUBLE:
       return dovrik_json_buf_double(w, node->real);
     case DOVRIK_JSON_STRING:
-      return string_value(w, {node->string.bytes, node->string.bytes ? node->string.length : 0});
+      if (!node->string.bytes) return string_value(w, "");
+      return string_value(w, {node->string.bytes, node->string.length});
     case DOVRIK_JSON_ARRAY:
       open(w, "[");
       for (size_t i = 0; i < node->array.count; i++)

@@ -1,6 +1,5 @@
 #include "config/config_store.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -28,22 +27,9 @@ std::string target_of(const char* path) {
 }  // namespace
 
 int dovrik_config_read_text(const char* path, std::string* text) {
-  const dovrik_fd_t fd(open(path, O_RDONLY | O_CLOEXEC));
-  if (!fd)
-    return errno == ENOENT || errno == ENOTDIR ? DOVRIK_ERR_CONFIG_NOT_FOUND
-                                               : DOVRIK_ERR_CONFIG_PARSE;
-  std::string content;
-  char block[16384];
-  ssize_t n;
-  while ((n = read(fd.get(), block, sizeof(block))) != 0 && content.size() <= max_size) {
-    if (n > 0)
-      content.append(block, static_cast<size_t>(n));
-    else if (errno != EINTR)
-      break;
-  }
-  if (n != 0) return DOVRIK_ERR_CONFIG_PARSE;
-  *text = std::move(content);
-  return 0;
+  const int error = dovrik_fileio_read_text(path, max_size, text);
+  if (error == -ENOENT || error == -ENOTDIR) return DOVRIK_ERR_CONFIG_NOT_FOUND;
+  return error == 0 ? 0 : DOVRIK_ERR_CONFIG_PARSE;
 }
 
 dovrik_config_edit_t::dovrik_config_edit_t(const char* path, bool make_folder)

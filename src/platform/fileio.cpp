@@ -118,6 +118,21 @@ int dovrik_fileio_write_buf(const char* path, const void* buf, size_t len, bool 
   return dovrik_atomic_writer_commit(&w, durable);
 }
 
+int dovrik_fileio_read_text(const char* path, size_t max, std::string* text) {
+  const dovrik_fd_t fd(open(path, O_RDONLY | O_CLOEXEC));
+  if (!fd) return failure();
+  std::string content;
+  char block[16384];
+  while (const ssize_t n = read(fd.get(), block, sizeof block)) {
+    if (n < 0 && errno == EINTR) continue;
+    if (n < 0) return failure();
+    if (static_cast<size_t>(n) > max - content.size()) return -EFBIG;
+    content.append(block, static_cast<size_t>(n));
+  }
+  *text = std::move(content);
+  return 0;
+}
+
 int dovrik_fileio_lock(const char* path, bool wait) {
   for (;;) {
     dovrik_fd_t fd(open(path, O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));

@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <cstdio>
+#include <string>
 
 struct dovrik_atomic_writer_t {  // owned by the caller, usually on the stack
   FILE* file;
@@ -30,6 +31,10 @@ void dovrik_atomic_writer_abort(dovrik_atomic_writer_t* w);
 
 // Replaces the whole file at `path` by `len` bytes. `buf` may be null when `len` is 0.
 int dovrik_fileio_write_buf(const char* path, const void* buf, size_t len, bool durable);
+
+// Reads a file of at most `max` bytes whole. -27 for a longer one; `text` is written only on
+// success.
+int dovrik_fileio_read_text(const char* path, size_t max, std::string* text);
 
 // Takes the lock file at `path`, which is created when missing: the returned descriptor holds the
 // lock until it is closed. Whoever holds the lock may remove the file. With `wait` the call blocks

@@ -12,11 +12,8 @@
 namespace {
 
 std::string content(const std::string& path) {
-  std::string text(100, '\0');
-  FILE* f = dovrik_fopen(path.c_str(), "rb");
-  if (!f) return "(missing)";
-  text.resize(fread(text.data(), 1, text.size(), f));
-  fclose(f);
+  std::string text = "(missing)";
+  dovrik_fileio_read_text(path.c_str(), 100, &text);
   return text;
 }
 
@@ -29,7 +26,7 @@ int test_fileio() {
   const std::string temp = path + ".tmp." + std::to_string(getpid());
   const char* target = path.c_str();
   auto left_over = [&] { return access(temp.c_str(), F_OK) == 0; };
-  dovrik_test_plan(10);
+  dovrik_test_plan(11);
 
   bool good = dovrik_fileio_write_buf(target, "hello", 5, false) == 0 && content(path) == "hello";
   good &= dovrik_fileio_write_buf(target, nullptr, 0, true) == 0 && content(path).empty();
@@ -70,6 +67,11 @@ int test_fileio() {
                      dovrik_fileio_write_buf(endless.c_str(), "x", 1, false) == -ENAMETOOLONG &&
                      dovrik_fileio_write_buf("/nowhere/at/all", "x", 1, false) == -ENOENT,
                  "impossible paths are refused");
+  std::string text;
+  dovrik_test_ok(dovrik_fileio_read_text(target, 4, &text) == -EFBIG && text.empty() &&
+                     dovrik_fileio_read_text(target, 5, &text) == 0 && text == "newer" &&
+                     dovrik_fileio_read_text(dir, 5, &text) == -EISDIR,
+                 "a file is read whole or not at all");
 
   char name[4096], other[4096];
   FILE* a = dovrik_fopen_tmp(target, "wb", name, sizeof name);

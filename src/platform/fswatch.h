@@ -54,8 +54,8 @@ int dovrik_fswatch_add(dovrik_fswatch_t* w, const char* path, int recursive);
 // Forgets a path, spelled as it was added. Events already collected stay.
 int dovrik_fswatch_remove(dovrik_fswatch_t* w, const char* path);
 
-// Leaves out folders of that name, with all that is in them, wherever they occur. Add names before
-// paths.
+// Leaves out folders of that name, with all that is in them, wherever they occur (when polling,
+// files of that name too). Add names before paths.
 int dovrik_fswatch_add_ignore(dovrik_fswatch_t* w, const char* name);
 // Adds version control, build, cache and dependency folders (".git", "node_modules", ...).
 void dovrik_fswatch_add_default_ignores(dovrik_fswatch_t* w);

@@ -13,6 +13,7 @@
 #include <new>
 
 #include "base/random.h"
+#include "base/time.h"
 
 struct dovrik_platform_dir_t {
   DIR* stream;
@@ -210,9 +211,7 @@ int dovrik_platform_realtime_now(struct timespec* ts) {
 }
 
 int64_t dovrik_platform_monotonic_ms() {
-  struct timespec now;
-  if (clock_gettime(CLOCK_MONOTONIC, &now) != 0) return 0;
-  return int64_t{now.tv_sec} * 1000 + now.tv_nsec / 1'000'000;
+  return dovrik_time_now_ms();
 }
 
 int dovrik_platform_copy_str(char* buf, size_t cap, const char* src) {

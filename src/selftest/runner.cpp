@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -15,6 +14,7 @@
 #include "base/io_interrupt.h"
 #include "base/json.h"
 #include "platform/process.h"
+#include "platform/shim.h"
 #include "platform/sysinfo.h"
 #include "selftest/selftest.h"
 #include "selftest/tap_reader.h"
@@ -25,7 +25,6 @@ constexpr size_t output_cap = 1 << 20;  // TAP lines kept of one test
 constexpr size_t noise_cap = 4095;      // end of everything else it printed
 constexpr size_t listed_max = 64;       // failures and skips told in detail
 constexpr int workers_max = 32;
-constexpr const char* kind_labels[] = {"PURE", "NETWORK", "EXTERNAL", "INTEGRATION"};
 
 struct Result {
   bool ran = false, started = true, truncated = false, skipped = false;
@@ -244,7 +243,7 @@ void report_json(const Run& run, const Totals& t, long long elapsed_ms) {
     const Result& result = run.results()[t.failures[i]];
     json_member(i ? ",{\"name\":" : "{\"name\":", entry.name);
     printf(",\"exit\":%d,\"layer\":\"L%d\",\"kind\":\"%s\"", result.exit_code, entry.layer,
-           kind_labels[entry.kind]);
+           dovrik_selftest_kinds[entry.kind]);
     json_member(",\"reason\":", failure_reason(result));
     json_member(",\"advice\":", dovrik_selftest_component(entry.name));
     json_member(",\"stderr\":", stderr_tail(result));
@@ -254,7 +253,7 @@ void report_json(const Run& run, const Totals& t, long long elapsed_ms) {
   for (size_t i = 0; i < skips; ++i) {
     const dovrik_selftest_entry_t& entry = dovrik_selftest_table[t.skips[i]];
     json_member(i ? ",{\"name\":" : "{\"name\":", entry.name);
-    printf(",\"layer\":\"L%d\",\"kind\":\"%s\"", entry.layer, kind_labels[entry.kind]);
+    printf(",\"layer\":\"L%d\",\"kind\":\"%s\"", entry.layer, dovrik_selftest_kinds[entry.kind]);
     json_member(",\"reason\":", run.results()[t.skips[i]].skip_reason);
     putchar('}');
   }
@@ -280,8 +279,8 @@ void report_text(const Run& run, const Totals& t, long long elapsed_ms) {
   for (size_t i = 0; i < shown; ++i) {
     const dovrik_selftest_entry_t& entry = dovrik_selftest_table[t.failures[i]];
     const Result& result = run.results()[t.failures[i]];
-    printf("\n[FAIL] %s (L%d, %s) — exit %d\n", entry.name, entry.layer, kind_labels[entry.kind],
-           result.exit_code);
+    printf("\n[FAIL] %s (L%d, %s) — exit %d\n", entry.name, entry.layer,
+           dovrik_selftest_kinds[entry.kind], result.exit_code);
     if (std::string reason = failure_reason(result); !reason.empty())
       printf("  reason: %s\n", reason.c_str());
     printf("  advice: check %s\n", dovrik_selftest_component(entry.name));
@@ -297,7 +296,7 @@ void report_text(const Run& run, const Totals& t, long long elapsed_ms) {
   for (size_t i = 0; i < shown; ++i) {
     const dovrik_selftest_entry_t& entry = dovrik_selftest_table[t.skips[i]];
     const std::string& reason = run.results()[t.skips[i]].skip_reason;
-    printf("\n[SKIP] %s (L%d, %s)\n", entry.name, entry.layer, kind_labels[entry.kind]);
+    printf("\n[SKIP] %s (L%d, %s)\n", entry.name, entry.layer, dovrik_selftest_kinds[entry.kind]);
     if (!reason.empty()) printf("  reason: %s\n", reason.c_str());
   }
   if (t.skips.size() > shown)
@@ -336,13 +335,11 @@ int dovrik_selftest_run_all(int fail_fast, int json) {
     return 1;
   }
   program[n] = '\0';
-  auto started = std::chrono::steady_clock::now();
+  const int64_t started = dovrik_platform_monotonic_ms();
   PrivateTmp tmp;
   Run run(program);
   run.execute();
   Totals totals = report_tests(run, fail_fast != 0);
-  auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(
-      std::chrono::steady_clock::now() - started);
-  (json ? report_json : report_text)(run, totals, elapsed.count());
+  (json ? report_json : report_text)(run, totals, dovrik_platform_monotonic_ms() - started);
   return totals.failed || totals.not_run ? 1 : 0;
 }

@@ -28,8 +28,6 @@ const size_t dovrik_selftest_count = sizeof dovrik_selftest_table / sizeof *dovr
 
 namespace {
 
-constexpr const char* kind_labels[] = {"PURE", "NETWORK", "EXTERNAL", "INTEGRATION"};
-
 constexpr char usage[] =
     "Usage: dovrik selftest [options] [test_name|number]\n"
     "\n"
@@ -96,8 +94,8 @@ int dovrik_selftest_list() {
   printf("=== dovrik selftest: %zu tests ===\n", dovrik_selftest_count);
   size_t number = 0, missing = 0;
   for (const auto& entry : dovrik_selftest_table) {
-    printf("%3zu  %-40s  L%d  %s%s\n", ++number, entry.name, entry.layer, kind_labels[entry.kind],
-           is_built(entry) ? "" : "  (not built)");
+    printf("%3zu  %-40s  L%d  %s%s\n", ++number, entry.name, entry.layer,
+           dovrik_selftest_kinds[entry.kind], is_built(entry) ? "" : "  (not built)");
     if (!is_built(entry)) ++missing;
   }
   if (missing) printf("%zu not built\n", missing);

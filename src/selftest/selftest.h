@@ -11,6 +11,9 @@ enum {
   DOVRIK_SELFTEST_INTEGRATION
 };
 
+inline constexpr const char* dovrik_selftest_kinds[] = {"PURE", "NETWORK", "EXTERNAL",
+                                                        "INTEGRATION"};
+
 struct dovrik_selftest_entry_t {
   const char* name;
   int (*run)();                  // nullptr while the entry is not built

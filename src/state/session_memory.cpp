@@ -31,7 +31,7 @@ constexpr section_t kSections[] = {
 };
 #undef SECTION
 
-constexpr size_t kMaxFile = 64 << 10;
+constexpr size_t kMaxFile = 1 << 20;  // we never write as much
 
 // A text may hold lines that look like headings; Markdown takes them as text behind a backslash.
 bool looks_like_heading(std::string_view line) {
@@ -56,16 +56,6 @@ void append_text(std::string* out, std::string_view text) {
 std::string_view box_of(std::string_view status) {
   if (status == "completed") return "- [x] ";
   return status == "in_progress" ? "- [~] " : "- [ ] ";
-}
-
-std::string read_file(const char* path) {
-  std::string text;
-  FILE* file = dovrik_fopen(path, "rb");
-  if (!file) return text;
-  text.resize(kMaxFile);
-  text.resize(fread(text.data(), 1, text.size(), file));
-  fclose(file);
-  return text;
 }
 
 void store(std::string_view text, const section_t& section, dovrik_task_state_t* out) {
@@ -99,15 +89,16 @@ int dovrik_session_memory_save(const char* path, const dovrik_session_t* session
     std::replace(item.begin(), item.end(), '\n', ' ');
     text.append(box_of(session->todo[i].status)).append(item).append("\n");
   }
-  if (read_file(path) == text) return 0;
+  std::string saved;
+  if (dovrik_fileio_read_text(path, kMaxFile, &saved) == 0 && saved == text) return 0;
   const std::string folder(path, strrchr(path, '/') ? strrchr(path, '/') - path : 0);
   if (!folder.empty() && dovrik_data_dir_make(folder) != 0) return -EACCES;
   return dovrik_fileio_write_buf(path, text.data(), text.size(), false);
 }
 
 int dovrik_session_memory_load(const char* path, dovrik_task_state_t* out) {
-  const std::string text = read_file(path);
-  if (text.empty()) return -ENOENT;
+  std::string text;
+  if (dovrik_fileio_read_text(path, kMaxFile, &text) != 0 || text.empty()) return -ENOENT;
   dovrik_task_state_t state = {};
   std::string_view rest = text;
   const section_t* current = nullptr;
