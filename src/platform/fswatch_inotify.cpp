@@ -7,8 +7,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <set>
 #include <unordered_map>
-#include <unordered_set>
 
 #include "platform/fswatch_backend.h"
 #include "platform/shim.h"
@@ -181,6 +181,7 @@ struct inotify_t final : dovrik_fswatch_t {
 
   // Forgets the watches of a path and of everything below it, or only those that no root needs.
   void drop(const std::string& path, bool keep_needed) {
+    const std::string below = path + "/", behind = path + char('/' + 1);
     auto drop_range = [&](watches_t::iterator from, watches_t::iterator to) {
       while (from != to) {
         const auto watch = from++;
@@ -191,7 +192,9 @@ struct inotify_t final : dovrik_fswatch_t {
       }
     };
     drop_range(watches.lower_bound(path), watches.upper_bound(path));
-    drop_range(watches.lower_bound(path + "/"), watches.lower_bound(path + char('/' + 1)));
+    drop_range(watches.lower_bound(below), watches.lower_bound(behind));
+    // Another folder of that name may bring entries of the same names.
+    announced.erase(announced.lower_bound(below), announced.lower_bound(behind));
   }
 
   bool is_below_recursive_root(std::string_view path) const {
@@ -206,7 +209,7 @@ struct inotify_t final : dovrik_fswatch_t {
   watches_t watches;
   std::unordered_multimap<int, const std::string*> paths;  // watch descriptor to keys of `watches`
   // What a walk of a new folder reported already; the kernel may still do so.
-  std::unordered_set<std::string> announced;
+  std::set<std::string> announced;
   bool overflowed = false;
 };
 

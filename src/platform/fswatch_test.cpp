@@ -94,6 +94,16 @@ void check_backend(int kind, const std::string& dir) {
   ok(second.scan(), {"+new/", "-new/", "+moved/", "~moved/deep/file"},
      "another consumer sees all of it");
 
+  mkdir((dir + "/name").c_str(), 0700);
+  mkdir((dir + "/spare").c_str(), 0700);
+  write_file(dir + "/spare/inside", "1");
+  rmdir((dir + "/name").c_str());
+  rename((dir + "/spare").c_str(), (dir + "/name").c_str());
+  const std::string swapped = " " + first.scan();
+  const size_t seen = swapped.rfind(" +name/inside "), gone = swapped.rfind(" -name/ ");
+  dovrik_test_ok(seen != swapped.npos && (gone == swapped.npos || seen > gone),
+                 (name + "a folder that takes a removed one's name brings its files").c_str());
+
   dovrik_fswatch_add(w, dir.c_str(), 1);
   const bool kept = dovrik_fswatch_remove(w, dir.c_str()) == 0;
   write_file(dir + "/kept", "1");
@@ -137,7 +147,7 @@ void check_overflow(const std::string& dir) {
 }  // namespace
 
 int test_fswatch() {
-  dovrik_test_plan(21);
+  dovrik_test_plan(23);
   for (int kind : {DOVRIK_FSWATCH_POLLING, DOVRIK_FSWATCH_INOTIFY}) {
     char dir[4096];
     if (dovrik_test_mkdtemp(dir, sizeof dir, "fswatch") != 0) return 1;
