@@ -51,9 +51,11 @@ std::map<std::string, std::string> environment() {
 // was, whatever the test did to it.
 class sandbox_t {
  public:
-  sandbox_t() : cwd_(getcwd(nullptr, 0)), variables_(environment()) {
-    made_ = dovrik_test_mkdtemp(dir_, sizeof dir_, "selftest") == 0;
-    if (made_ && chdir(dir_) == 0) setenv("HOME", dir_, 1);
+  explicit sandbox_t(const std::string& folder)
+      : cwd_(getcwd(nullptr, 0)), variables_(environment()), folder_(folder) {
+    made_ = mkdir(folder_.c_str(), 0700) == 0;
+    entered_ = made_ && chdir(folder_.c_str()) == 0;
+    if (entered_) setenv("HOME", folder_.c_str(), 1);
   }
   ~sandbox_t() {
     if (cwd_ && chdir(cwd_) != 0) fprintf(stderr, "# cannot return to %s\n", cwd_);
@@ -63,17 +65,17 @@ class sandbox_t {
     for (const auto& [name, value] : variables_)
       if (const char* now = getenv(name.c_str()); !now || now != value)
         setenv(name.c_str(), value.c_str(), 1);
-    if (made_) dovrik_test_rm_rf(dir_);
+    if (made_) dovrik_test_rm_rf(folder_.c_str());
   }
   sandbox_t(const sandbox_t&) = delete;
   sandbox_t& operator=(const sandbox_t&) = delete;
-  explicit operator bool() const { return made_; }
+  explicit operator bool() const { return entered_; }
 
  private:
   char* cwd_;
-  char dir_[4096];
-  std::map<std::string, std::string> variables_;
-  bool made_;
+  const std::map<std::string, std::string> variables_;
+  const std::string folder_;
+  bool made_, entered_;
 };
 
 }  // namespace
@@ -120,16 +122,19 @@ int dovrik_test_done() {
 int dovrik_test_run_parts(int (*const* parts)(), int count) {
   tap = {};
   tap.joined = count > 1;
+  char top[4096];
+  if (dovrik_test_mkdtemp(top, sizeof top, "selftest") != 0) {
+    fprintf(stderr, "# no temporary folder\n");
+    return 1;
+  }
   int result = 0;
   for (int i = 0; i < count; ++i) {
-    const sandbox_t sandbox;
-    if (!sandbox) {
-      fprintf(stderr, "# no temporary folder\n");
-      return 1;
-    }
+    // Always the same path: what the program remembers of its folder for good stays true.
+    const sandbox_t sandbox(std::string(top) + "/home");
     begin_part();
-    if (parts[i]() != 0) result = 1;
+    if (!sandbox || parts[i]() != 0) result = 1;
   }
+  rmdir(top);
   if (tap.joined) printf("1..%d\n", tap.run);
   fflush(stdout);
   return result;
