@@ -23,6 +23,7 @@
 #include "term/output.h"
 #include "term/picker.h"
 #include "term/terminal.h"
+#include "term/text_layout.h"
 #include "tools/tool_class.h"
 #include "tools/tool_output.h"
 
@@ -174,13 +175,18 @@ void each_line(std::string_view text, F show) {
   }
 }
 
+// All of the output, or an excerpt that leaves the rest of the turn on the screen.
 void show_output(dovrik_lr_t* lr, std::string_view text, bool whole) {
   constexpr size_t max = 9, head = 5, tail = 3;
+  const int widest = std::max(20, 3 * (dovrik_lr_box_width(lr) - 4));  // three rows
   if (!whole) text = text.substr(0, text.rfind(kExitMark));
   size_t count = 0, i = 0;
   each_line(text, [&](std::string_view) { count++; });
   each_line(text, [&](std::string_view line) {
     if (whole || count <= max || i < head || i >= count - tail) {
+      std::string start;
+      if (!whole && dovrik_text_columns(line) > widest)
+        line = start = dovrik_text_fit(stderr, line, true, widest);
       dovrik_lr_box_line(lr, line.data(), line.size(), 0);
     } else if (i == head) {
       const std::string marker = "… (" + std::to_string(count - head - tail) + " more lines)";

@@ -71,6 +71,7 @@ int tool_results() {
       {"edit_file", 1, "", "@@ -1 +1 @@\n-old\n\x1b[32m+new\x1b[0m\n"},
       {"glob", 0, R"({"error_code":"TOOL_ERROR","detail":"no such folder"})", nullptr},
       {"todo_write", 1, ten, nullptr},
+      {"read_file", 1, std::string(9999, 'x'), nullptr},
   };
   for (const auto& c : cases) p.tool_end(c.tool, "id", c.ok, 7, c.output.c_str(), c.diff, p.user);
   dovrik_presenter_terminal_reset(&p);
@@ -107,7 +108,11 @@ constexpr const char* kToolResults =
     "│ 8                                   │\n"
     "│ 9                                   │\n"
     "│ 10                                  │\n"
-    "╰─▶ ✓ done · 7ms · 21 bytes ◀─────────╯\n";
+    "╰─▶ ✓ done · 7ms · 21 bytes ◀─────────╯\n"
+    "│ xxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxx │\n"
+    "│ xxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxx │\n"
+    "│ xxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxx… │\n"
+    "╰─▶ ✓ done · 7ms · 9999 bytes ◀───────╯\n";
 
 void test_screens() {
   static constexpr struct {
