@@ -1,3 +1,4 @@
+#include <signal.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -99,6 +100,8 @@ int run(int argc, char** argv, dovrik_cli_options_t* options) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  // Whoever started us may ignore it, and then no exit code of a child reaches us.
+  signal(SIGCHLD, SIG_DFL);
   raise_descriptor_limit();
   read_terminal_margin();
   std::vector<char*> words = words_of(argc, argv);

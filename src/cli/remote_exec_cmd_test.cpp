@@ -14,6 +14,11 @@ int test_remote_exec_cmd() {
       {R"(printf '{"name":"bash","arguments":{"command":"echo 1; exit 3"}}' | $D remote-exec)", 0,
        R"({"error":false,"content":"1\n\n[exit code: 3]"})"
        "\n"},
+      // The caller may have SIGCHLD ignored.
+      {R"(echo '{"name":"bash","arguments":{"command":"exit 3"}}' | env --ignore-signal=CHLD $D remote-exec)",
+       0,
+       R"({"error":false,"content":"\n[exit code: 3]"})"
+       "\n"},
       {R"(echo '{"name":"x","name":"bash","arguments":{}}' | $D remote-exec | cut -c-40)", 0,
        R"({"error":true,"error_code":"ARGS_INVALID)"
        "\n"},
