@@ -43,9 +43,11 @@ bool in_word(char c) {
          c == '_';
 }
 
-// The place behind the first occurrence of a whole word, or npos.
-size_t after_word(text_t text, text_t word, text_t ends = "\t\n \"&'().;<>|") {
-  for (size_t at = text.find(word); at != text.npos; at = text.find(word, at + 1)) {
+constexpr text_t word_ends = "\t\n \"&'().;<>|";
+
+// The place behind the next occurrence of a whole word, or npos.
+size_t after_word(text_t text, text_t word, text_t ends = word_ends, size_t from = 0) {
+  for (size_t at = text.find(word, from); at != text.npos; at = text.find(word, at + 1)) {
     const size_t end = at + word.size();
     if ((at == 0 || !in_word(text[at - 1])) && ends_in(text, end, ends)) return end;
   }
@@ -61,12 +63,8 @@ bool is_digit_at(text_t text, size_t at) {
   return at < text.size() && text[at] >= '0' && text[at] <= '9';
 }
 
-bool writes_disk(text_t text) {
-  constexpr text_t target = "of=/dev/";
-  const size_t at = text.find(target);
-  if (at == text.npos || !has_word(text, {"dd"})) return false;
-  const text_t device = text.substr(at + target.size());
-  if (device.size() > 2 && text_t("hsvx").find(device[0]) != text.npos && device[1] == 'd' &&
+bool is_disk(text_t device) {
+  if (device.size() > 2 && text_t("hsvx").find(device[0]) != device.npos && device[1] == 'd' &&
       device[2] >= 'a' && device[2] <= 'z')
     return true;
   for (const text_t name : {"nvme", "mmcblk", "md", "loop"})
@@ -74,11 +72,20 @@ bool writes_disk(text_t text) {
   return device.starts_with("mapper/");
 }
 
+bool writes_disk(text_t text) {
+  constexpr text_t target = "of=/dev/";
+  if (!has_word(text, {"dd"})) return false;
+  for (size_t at = text.find(target); at != text.npos; at = text.find(target, at + 1))
+    if (is_disk(text.substr(at + target.size()))) return true;
+  return false;
+}
+
 bool unmounts_path(text_t text) {
-  const size_t end = after_word(text, "umount");
-  if (end == text.npos) return false;
-  const size_t target = text.find_first_not_of(" \t", end);
-  return target != text.npos && text[target] == '/';
+  for (size_t end = 0; (end = after_word(text, "umount", word_ends, end)) != text.npos;) {
+    const size_t target = text.find_first_not_of(" \t", end);
+    if (target != text.npos && text[target] == '/') return true;
+  }
+  return false;
 }
 
 bool is_refused(text_t text) {
@@ -93,9 +100,10 @@ bool removes_forcefully(text_t text) {
 
 bool removes_root(text_t text) {
   if (!removes_forcefully(text)) return false;
-  size_t at = text.find(" /");
-  if (at == text.npos) at = text.find("\t/");
-  return at != text.npos && ends_in(text, at + 2, "\t\n */;~");
+  for (size_t at = text.find('/', 1); at != text.npos; at = text.find('/', at + 1))
+    if ((text[at - 1] == ' ' || text[at - 1] == '\t') && ends_in(text, at + 1, "\t\n */;~"))
+      return true;
+  return false;
 }
 
 bool kills_init(text_t text) {

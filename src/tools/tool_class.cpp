@@ -1,5 +1,6 @@
 #include "tools/tool_class.h"
 
+#include "base/arena.h"
 #include "base/json.h"
 
 #include <string.h>
@@ -182,10 +183,11 @@ bool should_display_result_body(const char* tool_name, const char* args_json, in
 }
 
 bool dovrik_tools_bash_is_simple_read(const char* args_json) {
-  char buf[512];
-  if (!args_json || !dovrik_json_peek_str(args_json, "command", buf, sizeof buf)) return false;
-  std::string_view command = buf;
-  if (command.find_first_of(">;`") != command.npos) return false;
+  const dovrik_arena_scope_t scratch;
+  dovrik_json_t* args = nullptr;
+  if (!args_json || dovrik_json_parse(args_json, 0, scratch, &args) != 0) return false;
+  std::string_view command = dovrik_json_str(dovrik_json_object_get(args, "command"), "");
+  if (command.find_first_of(">;`\n") != command.npos) return false;
   for (const char* joint : {"&&", "||", "$("})
     if (command.find(joint) != command.npos) return false;
   command.remove_prefix(std::min(command.size(), command.find_first_not_of(" \t")));

@@ -13,6 +13,8 @@ int test_tool_class() {
       {"bash", R"({"command":"ls > out.txt"})", 0, true},
       {"bash", R"({"command":"ls && rm x"})", 0, true},
       {"bash", R"({"command":"lsof"})", 0, true},
+      {"bash", R"({"command":"ls\nrm x"})", 0, true},
+      {"bash", R"({"env":{"command":"ls"},"command":"rm x"})", 0, true},
       {"bash", R"({"command":"ls"})", 2, true},
       {"bash", nullptr, 0, true},
       {"read_file", "{}", 0, false},

@@ -272,9 +272,16 @@ void dovrik_tools_arg_summary(char* out, size_t cap, const char* args_json) {
   if (!out || !cap) return;
   *out = '\0';
   if (!args_json || !*args_json) return;
+  // The value that the tool gets, not one that only looks like it. Text that is no JSON (yet) gets
+  // a guess.
+  const dovrik_arena_scope_t scratch;
+  dovrik_json_t* args = nullptr;
+  dovrik_json_parse(args_json, 0, scratch, &args);
   for (const char* key : {"command", "query", "path", "file_path", "pattern", "source",
                           "destination", "url", "title", "message"}) {
-    const size_t n = dovrik_json_peek_str(args_json, key, out, cap);
+    const size_t n =
+        args ? dovrik_term_str_summarize(out, cap, dovrik_tools_arg_str(args, key), INT_MAX)
+             : dovrik_json_peek_str(args_json, key, out, cap);
     if (!n) continue;
     std::replace_if(
         out, out + n, [](unsigned char c) { return c < ' '; }, ' ');

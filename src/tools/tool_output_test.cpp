@@ -36,6 +36,8 @@ constexpr struct {
 } summaries[] = {
     {R"({"timeout":1,"command":"ls\n-la"})", "ls -la", 64},
     {R"({"command":"","path":"src"})", "src", 64},
+    {R"({"env":{"command":"ls"},"comm\u0061nd":"rm x","command":"id"})", "rm x", 64},
+    {R"({"command":"make ch)", "make ch", 64},
     {"{\n\"n\":1}", "{ \"n\":1}", 64},
     {R"({"n":"한국어한국어"})", R"({"n":"한…)", 14},
     {"{}", "…", 4},
