@@ -150,6 +150,17 @@ const dovrik_tool_def_t* find_exact(std::string_view name) {
   return nullptr;
 }
 
+// A tool of a server, by the name under which the model is offered it.
+const dovrik_tool_def_t* find_offered(std::string_view name) {
+  char offered[DOVRIK_TOOL_API_NAME_CAP];
+  for (const auto* def : tools()) {
+    if (!def->is_mcp) continue;
+    dovrik_tools_api_name(def, offered);
+    if (name == offered) return def;
+  }
+  return nullptr;
+}
+
 int optional_report(bool registered, char* out, size_t len) {
   int total = 0;
   size_t used = 0;
@@ -175,6 +186,11 @@ int dovrik_tools_register(const dovrik_tool_def_t* def) {
   if (def->is_mcp && !strchr(def->name, ':')) return DOVRIK_ERR_TOOL_SCHEMA;
   if (registry_count == max_tools) return DOVRIK_ERR_TOOL_FULL;
   if (find_exact(def->name)) return DOVRIK_ERR_TOOL_DUPLICATE;
+  if (def->is_mcp) {  // endpoints refuse requests that offer a name twice
+    char offered[DOVRIK_TOOL_API_NAME_CAP];
+    dovrik_tools_api_name(def, offered);
+    if (find_offered(offered)) return DOVRIK_ERR_TOOL_DUPLICATE;
+  }
   registry[registry_count++] = def;
   return 0;
 }
@@ -227,13 +243,7 @@ const dovrik_tool_def_t* dovrik_tools_find(const char* name) {
         return def;
     }
   }
-  char offered[DOVRIK_TOOL_API_NAME_CAP];
-  for (const auto* def : tools()) {
-    if (!def->is_mcp) continue;
-    dovrik_tools_api_name(def, offered);
-    if (sent == offered) return def;
-  }
-  return nullptr;
+  return find_offered(sent);
 }
 
 int dovrik_tools_count() {

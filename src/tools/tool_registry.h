@@ -11,7 +11,7 @@ typedef void (*dovrik_tool_each_fn)(const dovrik_tool_def_t* def, void* user);
 
 // Adds a record, which must stay valid while it is registered. 0; -1301 when it lacks a name, a
 // handler or a schema that is JSON, or is a tool server's without ":" in its name; -1302 when the
-// name is taken; -1303 when 256 tools are registered.
+// name is taken, also as endpoints get to see it; -1303 when 256 tools are registered.
 int dovrik_tools_register(const dovrik_tool_def_t* def);
 
 // Registers `count` records in order. Returns `count` or the first negative code.

@@ -57,6 +57,8 @@ void test_names() {
                                     tool("srv:get.user", true), tool(long_name.c_str(), true)};
   bool had_read = dovrik_tools_find("read_file") != nullptr;
   for (const auto& def : defs) dovrik_tools_register(&def);
+  const dovrik_tool_def_t twin = tool("srv:get_user", true);
+  dovrik_test_ok(dovrik_tools_register(&twin) == -1302, "nor may endpoints see a name twice");
 
   static constexpr struct {
     const char *sent, *found;
@@ -117,7 +119,7 @@ void test_services() {
 }  // namespace
 
 int test_tool_registry() {
-  dovrik_test_plan(5 + 8 + 2 + 5 + 2);
+  dovrik_test_plan(5 + 9 + 2 + 5 + 2);
   test_refusals();
   test_names();
   test_services();
