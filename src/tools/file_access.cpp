@@ -2,9 +2,11 @@
 
 #include <errno.h>
 #include <fcntl.h>
+#include <linux/openat2.h>
 #include <string.h>
 #include <strings.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <algorithm>
 #include <new>
 #include <string>
@@ -39,6 +41,16 @@ constexpr struct {
     {".kt", "text/x-kotlin"},   {".xml", "text/xml"},           {".svg", "image/svg+xml"},
     {".sql", "text/x-sql"},     {".csv", "text/csv"},
 };
+
+// open() that follows no link in any part of the path.
+int open_linkless(const char* path, int flags) {
+  open_how how = {};
+  how.flags = uint64_t(flags | O_NOFOLLOW | O_CLOEXEC);
+  how.resolve = RESOLVE_NO_SYMLINKS;
+  const int fd = int(syscall(SYS_openat2, AT_FDCWD, path, &how, sizeof how));
+  // Old kernels and some containers don't have the call.
+  return fd < 0 && (errno == ENOSYS || errno == EPERM) ? open(path, int(how.flags)) : fd;
+}
 
 // A new file beside the target, removed unless it took the target's place.
 class sibling_t {
@@ -103,12 +115,20 @@ int dovrik_tools_resolve_path(const char* tool, const char* key, const char* wri
   return dovrik_tools_answer(arena, out_text, DENY, "%s: %s: %s", tool, path, reason);
 }
 
+dovrik_tools_place_t::dovrik_tools_place_t(const char* path) {
+  const std::string whole = path;
+  const size_t name = whole.rfind('/') + 1;  // none: npos + 1 is 0
+  folder_.reset(open_linkless(name ? whole.substr(0, name).c_str() : ".", O_PATH | O_DIRECTORY));
+  path_ = "/proc/self/fd/" + std::to_string(folder_.get()) + "/" + whole.substr(name);
+  if (folder_ && access("/proc/self/fd", X_OK) != 0) path_ = whole;
+}
+
 FILE* dovrik_tools_open_read(const char* path) {
   if (!path) {
     errno = EINVAL;
     return nullptr;
   }
-  dovrik_fd_t fd(open(path, O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK));
+  dovrik_fd_t fd(open_linkless(path, O_RDONLY | O_NONBLOCK));
   FILE* file = fd ? fdopen(fd.get(), "rb") : nullptr;
   if (file) fd.release();
   return file;
@@ -158,20 +178,22 @@ int dovrik_tools_replace_file(const char* path, std::string_view content, dovrik
   auto fail = [&](const char* step) {
     return dovrik_tools_answer(arena, error, -1, "%s: %s: %s", path, step, strerror(errno));
   };
+  const dovrik_tools_place_t place(path);
+  if (!place) return fail("mkstemp");
   struct stat old;
-  const bool exists = lstat(path, &old) == 0;
-  sibling_t next(path);
+  const bool exists = lstat(place.path(), &old) == 0;
+  sibling_t next(place.path());
   if (!next) return fail("mkstemp");
   if (!next.write_all(content)) return fail("write error");
   if (!next.finish(exists ? old.st_mode & 0777 : 0644)) return fail("flush error");
   if (ctx && ctx->diff_out &&
       std::max(content.size(), exists ? size_t(old.st_size) : 0) <= max_diffed) {
     const dovrik_arena_scope_t scratch;
-    const char* diff =
-        dovrik_tools_approval_diff_text(exists ? path : "/dev/null", next.path(), scratch, path);
+    const char* diff = dovrik_tools_approval_diff_text(exists ? place.path() : "/dev/null",
+                                                       next.path(), scratch, path);
     if (diff && strlen(diff) <= max_diff) *ctx->diff_out = dovrik_arena_strdup(arena, diff);
   }
-  return next.take_place_of(path) ? 0 : fail("rename");
+  return next.take_place_of(place.path()) ? 0 : fail("rename");
 }
 
 const char* dovrik_tools_preview_change(const char* path, std::string_view content,

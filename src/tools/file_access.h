@@ -1,12 +1,15 @@
 // tools/file_access.h - how tools read and replace the files of the working tree.
 //
-// Paths are normalised ones (tools/tool_paths.h), so none of these follows a link.
+// Paths are normalised ones (tools/tool_paths.h). None of these follows a link, not even one that
+// has taken a folder's place since.
 #pragma once
 
 #include <stdio.h>
 #include <memory>
+#include <string>
 #include <string_view>
 
+#include "platform/shim.h"
 #include "tools/tool_paths.h"
 
 class dovrik_buffer_t;
@@ -17,6 +20,19 @@ class dovrik_buffer_t;
 int dovrik_tools_resolve_path(const char* tool, const char* key, const char* written,
                               int (*check)(const char* path, const char** reason),
                               char path[DOVRIK_PATH_CAP], dovrik_arena_t* arena, char** out_text);
+
+// Holds the folder of a file or entry open, so that calls which know only names reach that very
+// one.
+class dovrik_tools_place_t {
+ public:
+  explicit dovrik_tools_place_t(const char* path);
+  explicit operator bool() const { return bool(folder_); }  // false: errno tells why
+  const char* path() const { return path_.c_str(); }        // valid as long as this object
+
+ private:
+  dovrik_fd_t folder_;
+  std::string path_;
+};
 
 struct dovrik_file_closer_t {
   void operator()(FILE* file) const { fclose(file); }

@@ -7,6 +7,7 @@
 #include "platform/shim.h"
 #include "tools/tool_gate.h"
 #include "tools/tool_output.h"
+#include "tools/tool_paths.h"
 #include "tools/tool_permission.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_results.h"
@@ -518,11 +519,13 @@ int dovrik_tools_dispatch(const dovrik_tool_call_t* call, dovrik_arena_t* arena,
   result->call_id = call->id;
   result->content = nothing;
   road_t road = {call, arena, ctx, result};
+  dovrik_tools_settled_paths_t paths;
   for (const auto step : {&road_t::find_tool, &road_t::parse_arguments, &road_t::force_dry_run,
                           &road_t::validate, &road_t::permit})
     if (const int rc = (road.*step)()) return rc;
   if (ctx)
     if (const int rc = road.run_pre_hook()) return rc;
+  paths.settle();
   const int rc = road.run_handler();
   road.run_post_hook();
   dovrik_tools_spill_result(result, arena);

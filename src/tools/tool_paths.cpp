@@ -95,6 +95,7 @@ void install_list(char (&list)[DOVRIK_PATH_CAP], const char* text, const char* n
 }
 
 thread_local std::vector<std::string>* trail;
+thread_local dovrik_tools_settled_paths_t* settled;
 
 // The first line of git's answer, else the working directory.
 std::string find_project_root() {
@@ -115,25 +116,26 @@ std::string find_project_root() {
   return getcwd(buf, sizeof buf) ? buf : "";
 }
 
-}  // namespace
-
-int dovrik_tools_path_normalize(const char* path, char out[DOVRIK_PATH_CAP]) {
-  if (!path || !*path || strnlen(path, DOVRIK_PATH_CAP) == DOVRIK_PATH_CAP) return -1;
-  std::string rest;  // what is still to be walked
+bool make_absolute(const char* path, std::string* out) {
+  std::string whole;
   if (*path == '~' && (path[1] == '/' || !path[1])) {
     const char* home = getenv("HOME");
-    if (!home || !*home) return -1;
-    rest = home;
+    if (!home || !*home) return false;
+    whole = home;
     path++;
   }
-  rest += path;
-  if (rest[0] != '/') {
+  whole += path;
+  if (whole[0] != '/') {
     char cwd[DOVRIK_PATH_CAP];
-    if (!getcwd(cwd, sizeof cwd)) return -1;
-    rest = std::string(cwd) + "/" + rest;
+    if (!getcwd(cwd, sizeof cwd)) return false;
+    whole = std::string(cwd) + "/" + whole;
   }
-  if (rest.size() >= DOVRIK_PATH_CAP) return -1;
+  *out = whole;
+  return whole.size() < DOVRIK_PATH_CAP;
+}
 
+// Follows the links of an absolute path. False when there are too many or it gets too long.
+bool follow_links(std::string rest, std::string* out) {
   std::string walked;  // free of links and dots; "" is the root
   int links = 0;
   for (size_t at = 0; at < rest.size();) {
@@ -147,17 +149,47 @@ int dovrik_tools_path_normalize(const char* path, char out[DOVRIK_PATH_CAP]) {
     }
     const size_t parent = walked.size();
     walked += "/" + name;
-    if (walked.size() >= DOVRIK_PATH_CAP) return -1;
+    if (walked.size() >= DOVRIK_PATH_CAP) return false;
     char target[DOVRIK_PATH_CAP];
     const ssize_t n = readlink(walked.c_str(), target, sizeof target);
     if (n < 0) continue;  // no link, or nothing there
-    if (++links > 40) return -1;
+    if (++links > 40) return false;
     walked.resize(target[0] == '/' ? 0 : parent);
     rest = std::string(target, size_t(n)) + "/" + rest.substr(std::min(at, rest.size()));
     at = 0;
   }
-  if (walked.empty()) walked = "/";
-  memcpy(out, walked.c_str(), walked.size() + 1);
+  *out = walked.empty() ? "/" : walked;
+  return true;
+}
+
+}  // namespace
+
+dovrik_tools_settled_paths_t::dovrik_tools_settled_paths_t()
+    : outer_(std::exchange(settled, this)) {}
+
+dovrik_tools_settled_paths_t::~dovrik_tools_settled_paths_t() {
+  settled = outer_;
+}
+
+const char* dovrik_tools_settled_paths_t::find(const char* path) const {
+  const auto known = known_.find(path);
+  return known == known_.end() ? nullptr : known->second.c_str();
+}
+
+void dovrik_tools_settled_paths_t::note(const char* path, const char* real) {
+  if (!settled_) known_.emplace(path, real);
+}
+
+int dovrik_tools_path_normalize(const char* path, char out[DOVRIK_PATH_CAP]) {
+  if (!path || !*path || strnlen(path, DOVRIK_PATH_CAP) == DOVRIK_PATH_CAP) return -1;
+  if (const char* known = settled ? settled->find(path) : nullptr) {
+    strcpy(out, known);
+    return 0;
+  }
+  std::string real;
+  if (!make_absolute(path, &real) || !follow_links(real, &real)) return -1;
+  strcpy(out, real.c_str());
+  if (settled) settled->note(path, out);
   return 0;
 }
 

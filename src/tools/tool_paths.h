@@ -8,6 +8,7 @@
 #include "tools/tool.h"
 
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 inline constexpr size_t DOVRIK_PATH_CAP = 4096;
@@ -17,6 +18,25 @@ inline constexpr size_t DOVRIK_PATH_CAP = 4096;
 // its deepest existing ancestor. 0, or -1 for "", a missing home, a circle of links or a path that
 // is too long; `out` is then untouched.
 int dovrik_tools_path_normalize(const char* path, char out[DOVRIK_PATH_CAP]);
+
+// In its scope, paths of this thread that were looked up before settle() keep their meaning. So a
+// tool opens what its permission was decided for, even when somebody puts a link in the way.
+class dovrik_tools_settled_paths_t {
+ public:
+  dovrik_tools_settled_paths_t();
+  ~dovrik_tools_settled_paths_t();
+  dovrik_tools_settled_paths_t(const dovrik_tools_settled_paths_t&) = delete;
+  dovrik_tools_settled_paths_t& operator=(const dovrik_tools_settled_paths_t&) = delete;
+
+  void settle() { settled_ = true; }
+  const char* find(const char* path) const;
+  void note(const char* path, const char* real);
+
+ private:
+  std::unordered_map<std::string, std::string> known_;
+  bool settled_ = false;
+  dovrik_tools_settled_paths_t* outer_;
+};
 
 // Memory and environment of processes hold keys: never to be read, under whatever name.
 int dovrik_tools_path_check_proc(const char* path, const char** reason);

@@ -1,8 +1,10 @@
 #include "tools/tool_paths.h"
 
 #include "selftest/tap.h"
+#include "tools/file_access.h"
 #include "tools/read_paths.h"
 
+#include <errno.h>
 #include <stdlib.h>
 #include <string.h>
 #include <sys/stat.h>
@@ -118,6 +120,27 @@ void test_scope(const std::string& cwd, const std::string& home) {
                  "the strictest scope of several paths counts");
 }
 
+// What was judged is what gets opened.
+void test_settled(const std::string& cwd) {
+  const std::string folder = cwd + "/swapped", file = folder + "/x";
+  mkdir(folder.c_str(), 0700);
+  char path[DOVRIK_PATH_CAP];
+  {
+    dovrik_tools_settled_paths_t paths;
+    dovrik_tools_path_normalize("swapped/x", path);
+    paths.settle();
+    rmdir(folder.c_str());
+    symlink(".", folder.c_str());
+    const bool same = dovrik_tools_path_normalize("swapped/x", path) == 0 && path == file;
+    const bool read = dovrik_tools_open_read(path) || errno != ELOOP;
+    const bool reached = dovrik_tools_place_t(path) || errno != ELOOP;
+    dovrik_test_ok(same && !read && !reached, "a link in a folder's place leads nowhere");
+  }
+  dovrik_tools_path_normalize("swapped/x", path);
+  dovrik_test_ok(path == cwd + "/x", "the next call sees the link");
+  unlink(folder.c_str());
+}
+
 void test_read_paths(const std::string& cwd) {
   dovrik_read_paths_t* r = dovrik_read_paths_alloc();
   const char* reason = "";
@@ -150,7 +173,7 @@ void test_read_paths(const std::string& cwd) {
 }  // namespace
 
 int test_tool_paths() {
-  dovrik_test_plan(13 + 12 + 9 + 3);
+  dovrik_test_plan(13 + 12 + 9 + 2 + 3);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   unsetenv("DOVRIK_READ_ALLOW_SECRETS");
   char buf[DOVRIK_PATH_CAP];
@@ -164,6 +187,7 @@ int test_tool_paths() {
   test_normalize(cwd, home);
   test_policy(cwd);
   test_scope(cwd, home);
+  test_settled(cwd);
   test_read_paths(cwd);
   for (const char* name : {"keys", "dangling", "circle", "environ"}) unlink(name);
   return dovrik_test_done();
