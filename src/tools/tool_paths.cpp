@@ -14,6 +14,8 @@
 #include <string.h>
 #include <unistd.h>
 #include <algorithm>
+#include <mutex>
+#include <optional>
 #include <string_view>
 #include <utility>
 
@@ -96,6 +98,9 @@ void install_list(char (&list)[DOVRIK_PATH_CAP], const char* text, const char* n
 
 thread_local std::vector<std::string>* trail;
 thread_local dovrik_tools_settled_paths_t* settled;
+
+std::mutex project_lock;
+std::optional<std::string> project;  // its root, "" when there is none
 
 // The first line of git's answer, else the working directory.
 std::string find_project_root() {
@@ -321,8 +326,14 @@ void dovrik_tools_path_lists(const char* allow, const char* deny) {
 }
 
 const char* dovrik_tools_project_root() {
-  static const std::string root = find_project_root();
-  return root.empty() ? nullptr : root.c_str();
+  const std::lock_guard hold(project_lock);
+  if (!project) project = find_project_root();
+  return project->empty() ? nullptr : project->c_str();
+}
+
+void dovrik_tools_project_forget() {
+  const std::lock_guard hold(project_lock);
+  project.reset();
 }
 
 bool dovrik_tools_path_in_project(const char* path) {

@@ -67,6 +67,7 @@ void dovrik_tools_path_lists(const char* allow, const char* deny);
 
 // The git top level, else the working directory, as it was on first use. NULL when there is none.
 const char* dovrik_tools_project_root();
+void dovrik_tools_project_forget();  // the next use looks again; not while tools run
 bool dovrik_tools_path_in_project(const char* path);
 
 // The private folder of this process, made on first use: 0, or -1.

@@ -175,6 +175,7 @@ void test_read_paths(const std::string& cwd) {
 int test_tool_paths() {
   dovrik_test_plan(13 + 12 + 9 + 2 + 3);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
+  dovrik_tools_project_forget();
   unsetenv("DOVRIK_READ_ALLOW_SECRETS");
   char buf[DOVRIK_PATH_CAP];
   const std::string cwd = getcwd(buf, sizeof buf);

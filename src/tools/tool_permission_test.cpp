@@ -3,6 +3,7 @@
 #include "base/arena.h"
 #include "base/json.h"
 #include "selftest/tap.h"
+#include "tools/tool_paths.h"
 
 #include <stdio.h>
 #include <stdlib.h>
@@ -238,6 +239,7 @@ void test_session_rules() {
 int test_tool_permission() {
   dovrik_test_plan(8 + 11 + 5 + 5 + 1 + 3);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
+  dovrik_tools_project_forget();
   char buf[4096];
   const std::string cwd = getcwd(buf, sizeof buf);
   if (FILE* file = fopen("real.txt", "w")) fclose(file);
