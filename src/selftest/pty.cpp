@@ -7,6 +7,7 @@
 #include <string.h>
 #include <sys/ioctl.h>
 #include <sys/wait.h>
+#include <termios.h>
 #include <unistd.h>
 
 #include "base/clock.h"
@@ -71,6 +72,17 @@ bool dovrik_test_pty::expect(const char* text) {
     const long left = dovrik_deadline_remaining_ms(&deadline);
     if (left == 0 || !read_more(static_cast<int>(left))) return false;
   }
+}
+
+bool dovrik_test_pty::reads_keys() {
+  timespec deadline;
+  dovrik_deadline_set(&deadline, kPatienceMs);
+  termios settings;
+  while (tcgetattr(master_, &settings) == 0 && (settings.c_lflag & ICANON)) {
+    if (dovrik_deadline_remaining_ms(&deadline) == 0) return false;
+    read_more(5);
+  }
+  return true;
 }
 
 void dovrik_test_pty::type(const char* keys) {

@@ -17,6 +17,9 @@ class dovrik_test_pty {
 
   // Waits up to 5 seconds for `text` behind what earlier calls have found.
   bool expect(const char* text);
+  // Waits up to 5 seconds until the program reads single keys: before, the terminal itself acts on
+  // some of them.
+  bool reads_keys();
   void type(const char* keys);
   void resize(int rows, int cols);
 

@@ -68,11 +68,7 @@ constexpr struct {
 };
 
 int read_typed() {
-  for (const auto& c : typed) {
-    fputs("ready\n", stderr);
-    fprintf(stderr, "%s\n", read_line(c.fallback).c_str());
-  }
-  fputs("ready\n", stderr);
+  for (const auto& c : typed) fprintf(stderr, "%s\n", read_line(c.fallback).c_str());
   fprintf(stderr, "%s\n", read_line("late", 250).c_str());
   int web[2];
   if (pipe(web) != 0 || write(web[1], "web answer\n", 11) != 11) return 1;
@@ -83,11 +79,11 @@ int read_typed() {
 void test_terminal() {
   dovrik_test_pty screen(24, 80, read_typed);
   for (const auto& c : typed) {
-    screen.expect("ready");
+    screen.reads_keys();
     screen.type(c.keys);
     dovrik_test_ok(screen.expect(c.result), c.result);
   }
-  screen.expect("ready");
+  screen.reads_keys();
   screen.type("partial");
   dovrik_test_ok(screen.expect("<0:late>"), "the default replaces half a line when time is up");
   dovrik_test_ok(screen.expect("<0:web answer>") && screen.finish() == 0,
