@@ -147,25 +147,30 @@ int gate_t::run() {
   const dovrik_presenter_t* screen = ctx->presenter;
   const std::string badges = badges_of(def);
   const int mark = screen && screen->mark ? screen->mark(screen->user) : 0;
+  const bool previews = def->preview && !ctx->no_person;
+  // A further question takes the place of the preview, and so does what the tool then really did.
+  const auto take_back_preview = [&] {
+    if (previews && screen && screen->rewind) screen->rewind(mark, screen->user);
+  };
   for (;;) {
-    if (def->preview && !ctx->no_person) {
-      // A further question takes the place of the preview before it.
-      if (screen && screen->rewind) screen->rewind(mark, screen->user);
-      def->preview(args, arena, ctx);
-    }
+    take_back_preview();
+    if (previews) def->preview(args, arena, ctx);
     const char* subject = dovrik_tools_perm_subject(args);
     switch (ask(badges, subject)) {
       case 'y':
       case 'Y':
+        take_back_preview();
         return DOVRIK_GATE_PROCEED;
       case 's':
       case 'S':
         if (restricted()) return DOVRIK_GATE_DENIED;
+        take_back_preview();
         remember(subject, false);
         return DOVRIK_GATE_PROCEED;
       case 'a':
       case 'A':
         if (restricted()) return DOVRIK_GATE_DENIED;
+        take_back_preview();
         remember(subject, true);
         return DOVRIK_GATE_PROCEED;
       case 'e':
@@ -219,7 +224,11 @@ int gate_t::ask(const std::string& badges, const char* subject) const {
   int key = DOVRIK_PICKER_UNAVAILABLE;
   dovrik_term_raw_suspend();
   if (dovrik_tools_can_pick()) key = ask_with_picker(badges, subject, limit);
-  if (key == DOVRIK_PICKER_UNAVAILABLE) key = ask_with_line(badges, subject, limit);
+  if (key == DOVRIK_PICKER_UNAVAILABLE) {
+    dovrik_tools_terminal_suspend();  // the question stays where it is
+    key = ask_with_line(badges, subject, limit);
+    dovrik_tools_terminal_resume();
+  }
   dovrik_term_raw_resume();
   return key;
 }
