@@ -8,6 +8,9 @@
 #include <string>
 #include <string_view>
 
+#include "base/io_interrupt.h"
+#include "platform/session_tmpdir.h"
+#include "platform/signals.h"
 #include "selftest/tap.h"
 
 #define ROW(name, layer, kind) int dovrik_selftest_row_##name() __attribute__((weak));
@@ -136,8 +139,16 @@ int dovrik_selftest_main(int argc, char** argv, int index) {
       word = argv[i];
     }
   }
-  if (!word) return dovrik_selftest_run_all(fail_fast, json);
-  if (strcmp(word, "list") == 0) return dovrik_selftest_list();
-  int result = dovrik_selftest_run_one(word);
+  if (word && strcmp(word, "list") == 0) return dovrik_selftest_list();
+  int result;
+  if (word) {
+    result = dovrik_selftest_run_one(word);
+  } else {
+    // The tests have sessions of their own: a Ctrl-C reaches them only through the run.
+    dovrik_signals_install();
+    dovrik_interrupt_register(&dovrik_interrupted);
+    result = dovrik_selftest_run_all(fail_fast, json);
+  }
+  dovrik_platform_session_tmpdir_cleanup();
   return result == -1 ? 2 : result;
 }
