@@ -65,6 +65,9 @@ int dovrik_atomic_writer_open(dovrik_atomic_writer_t* w, const char* path) {
   if (!path || !*path) return -EINVAL;
   const size_t len = strlen(path);
   if (len >= sizeof w->target) return -ENAMETOOLONG;
+  // A plain file in the place of /dev/null would break the whole machine.
+  struct stat st;
+  if (lstat(path, &st) == 0 && !S_ISREG(st.st_mode) && !S_ISLNK(st.st_mode)) return -EINVAL;
   memcpy(w->target, path, len + 1);
   snprintf(w->temp, sizeof w->temp, "%s.tmp.%d", path, int(getpid()));
 

@@ -14,8 +14,9 @@ struct dovrik_atomic_writer_t {  // owned by the caller, usually on the stack
   int open;
 };
 
-// Starts a new version of `path`. -22 for a missing or empty path, -36 for one that is too long,
-// -17 while another writer is at work on the same target.
+// Starts a new version of `path`. -22 for a missing or empty path and for anything but a file
+// (devices, pipes, folders), -36 for a path that is too long, -17 while another writer is at work
+// on the same target.
 int dovrik_atomic_writer_open(dovrik_atomic_writer_t* w, const char* path);
 
 // The stream to write the new content to with any stdio call; null when the writer is not open.

@@ -26,7 +26,7 @@ int test_fileio() {
   const std::string temp = path + ".tmp." + std::to_string(getpid());
   const char* target = path.c_str();
   auto left_over = [&] { return access(temp.c_str(), F_OK) == 0; };
-  dovrik_test_plan(11);
+  dovrik_test_plan(12);
 
   bool good = dovrik_fileio_write_buf(target, "hello", 5, false) == 0 && content(path) == "hello";
   good &= dovrik_fileio_write_buf(target, nullptr, 0, true) == 0 && content(path).empty();
@@ -67,6 +67,12 @@ int test_fileio() {
                      dovrik_fileio_write_buf(endless.c_str(), "x", 1, false) == -ENAMETOOLONG &&
                      dovrik_fileio_write_buf("/nowhere/at/all", "x", 1, false) == -ENOENT,
                  "impossible paths are refused");
+  const std::string pipe = dir + std::string("/pipe");
+  good = mkfifo(pipe.c_str(), 0600) == 0;
+  good &= dovrik_fileio_write_buf(pipe.c_str(), "x", 1, false) == -EINVAL;
+  struct stat st;
+  dovrik_test_ok(good && stat(pipe.c_str(), &st) == 0 && S_ISFIFO(st.st_mode),
+                 "pipes and devices are never replaced");
   std::string text;
   dovrik_test_ok(dovrik_fileio_read_text(target, 4, &text) == -EFBIG && text.empty() &&
                      dovrik_fileio_read_text(target, 5, &text) == 0 && text == "newer" &&
@@ -76,7 +82,6 @@ int test_fileio() {
   char name[4096], other[4096];
   FILE* a = dovrik_fopen_tmp(target, "wb", name, sizeof name);
   FILE* b = dovrik_fopen_tmp(target, "wb", other, sizeof other);
-  struct stat st;
   dovrik_test_ok(
       a && b && strcmp(name, other) != 0 && stat(name, &st) == 0 && (st.st_mode & 0777) == 0600,
       "temporary siblings are private and unique");
