@@ -285,6 +285,7 @@ class collector_t {
 }  // namespace
 
 bool dovrik_file_search_may_show(const char* path) {
+  if (dovrik_tools_path_check_proc(path, nullptr) != 0) return false;
   const char* allowed = getenv("DOVRIK_READ_ALLOW_SECRETS");
   return (allowed && *allowed && strchr("1tT", *allowed)) || !dovrik_tools_path_is_secret(path);
 }
