@@ -3,6 +3,7 @@
 #include <initializer_list>
 #include <list>
 
+#include "base/io_interrupt.h"
 #include "net/loopback.h"
 #include "selftest/tap.h"
 
@@ -16,39 +17,44 @@ int refuse(const void*, size_t, void*) {
 
 int test_http_pool() {
   dovrik_test_plan(8);
-  dovrik_http_pool_config_t config{2, 60, 0, 0, 250};
+  dovrik_http_pool_config_t config{2, 60, 0, 0, 60'000};
   dovrik_http_pool_t* pool = dovrik_http_pool_alloc(&config);
   config.pool_size = 9;
   dovrik_test_ok(pool && !dovrik_http_pool_alloc(&config), "a pool has a sensible size");
 
   // The path tells when the server closes.
-  dovrik_loopback_t server([](int fd) {
+  int closed = 0;
+  dovrik_loopback_t server([&closed](int fd) {
     for (std::string request; !(request = dovrik_loopback_request(fd)).empty();) {
       dovrik_loopback_send(fd, "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok");
-      if (request.starts_with("GET /last")) return;
+      if (!request.starts_with("GET /last")) continue;
+      shutdown(fd, SHUT_RDWR);
+      dovrik_flag_set(&closed, 1);
     }
   });
-  const auto checkout = [&] {
-    return dovrik_http_pool_checkout(pool, "127.0.0.1", server.port(), false, false, 0, nullptr);
+  const auto checkout = [&](int timeout_ms = 0) {
+    return dovrik_http_pool_checkout(pool, "127.0.0.1", server.port(), false, false, timeout_ms,
+                                     nullptr);
   };
   const auto get = [](dovrik_http_conn_t* conn, const char* path = "/") {
     return dovrik_http_get(conn, path, nullptr, nullptr, nullptr);
   };
 
+  // Each request may use its whole timeout, however old the connection is.
+  dovrik_http_pool_return(pool, checkout(250));
+  usleep(260'000);
   bool ok = true;
-  for (int i = 0; i < 3; i++) {
-    // Each request may use the whole timeout, however old its connection is.
+  for (int i = 0; i < 2; i++) {
     dovrik_http_conn_t* conn = checkout();
     ok = ok && conn && get(conn) == 0;
     dovrik_http_pool_return(pool, conn);
-    usleep(150'000);
   }
   dovrik_test_ok(ok && server.accepted() == 1, "a kept connection serves again");
 
   dovrik_http_conn_t* conn = checkout();
   get(conn, "/last");
   dovrik_http_pool_return(pool, conn);
-  usleep(20'000);
+  while (!dovrik_flag_get(&closed)) usleep(1000);
   conn = checkout();
   dovrik_test_ok(get(conn) == 0 && server.accepted() == 2, "a closed one is replaced");
 
@@ -74,7 +80,7 @@ int test_http_pool() {
   ok = true;
   for (dovrik_http_conn_t*& one : busy) {
     const uint16_t port = others.emplace_back(dovrik_loopback_linger).port();
-    one = dovrik_http_pool_checkout(pool, "127.0.0.1", port, false, false, 1000, nullptr);
+    one = dovrik_http_pool_checkout(pool, "127.0.0.1", port, false, false, 0, nullptr);
     ok = ok && one;
   }
   for (dovrik_http_conn_t* one : busy) dovrik_http_pool_return(pool, one);

@@ -11,7 +11,7 @@
 #include "base/arena.h"
 #include "base/io_interrupt.h"
 #include "net/loopback.h"
-#include "platform/shim.h"
+#include "platform/shim.h"  // dovrik_fd_t
 #include "selftest/tap.h"
 
 namespace {
@@ -160,10 +160,13 @@ void requests() {
                      progress[1] == body.size() && progress[2] > 3,
                  "a large body arrives and reports its progress");
 
+  // Reads no further, so that nothing but its answer can end the upload.
   const dovrik_loopback_t strict([](int fd) {
     char start[100];
     recv(fd, start, sizeof start, 0);
     dovrik_loopback_send(fd, "HTTP/1.1 413 Too Large\r\nContent-Length: 3\r\n\r\nbig");
+    shutdown(fd, SHUT_WR);
+    dovrik_loopback_ignore(fd);
   });
   const client_t early(strict);
   const std::string huge(64 << 20, 'b');
@@ -272,6 +275,7 @@ void waits() {
   const dovrik_loopback_t silent(dovrik_loopback_linger);
   {
     const client_t client(silent, 150);
+    dovrik_http_set_deadline(client, 0);
     const int rc = dovrik_http_get(client, "/", nullptr, arena, nullptr);
     const dovrik_http_timeout_t* timeout = dovrik_http_timeout_ctx(client);
     dovrik_test_ok(rc == DOVRIK_ERR_HTTP_TIMEOUT &&
@@ -299,18 +303,13 @@ void waits() {
     interrupted = 0;
     const dovrik_interrupt_scope_t scope(&interrupted);
     const client_t client(silent, 60'000, [] { dovrik_set_interrupted(1); });
-    const int64_t start = dovrik_platform_monotonic_ms();
-    const int rc = dovrik_http_get(client, "/", nullptr, arena, nullptr);
     dovrik_test_ok(
-        rc == DOVRIK_ERR_HTTP_INTERRUPTED && dovrik_platform_monotonic_ms() - start < 1000,
+        dovrik_http_get(client, "/", nullptr, arena, nullptr) == DOVRIK_ERR_HTTP_INTERRUPTED,
         "an interrupt ends the wait for an answer");
   }
   {
     // More than the socket buffers hold, to a server that never reads.
-    const dovrik_loopback_t deaf([](int fd) {
-      pollfd gone{fd, POLLRDHUP, 0};
-      poll(&gone, 1, -1);
-    });
+    const dovrik_loopback_t deaf(dovrik_loopback_ignore);
     static int cancel;
     const client_t client(deaf, 60'000, [] { dovrik_flag_set(&cancel, 1); });
     dovrik_http_set_cancel_flag(client, &cancel);

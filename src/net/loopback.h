@@ -2,6 +2,7 @@
 #pragma once
 
 #include <netinet/in.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -109,4 +110,10 @@ inline void dovrik_loopback_linger(int fd) {
   char data[4096];
   while (recv(fd, data, sizeof data, 0) > 0) {
   }
+}
+
+// The same without reading what the client sends.
+inline void dovrik_loopback_ignore(int fd) {
+  pollfd gone{fd, POLLRDHUP, 0};
+  poll(&gone, 1, -1);
 }

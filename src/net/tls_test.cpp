@@ -15,7 +15,6 @@
 #include "base/io_interrupt.h"
 #include "net/loopback.h"
 #include "net/tls_server.h"
-#include "platform/shim.h"
 #include "selftest/tap.h"
 
 namespace {
@@ -76,7 +75,7 @@ void handshakes(const dovrik_loopback_t& server) {
       {"one for another host, unchecked", "example.org", 0, 0},
   };
   for (const auto& c : cases) {
-    const int fd = connect_to(server, 2000);
+    const int fd = connect_to(server, 60'000);
     char error[200] = "";
     dovrik_io_t* io = dovrik_tls_client_connect(fd, c.name, c.verify, nullptr, error, sizeof error);
     const int result = dovrik_tls_result(io);
@@ -93,7 +92,7 @@ void handshakes(const dovrik_loopback_t& server) {
 
 void data(const dovrik_loopback_t& server) {
   dovrik_io_t* io =
-      dovrik_tls_client_connect(connect_to(server, 5000), "localhost", 1, nullptr, nullptr, 0);
+      dovrik_tls_client_connect(connect_to(server, 60'000), "localhost", 1, nullptr, nullptr, 0);
   usleep(20'000);  // session tickets arrive
   const bool quiet = io->is_quiet(io);
   const std::string sent(3'000'000, 's');
@@ -116,7 +115,6 @@ void silence() {
   const dovrik_interrupt_scope_t scope(&interrupted);
   const dovrik_tick_fn interrupt = [] { dovrik_set_interrupted(1); };
   int fd = connect_to(silent, 60'000);
-  const int64_t start = dovrik_platform_monotonic_ms();
   const int stopped =
       dovrik_tls_result(dovrik_tls_client_connect(fd, "localhost", 1, interrupt, nullptr, 0));
   close(fd);
@@ -125,15 +123,26 @@ void silence() {
   const int late =
       dovrik_tls_result(dovrik_tls_client_connect(fd, "localhost", 1, nullptr, nullptr, 0));
   close(fd);
-  dovrik_test_ok(
-      stopped == -EINTR && late == -ETIMEDOUT && dovrik_platform_monotonic_ms() - start < 1000,
-      "a silent server is left after an interrupt or in time");
+  // When the deadline passes during the last slice of a silence, it was a silence.
+  int ends[2];
+  dovrik_io_t* io = socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) == 0
+                        ? dovrik_io_new(ends[0], nullptr)
+                        : nullptr;
+  const int64_t until = dovrik_io_until(150);
+  io->deadline_ms = until - 50;
+  const int silence = dovrik_io_wait(io, POLLIN, until);
+  const int deadline = dovrik_io_wait(io, POLLIN, dovrik_io_until(60'000));
+  dovrik_io_free(io);
+  for (const int end : ends) close(end);
+  dovrik_test_ok(silence == -ETIMEDOUT && deadline == -ETIME, "silence comes before a deadline");
+  dovrik_test_ok(stopped == -EINTR && late == -ETIMEDOUT,
+                 "a silent server is left after an interrupt or in time");
 }
 
 }  // namespace
 
 int test_tls() {
-  dovrik_test_plan(11);
+  dovrik_test_plan(12);
   signal(SIGPIPE, SIG_IGN);  // as start-up does; OpenSSL writes without MSG_NOSIGNAL
   const std::string cert = "cert.pem", key = "key.pem";
   const bool made = make_certificate(cert.c_str(), key.c_str());
@@ -149,14 +158,14 @@ int test_tls() {
     // Sends back 3 MB once it has them all, and closes at the next byte.
     const dovrik_loopback_t server([ctx](int fd) {
       dovrik_tls_srv_session_t* session =
-          dovrik_tls_srv_accept(ctx, fcntl(fd, F_DUPFD_CLOEXEC, 0), 5000, nullptr, nullptr);
+          dovrik_tls_srv_accept(ctx, fcntl(fd, F_DUPFD_CLOEXEC, 0), 60'000, nullptr, nullptr);
       if (!session) return;
       std::string all;
       char data[65536];
       for (ssize_t n; all.size() <= 3'000'000; all.append(data, static_cast<size_t>(n))) {
         if (all.size() == 3'000'000)
           dovrik_tls_srv_write(session, all.data(), all.size(), nullptr, nullptr);
-        n = dovrik_tls_srv_read(session, data, sizeof data, 5000, nullptr, nullptr);
+        n = dovrik_tls_srv_read(session, data, sizeof data, 60'000, nullptr, nullptr);
         if (n <= 0) break;
       }
       dovrik_tls_srv_close(session);

@@ -105,8 +105,10 @@ int dovrik_io_wait(const dovrik_io_t* io, short events, int64_t until_ms) {
       else if (slice == kSliceMs)
         return -ETIME;
     }
-    pollfd entry{io->socket, events, 0};
+    // A peer that has closed its side may never take another byte, nor say so.
+    pollfd entry{io->socket, static_cast<short>(events & POLLOUT ? events | POLLRDHUP : events), 0};
     const int ready = poll(&entry, 1, static_cast<int>(slice));
+    if (ready > 0 && entry.revents == POLLRDHUP) return -EPIPE;
     if (ready > 0) return entry.revents & POLLNVAL ? -EBADF : 0;
     if (ready < 0 && errno != EINTR) return -errno;
     if (io->tick) io->tick();

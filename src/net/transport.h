@@ -20,7 +20,8 @@ struct dovrik_io_t {
   //   -ETIME      the deadline passed
   //   another negative errno, or DOVRIK_ERR_TLS_IO
   ssize_t (*read)(dovrik_io_t* io, void* buf, size_t n);
-  // n once all bytes went out, else a negative result as above.
+  // n once all bytes went out, else a negative result as above; -EPIPE also when the peer takes no
+  // more and has closed its side. What it sent before can still be read.
   ssize_t (*write)(dovrik_io_t* io, const void* buf, size_t n);
   // 1 while the peer has neither closed the stream nor sent anything; never waits.
   int (*is_quiet)(dovrik_io_t* io);
@@ -55,8 +56,9 @@ dovrik_io_t* dovrik_io_new(int socket, dovrik_tick_fn tick);
 int64_t dovrik_io_until(int timeout_ms);
 
 // Waits until the socket is ready for `events` of poll. 0, or -EINTR, -ETIMEDOUT (until_ms passed;
-// 0 means never), -ETIME or another negative errno. When until_ms and the deadline run out in the
-// same slice, the answer is -ETIMEDOUT.
+// 0 means never), -ETIME, -EPIPE (nothing can be written and the peer has closed its side) or
+// another negative errno. When until_ms and the deadline run out in the same slice, the answer is
+// -ETIMEDOUT.
 int dovrik_io_wait(const dovrik_io_t* io, short events, int64_t until_ms);
 
 // 0, or the -EINTR or -ETIME that ends every operation on the transport now.
