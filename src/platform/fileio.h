@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <cstdio>
+#include <memory>
 #include <string>
 
 struct dovrik_atomic_writer_t {  // owned by the caller, usually on the stack
@@ -44,6 +45,12 @@ int dovrik_fileio_lock(const char* path, bool wait);
 
 // fopen, close-on-exec; null with errno EINVAL when an argument is null.
 FILE* dovrik_fopen(const char* path, const char* mode);
+
+// Closes a stream at the end of a scope, where the result of closing doesn't matter.
+struct dovrik_file_closer_t {
+  void operator()(FILE* file) const { fclose(file); }
+};
+using dovrik_file_ptr_t = std::unique_ptr<FILE, dovrik_file_closer_t>;
 
 // Opens a new, uniquely named sibling of `path` for writing and copies its name into `tmp_out`.
 // `mode` must be "wb". Null with errno on failure, and then no file is left behind.

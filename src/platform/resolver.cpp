@@ -22,6 +22,7 @@
 #include "base/env.h"
 #include "base/io_interrupt.h"
 #include "base/random.h"
+#include "platform/fileio.h"
 #include "platform/shim.h"
 
 namespace {
@@ -85,12 +86,12 @@ socklen_t fill(sockaddr* out, const address_t& address, int port) {
 template <class Fn>
 void for_each_line(const char* variable, const char* fallback, Fn fn) {
   const char* path = dovrik_env_get(variable);
-  FILE* file = fopen(path && *path ? path : fallback, "re");
+  const dovrik_file_ptr_t file(fopen(path && *path ? path : fallback, "re"));
   if (!file) return;
   char* line = nullptr;
   size_t cap = 0;
   std::vector<char*> words;
-  while (getline(&line, &cap, file) >= 0) {
+  while (getline(&line, &cap, file.get()) >= 0) {
     line[strcspn(line, "#")] = 0;
     words.clear();
     char* rest;
@@ -100,7 +101,6 @@ void for_each_line(const char* variable, const char* fallback, Fn fn) {
     if (!words.empty()) fn(words);
   }
   free(line);
-  fclose(file);
 }
 
 std::vector<address_t> find_in_hosts(const char* node, int family) {

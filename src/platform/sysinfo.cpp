@@ -8,17 +8,12 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <memory>
 
 #include "base/env.h"
+#include "platform/fileio.h"
 #include "platform/shim.h"
 
 namespace {
-
-struct close_file_t {
-  void operator()(FILE* f) const { fclose(f); }
-};
-using file_t = std::unique_ptr<FILE, close_file_t>;
 
 // The first of the variables that has a value, copied out.
 template <class... Names>
@@ -34,7 +29,7 @@ int copy_variable(char* buf, size_t cap, Names... names) {
 
 // Clears the record and opens the kernel's file for it: 0, or a negative errno.
 template <class Record>
-int start_reading(Record* record, const char* path, file_t* file) {
+int start_reading(Record* record, const char* path, dovrik_file_ptr_t* file) {
   if (!record) return -EINVAL;
   *record = {};
   file->reset(fopen(path, "re"));
@@ -108,7 +103,7 @@ int dovrik_platform_sysinfo(dovrik_platform_sysinfo_t* info) {
 }
 
 int dovrik_platform_meminfo(dovrik_platform_meminfo_t* info) {
-  file_t file;
+  dovrik_file_ptr_t file;
   if (const int error = start_reading(info, "/proc/meminfo", &file)) return error;
   int64_t swap_free = 0;
   const struct {
@@ -136,7 +131,7 @@ int64_t dovrik_platform_ms_per_tick() {
 }
 
 int dovrik_platform_cpustat(dovrik_platform_cpustat_t* info) {
-  file_t file;
+  dovrik_file_ptr_t file;
   if (const int error = start_reading(info, "/proc/stat", &file)) return error;
   long long ticks[8] = {};
   if (fscanf(file.get(), "cpu %lld %lld %lld %lld %lld %lld %lld %lld", &ticks[0], &ticks[1],
@@ -152,7 +147,7 @@ int dovrik_platform_cpustat(dovrik_platform_cpustat_t* info) {
 }
 
 int dovrik_platform_loadavg(dovrik_platform_loadavg_t* info) {
-  file_t file;
+  dovrik_file_ptr_t file;
   if (const int error = start_reading(info, "/proc/loadavg", &file)) return error;
   double load[3];
   if (fscanf(file.get(), "%lf %lf %lf %d/%d", &load[0], &load[1], &load[2], &info->running,
@@ -165,7 +160,7 @@ int dovrik_platform_loadavg(dovrik_platform_loadavg_t* info) {
 }
 
 int dovrik_platform_diskio(dovrik_platform_diskio_t* info) {
-  file_t file;
+  dovrik_file_ptr_t file;
   if (const int error = start_reading(info, "/proc/diskstats", &file)) return error;
   char line[512], name[64], device[128];
   while (fgets(line, sizeof line, file.get())) {
@@ -185,7 +180,7 @@ int dovrik_platform_diskio(dovrik_platform_diskio_t* info) {
 }
 
 int dovrik_platform_netio(dovrik_platform_netio_t* info) {
-  file_t file;
+  dovrik_file_ptr_t file;
   if (const int error = start_reading(info, "/proc/net/dev", &file)) return error;
   char line[512], name[64];
   while (fgets(line, sizeof line, file.get())) {  // the two header lines have no numbers
@@ -220,7 +215,7 @@ int dovrik_platform_proc_name(int32_t pid, char* buf, size_t cap) {
   if (dovrik_platform_copy_str(buf, cap, "") < 0 || pid <= 0) return -EINVAL;
   char path[64], line[256];
   snprintf(path, sizeof path, "/proc/%d/comm", pid);
-  const file_t file(fopen(path, "re"));
+  const dovrik_file_ptr_t file(fopen(path, "re"));
   if (!file) return errno == ENOENT ? -ESRCH : -errno;
   if (!fgets(line, sizeof line, file.get())) return -EIO;
   line[strcspn(line, "\r\n")] = 0;

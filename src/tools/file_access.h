@@ -5,10 +5,10 @@
 #pragma once
 
 #include <stdio.h>
-#include <memory>
 #include <string>
 #include <string_view>
 
+#include "platform/fileio.h"
 #include "platform/shim.h"
 #include "tools/tool_paths.h"
 
@@ -33,11 +33,6 @@ class dovrik_tools_place_t {
   dovrik_fd_t folder_;
   std::string path_;
 };
-
-struct dovrik_file_closer_t {
-  void operator()(FILE* file) const { fclose(file); }
-};
-using dovrik_file_ptr_t = std::unique_ptr<FILE, dovrik_file_closer_t>;
 
 // Opens a file for reading bytes. Never waits for a pipe or device. NULL with errno.
 FILE* dovrik_tools_open_read(const char* path);
