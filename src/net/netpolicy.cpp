@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr size_t kMaxAllowlist = 1023;
+constexpr size_t kMaxAllowlist = 1023 + 2;  // with a comma at either end
 constexpr size_t kMaxPattern = 255;
 
 struct {

@@ -42,8 +42,7 @@ void trust_system(SSL_CTX* ctx) {
 }
 
 ssl_ptr new_session(const char* server_name, bool verify) {
-  // Otherwise OpenSSL frees its tables when the process exits, also under threads that use them.
-  [[maybe_unused]] static const int kept = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
+  dovrik_tls_prepare();
   const ctx_ptr ctx(SSL_CTX_new(TLS_client_method()));
   if (!ctx) return nullptr;
   SSL_CTX_set_min_proto_version(ctx.get(), TLS1_2_VERSION);
@@ -163,6 +162,10 @@ int handshake(dovrik_io_t* io, char* error, size_t error_size) {
 }
 
 }  // namespace
+
+void dovrik_tls_prepare() {
+  [[maybe_unused]] static const int done = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
+}
 
 dovrik_io_t* dovrik_tls_client_connect(int socket, const char* server_name, int verify,
                                        dovrik_tick_fn tick, char* error, size_t error_size) {

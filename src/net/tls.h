@@ -8,6 +8,10 @@ constexpr int DOVRIK_ERR_TLS_VERIFY = -1101;  // protocol error in the handshake
                                               // certificate or one for another host
 constexpr int DOVRIK_ERR_TLS_IO = -1102;
 
+// Comes before any other use of OpenSSL, which otherwise frees its tables when the process exits,
+// also under threads that still use them.
+void dovrik_tls_prepare();
+
 // Runs the client handshake on a connected socket, within its receive timeout. `server_name` is
 // sent to the server, unless it is an address, and checked against the certificate when `verify`
 // is set. Trusted are the system's certificates and those of the file DOVRIK_CA_BUNDLE.

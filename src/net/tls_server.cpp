@@ -109,6 +109,7 @@ const char* load(SSL_CTX* ctx, const char* cert_file, const char* key_file) {
 
 dovrik_tls_srv_ctx_t* dovrik_tls_srv_ctx_new(const char* cert_file, const char* key_file,
                                              char* error, size_t error_size) {
+  dovrik_tls_prepare();
   ERR_clear_error();
   SSL_CTX* ctx = SSL_CTX_new(TLS_server_method());
   const char* failed = load(ctx, cert_file, key_file);

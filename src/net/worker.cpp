@@ -185,7 +185,7 @@ uint64_t submit(dovrik_worker_t* pool, std::unique_ptr<job_t> job) {
   if (!job->caller_flag) job->caller_flag = dovrik_interrupt_current();
 
   const dovrik_mutex_scope_t lock(pool->mutex);
-  if (pool->queue.size() >= kMaxQueued || pool->tasks.size() >= kMaxTasks)
+  if (pool->stopping || pool->queue.size() >= kMaxQueued || pool->tasks.size() >= kMaxTasks)
     return DOVRIK_WORKER_TASK_INVALID;
   if (pool->idle <= pool->queue.size() && pool->threads < pool->max_threads) add_thread(pool);
   if (pool->threads == 0) return DOVRIK_WORKER_TASK_INVALID;
