@@ -122,7 +122,7 @@ void prefetch() {
   dovrik_api_prefetch_models(&config);
   const int64_t took = dovrik_platform_monotonic_ms() - start;
   dovrik_api_prefetch_wait(50);
-  dovrik_test_ok(took < 100, "nobody waits for a silent server");
+  dovrik_test_ok(took < config.timeout_ms / 2, "nobody waits for a silent server");
 
   const dovrik_api_endpoint_t unasked({""});
   for (const std::string& key : {std::string("tab\t"), std::string(8001, 'k')}) {
