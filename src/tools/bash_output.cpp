@@ -14,10 +14,7 @@ constexpr size_t max_line = 2000, max_tail = 8192;
 constexpr char esc = 27, bel = 7;
 
 bool strips_ansi() {
-  static const bool on = [] {
-    const char* value = getenv("DOVRIK_BASH_STRIP_ANSI");
-    return value && *value && strchr("tT1", *value);
-  }();
+  static const bool on = dovrik_tools_switched_on("DOVRIK_BASH_STRIP_ANSI");
   return on;
 }
 

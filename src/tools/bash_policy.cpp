@@ -231,10 +231,7 @@ bool is_blocked(text_t name) {
 }
 
 bool env_passthrough() {
-  static const bool on = [] {
-    const char* value = getenv("DOVRIK_BASH_ENV_PASSTHROUGH");
-    return value && *value && strchr("tT1", *value);
-  }();
+  static const bool on = dovrik_tools_switched_on("DOVRIK_BASH_ENV_PASSTHROUGH");
   return on;
 }
 

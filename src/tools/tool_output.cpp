@@ -239,6 +239,11 @@ bool dovrik_tools_interrupted(const dovrik_tool_ctx_t* ctx) {
   return dovrik_is_interrupted() || dovrik_flag_get(&dovrik_interrupted);
 }
 
+bool dovrik_tools_switched_on(const char* variable) {
+  const char* value = getenv(variable);
+  return value && *value && strchr("1tT", *value);
+}
+
 bool dovrik_tools_arg_dry_run(const dovrik_json_t* args) {
   return dovrik_json_bool(dovrik_json_object_get(args, "dry_run"), 0);
 }

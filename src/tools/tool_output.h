@@ -40,6 +40,9 @@ void dovrik_tools_note_truncation(dovrik_tool_ctx_t* ctx, const char* kind, size
 // Has the user interrupted the turn, or where there is none, the thread or the process?
 bool dovrik_tools_interrupted(const dovrik_tool_ctx_t* ctx);
 
+// Is a switch of the environment on: "1", "true" or what else begins like them?
+bool dovrik_tools_switched_on(const char* variable);
+
 // Arguments of a call: the boolean "dry_run", false when it is missing; a text, "" when it is
 // missing; a number of either kind, cut to an integer that fits.
 bool dovrik_tools_arg_dry_run(const dovrik_json_t* args);

@@ -73,11 +73,6 @@ bool is_secret(const char* path) {
   return matches(credentials, path) || matches(secret_folders, path);
 }
 
-bool switched_on(const char* variable) {
-  const char* value = getenv(variable);
-  return value && *value && strchr("1tT", *value);
-}
-
 int refuse(const char** reason, const char* text) {
   if (reason) *reason = text;
   return -1;
@@ -221,10 +216,10 @@ int dovrik_tools_path_check_write(const char* path, const char** reason) {
   if (dovrik_tools_glob_list_match(deny_list, real)) return refuse(reason, "denied by path policy");
   if (*allow_list && !dovrik_tools_glob_list_match(allow_list, real))
     return refuse(reason, "not in path allowlist");
-  if (!switched_on("DOVRIK_ALLOW_WRITE_CONFIG") &&
+  if (!dovrik_tools_switched_on("DOVRIK_ALLOW_WRITE_CONFIG") &&
       dovrik_tools_path_normalize(dovrik_config_path(), config) == 0 && strcmp(real, config) == 0)
     return refuse(reason, "dovrik config file write blocked (ISS-003)");
-  if (switched_on("DOVRIK_PATH_DENY_SYSTEM") && matches(system_paths, real))
+  if (dovrik_tools_switched_on("DOVRIK_PATH_DENY_SYSTEM") && matches(system_paths, real))
     return refuse(reason, "system path (DOVRIK_PATH_DENY_SYSTEM is active)");
   return 0;
 }
@@ -236,9 +231,10 @@ int dovrik_tools_path_check_watch(const char* path, const char** reason) {
   if (matches(proc_files, real)) return refuse(reason, "proc introspection path blocked");
   if (matches(system_paths, real))
     return refuse(reason, "system path blocked (metadata leak via watcher)");
-  if (!switched_on("DOVRIK_READ_ALLOW_SECRETS") && is_secret(real))
+  if (!dovrik_tools_switched_on("DOVRIK_READ_ALLOW_SECRETS") && is_secret(real))
     return refuse(reason, "secret-file path blocked (use DOVRIK_READ_ALLOW_SECRETS=1 to override)");
-  if (!switched_on("DOVRIK_WRITE_ALLOW_OUTSIDE") && !dovrik_tools_path_in_project(real))
+  if (!dovrik_tools_switched_on("DOVRIK_WRITE_ALLOW_OUTSIDE") &&
+      !dovrik_tools_path_in_project(real))
     return refuse(reason, "path outside project (use DOVRIK_WRITE_ALLOW_OUTSIDE=1 to override)");
   return 0;
 }
@@ -289,7 +285,8 @@ int dovrik_tools_path_write_scope(const char* abs_path, const dovrik_tool_ctx_t*
     if (dovrik_tools_path_normalize(scratch, real) == 0 && in_folder(path, real))
       return SCRATCH_SAFE;
   }
-  if (switched_on("DOVRIK_WRITE_ALLOW_OUTSIDE") || dovrik_tools_path_in_project(path)) return 0;
+  if (dovrik_tools_switched_on("DOVRIK_WRITE_ALLOW_OUTSIDE") || dovrik_tools_path_in_project(path))
+    return 0;
   notice("Writing outside project scope: ");
   return SCOPE_ASK;
 }

@@ -4,6 +4,7 @@
 #include "base/fnmatch.h"
 #include "base/json.h"
 #include "base/path.h"
+#include "tools/tool_output.h"
 #include "tools/tool_paths.h"
 
 #include <errno.h>
@@ -392,8 +393,7 @@ bool dovrik_tools_perm_rules_allow(const dovrik_perm_table_t* t, const char* too
 }
 
 int dovrik_tool_read_check(const dovrik_json_t* args, const dovrik_tool_ctx_t*) {
-  const char* allowed = getenv("DOVRIK_READ_ALLOW_SECRETS");
-  if (allowed && *allowed && strchr("1tT", *allowed)) return 0;
+  if (dovrik_tools_switched_on("DOVRIK_READ_ALLOW_SECRETS")) return 0;
   for (const char* key : {"file_path", "path", "path_a", "path_b"})
     if (dovrik_tools_path_is_secret(string_arg(args, key))) return DENY;
   return 0;
