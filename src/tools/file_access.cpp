@@ -203,7 +203,8 @@ const char* dovrik_tools_preview_change(const char* path, std::string_view conte
   const char* diff = nullptr;
   if (dovrik_tools_approval_temp_file(content.data(), content.size(), scratch, sizeof scratch) ==
       0) {
-    diff = dovrik_tools_approval_diff_text(path, scratch, arena, path);
+    const dovrik_tools_place_t place(path);
+    diff = dovrik_tools_approval_diff_text(place.path(), scratch, arena, path);
     unlink(scratch);
   }
   return diff ? diff : "[the diff can't be shown]\n";
