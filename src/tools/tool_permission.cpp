@@ -50,11 +50,31 @@ bool restricts(int decision) {
   return decision == DOVRIK_PERM_DECISION_DENY || decision == DOVRIK_PERM_DECISION_MUST_ASK;
 }
 
+std::string pattern_of(const char* subject) {
+  if (!subject) return "*";
+  std::string pattern(2 * strlen(subject) + 1, '\0');
+  dovrik_config_escape_pattern(subject, pattern.data(), pattern.size());
+  pattern.resize(strlen(pattern.c_str()));
+  return pattern;
+}
+
+// The pattern with the links in its folder followed: the user may know a place by another name than
+// the system.
+std::string real_pattern(const char* pattern) {
+  const std::string_view plain(pattern, strcspn(pattern, "*?[\\"));
+  const std::string folder(plain.substr(0, plain.rfind('/') + 1));  // none: npos + 1 is 0
+  char real[DOVRIK_PATH_CAP];
+  if (folder.size() < 2 || dovrik_tools_path_normalize(folder.c_str(), real) != 0) return pattern;
+  return pattern_of(real) + "/" + (pattern + folder.size());
+}
+
 bool glob_matches(const dovrik_perm_rule_t& rule, const target_t& target) {
   const char* pattern = *rule.pattern ? rule.pattern : "*";
   if (dovrik_fnmatch(pattern, target.text, 0) == 0) return true;
   if (target.real.empty() || (target.is_new && !restricts(rule.decision))) return false;
-  return dovrik_fnmatch(pattern, target.real.c_str(), 0) == 0;
+  if (dovrik_fnmatch(pattern, target.real.c_str(), 0) == 0) return true;
+  return restricts(rule.decision) && *pattern == '/' &&
+         dovrik_fnmatch(real_pattern(pattern).c_str(), target.real.c_str(), 0) == 0;
 }
 
 // The host of a URL, in lower case; "" when there is none. What precedes an "@" is no host.
@@ -185,14 +205,6 @@ void add_named_files(const dovrik_json_t* args, std::vector<std::string>* files)
     if (dovrik_tools_path_normalize(string_arg(args, key), path) == 0 &&
         std::find(files->begin(), files->end(), path) == files->end())
       files->emplace_back(path);
-}
-
-std::string pattern_of(const char* subject) {
-  if (!subject) return "*";
-  std::string pattern(2 * strlen(subject) + 1, '\0');
-  dovrik_config_escape_pattern(subject, pattern.data(), pattern.size());
-  pattern.resize(strlen(pattern.c_str()));
-  return pattern;
 }
 
 // One call held against the rules.

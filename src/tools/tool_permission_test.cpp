@@ -8,6 +8,7 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/stat.h>
 #include <unistd.h>
 #include <string>
 #include <vector>
@@ -154,6 +155,15 @@ void test_examined_paths(const std::string& cwd) {
   dovrik_test_ok(trial.decide(R"({"path":"priv/new.c"})") == DENY &&
                      trial.decide(R"({"path":"src/new.c"})") == 0,
                  "a new file given relatively");
+  symlink("priv", "alias");
+  const std::string alias = cwd + "/alias/*";
+  trial_t by_alias(DOVRIK_PERMISSION_MODE_ALLOW, {rule("t", alias.c_str(), 1)});
+  by_alias.def.check_permission = dovrik_tool_write_check;
+  mkdir("priv", 0700);
+  dovrik_test_ok(by_alias.decide(R"({"path":"priv/new.c"})") == DENY,
+                 "a folder that the rule knows by another name");
+  rmdir("priv");
+  unlink("alias");
   trial.def.check_permission = dovrik_tool_move_check;
   dovrik_test_ok(trial.decide(R"({"source":"src/a","destination":"x/../priv/a"})") == DENY &&
                      trial.decide(R"({"source":"src/a","destination":"src/b"})") == 0,
@@ -237,7 +247,7 @@ void test_session_rules() {
 }  // namespace
 
 int test_tool_permission() {
-  dovrik_test_plan(8 + 11 + 5 + 5 + 1 + 3);
+  dovrik_test_plan(8 + 11 + 6 + 5 + 1 + 3);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   char buf[4096];
