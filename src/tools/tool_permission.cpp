@@ -89,6 +89,7 @@ std::string host_of(std::string_view url) {
     host = end == host.npos ? "" : host.substr(1, end - 1);
   } else {
     host = host.substr(0, host.find(':'));
+    if (host.ends_with('.')) host.remove_suffix(1);  // "a.b." is another name for "a.b"
   }
   if (host.size() > 255) return "";
   std::string lower(host);

@@ -128,7 +128,7 @@ void test_rules() {
       {"a host",
        in_allow,
        {rule("t", "web:evil.example", deny)},
-       R"({"url":"https://user@EVIL.example:8080/x"})",
+       R"({"url":"https://user@EVIL.example.:8080/x"})",
        DENY},
       {"what only looks like a host",
        in_allow,
