@@ -188,12 +188,27 @@ struct styler_t {
     return next;
   }
 
+  // 0 when there is none.
+  size_t special_name(size_t i) {
+    const std::string_view rest = text.substr(i, 64);
+    const auto in_name = [](char c) { return c == '_' || dovrik_text_is_word(c); };
+    if (is_undecided(i, i + rest.size()) && std::all_of(rest.begin(), rest.end(), in_name))
+      return hold(i);
+    const size_t length = dovrik_text_special_name(text.substr(i));
+    if (length == 0) return 0;
+    out.append(text, i, length);
+    style.previous = '_';
+    return i + length;
+  }
+
   size_t marker(size_t i) {
     const char c = text[i];
     if (c == '`') return backticks(i);
     const size_t length = i + 1 < text.size() && text[i + 1] == c ? 2 : 1;
     const size_t next = i + length;
     if (is_undecided(i, next) && (c == '_' || length == 1)) return hold(i);
+    if (c == '_' && length == 2 && !style.underlined)
+      if (const size_t end = special_name(i)) return end;
     if (c == '_' && !underscore(i, next))
       out.append(text, i, length);
     else if (c != '_' && length == 2)

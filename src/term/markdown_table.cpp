@@ -250,6 +250,10 @@ class cleaner_t {
 
   size_t marker(std::string_view text, size_t i) {
     const char c = text[i];
+    if (const size_t name = dovrik_text_special_name(text.substr(i))) {
+      out.append(text, i, name);
+      return name;
+    }
     const size_t length = i + 1 < text.size() && text[i + 1] == c ? 2 : 1;
     const bool in_word = c == '_' && i > 0 && dovrik_text_is_word(text[i - 1]) &&
                          i + length < text.size() && dovrik_text_is_word(text[i + length]);

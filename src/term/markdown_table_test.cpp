@@ -39,7 +39,7 @@ void test_drawing() {
       {"cells without their markers",
        "| a | b |\n|---|---|\n"
        "| **b** `x\\|y` _i_ | C:\\Users\\me 2 * 3 |\n"
-       "| [la(b)el](http://x/(1)) ![alt](f.png) | g_config_path my__var |\n"
+       "| [la(b)el](http://x/(1)) ![alt](f.png) | g_config_dir __init__ |\n"
        "| one<br/> two | `**raw**` \\|",
        80,
        "┌─────────────┬───────────────────────┐\n"
@@ -47,7 +47,7 @@ void test_drawing() {
        "├─────────────┼───────────────────────┤\n"
        "│ b x|y i     │ C:\\Users\\me 2 * 3     │\n"
        "├─────────────┼───────────────────────┤\n"
-       "│ la(b)el alt │ g_config_path my__var │\n"
+       "│ la(b)el alt │ g_config_dir __init__ │\n"
        "├─────────────┼───────────────────────┤\n"
        "│ one         │ **raw** |             │\n"
        "│ two         │                       │\n"

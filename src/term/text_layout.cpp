@@ -10,6 +10,8 @@
 
 namespace {
 
+constexpr size_t kLongestName = 64;  // keeps "__a__a__a…" linear
+
 // Bytes of the longest beginning that fits into `columns`.
 size_t bytes_that_fit(std::string_view line, int columns) {
   size_t end = 0;
@@ -63,4 +65,12 @@ std::vector<std::string_view> dovrik_text_wrap(std::string_view line, int width)
     line.remove_prefix(std::min(line.find_first_not_of(' '), line.size()));
   }
   return rows;
+}
+
+size_t dovrik_text_special_name(std::string_view text) {
+  const std::string_view name = text.substr(0, kLongestName);
+  const size_t end =
+      std::min(name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_"), name.size());
+  const bool special = end > 4 && name.starts_with("__") && name.substr(0, end).ends_with("__");
+  return special && (end < name.size() || end == text.size()) ? end : 0;
 }

@@ -19,6 +19,9 @@ std::string dovrik_text_fit(FILE* stream, std::string_view text, bool colors, in
 // Blanks around a break are dropped. An empty line has no row.
 std::vector<std::string_view> dovrik_text_wrap(std::string_view line, int width);
 
+// Length of a name such as __init__ that `text` starts with, 0 when there is none.
+size_t dovrik_text_special_name(std::string_view text);
+
 // Letters and digits; characters outside ASCII count as letters.
 inline bool dovrik_text_is_word(char c) {
   return (c >= '0' && c <= '9') || ((c | 32) >= 'a' && (c | 32) <= 'z') || (c & 0x80);
