@@ -307,7 +307,12 @@ int road_t::permit() {
   if (decision == DENY)
     return refuse(DENY, "PERMISSION_DENIED", hints_for(def).deny, "permission denied");
   if (dovrik_tools_gate_available(ctx)) return ask_user(decision, false);
-  return refuse(decision, "PERMISSION_ASK", hints_for(def).ask,
+  const bool beyond_rules = def->permission_group && strcmp(def->permission_group, "bash") == 0 &&
+                            !dovrik_tools_perm_can_remember(args);
+  return refuse(decision, "PERMISSION_ASK",
+                beyond_rules ? "Approval required: rules cover only the command itself.  Leave out "
+                               "env and a workdir outside the project."
+                             : hints_for(def).ask,
                 "permission required — awaiting user approval");
 }
 
