@@ -40,6 +40,13 @@ struct target_t {
         access(buf, F_OK) == 0)
       real = buf;
   }
+
+  // For a text that is known to name a file: where that is, or will be.
+  void set_place(const char* path) {
+    if (!real.empty()) return;
+    real = path;
+    is_new = true;
+  }
 };
 
 bool covers(const dovrik_perm_rule_t& rule, const target_t& target) {
@@ -225,15 +232,14 @@ verdict_t ask_rules(const dovrik_tool_def_t* def, const dovrik_json_t* args,
   if (!files.empty() && subject) dovrik_tools_path_normalize(subject, own);
   bool others = false;  // does the call touch files that its subject does not name?
   for (const auto& path : files) others |= path != own;
-  if (target.real.empty() && std::find(files.begin(), files.end(), own) != files.end()) {
-    target.real = own;
-    target.is_new = access(own, F_OK) != 0;
-  }
+  if (std::find(files.begin(), files.end(), own) != files.end()) target.set_place(own);
 
   int decision = book.decide(target);
   for (const auto& path : files) {
     if (path == own || decision == DOVRIK_PERM_DECISION_DENY) continue;
-    if (const int other = book.decide(target_t(path.c_str())); restricts(other)) decision = other;
+    target_t file(path.c_str());
+    file.set_place(path.c_str());
+    if (const int other = book.decide(file); restricts(other)) decision = other;
   }
   const bool exact = decision == DOVRIK_PERM_DECISION_ALLOW && !others &&
                      book.allows_exactly(pattern_of(subject).c_str());

@@ -160,7 +160,8 @@ void test_examined_paths(const std::string& cwd) {
   trial_t by_alias(DOVRIK_PERMISSION_MODE_ALLOW, {rule("t", alias.c_str(), 1)});
   by_alias.def.check_permission = dovrik_tool_write_check;
   mkdir("priv", 0700);
-  dovrik_test_ok(by_alias.decide(R"({"path":"priv/new.c"})") == DENY,
+  dovrik_test_ok(by_alias.decide(R"({"path":"priv/new.c"})") == DENY &&
+                     by_alias.decide(R"({"source":"a","destination":"priv/b"})") == DENY,
                  "a folder that the rule knows by another name");
   rmdir("priv");
   unlink("alias");
