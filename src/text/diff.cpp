@@ -429,7 +429,7 @@ int dovrik_diff_compute_cmp(const dovrik_diff_lines_t* old_lines,
   if (!old_lines || !new_lines || !arena || !out) return -1;
   *out = {};
   const int32_t n = old_lines->count, m = new_lines->count;
-  if (n > DOVRIK_DIFF_MAX_LINES || m > DOVRIK_DIFF_MAX_LINES) return -1;
+  if (n > INT32_MAX - m) return -1;
   std::vector<int32_t> matches(static_cast<size_t>(n), kNone);
   auto record = [&](int32_t i, int32_t j) { matches[static_cast<size_t>(i)] = j; };
   outcome_t outcome;

@@ -20,8 +20,6 @@ enum {
   DOVRIK_ERR_DIFF_NO_MEMORY = -12
 };
 
-enum { DOVRIK_DIFF_MAX_LINES = 100000 };  // of each side
-
 // A text split into lines, which point into the text.
 struct dovrik_diff_lines_t {
   const char** line;
@@ -83,7 +81,8 @@ char* dovrik_diff_read_file(const char* path, dovrik_arena_t* arena, size_t* out
 // 1 when there is a NUL byte among the first 8192 bytes.
 int dovrik_diff_is_binary(const char* buf, size_t len);
 
-// ---- Comparison. 0, or -1: more than DOVRIK_DIFF_MAX_LINES lines, no memory, interrupted.
+// ---- Comparison. 0, or -1: no memory, interrupted, or more than INT32_MAX lines in both texts
+// together. Memory grows with the number of lines, not with the number of changes.
 
 // Finds a short list of changes. A last line without newline differs from the same line with one.
 int dovrik_diff_compute(const dovrik_diff_lines_t* old_lines, const dovrik_diff_lines_t* new_lines,

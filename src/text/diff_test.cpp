@@ -107,7 +107,7 @@ int test_diff() {
       {"a\n//x\n\nb\n", false, true, 1},
   };
   dovrik_test_plan(
-      static_cast<int>(std::size(plain) + std::size(normalized) + std::size(filtered) + 7));
+      static_cast<int>(std::size(plain) + std::size(normalized) + std::size(filtered) + 6));
   const dovrik_arena_scope_t arena;
   for (const auto& c : plain)
     dovrik_test_ok(compare(c.old_text, c.new_text, arena) == c.hunks, c.hunks);
@@ -145,7 +145,6 @@ int test_diff() {
   dovrik_test_ok(compare(text, numbered_lines(20000, 7919), arena) != "failed" &&
                      dovrik_arena_used(arena) - before < 8 << 20,
                  "a shuffled text takes little memory");
-  dovrik_test_ok(compare(numbered_lines(100001, 1), "", arena) == "failed", "too many lines");
 
   const std::string binary(8191, 'a');
   dovrik_test_ok(dovrik_diff_is_binary((binary + '\0').c_str(), 8192) &&

@@ -242,6 +242,7 @@ void expand_template(std::string_view pattern, std::string_view text,
 }
 
 }  // namespace
+
 int dovrik_regex_compile(dovrik_regex_t** out, dovrik_arena_t* arena, const char* pattern,
                          const dovrik_regex_options_t* options, const char** out_msg) {
   const char* ignored;
