@@ -2,11 +2,13 @@
 
 #include <errno.h>
 #include <fcntl.h>
+#include <linux/limits.h>
 #include <linux/openat2.h>
 #include <string.h>
 #include <strings.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/xattr.h>
 #include <algorithm>
 #include <new>
 #include <string>
@@ -79,6 +81,18 @@ class sibling_t {
 
   bool finish(mode_t mode) { return fchmod(fd_.get(), mode) == 0 && close(fd_.release()) == 0; }
 
+  // Takes over what belongs to a file besides its content, as far as the system allows. Returns the
+  // permission bits to finish with.
+  mode_t inherit(const char* from, const struct stat& old) {
+    const bool group = fchown(fd_.get(), gid_t(-1), old.st_gid) == 0;
+    const bool owner = fchown(fd_.get(), old.st_uid, gid_t(-1)) == 0;
+    fremovexattr(fd_.get(), "system.posix_acl_access");  // what the folder gives to new files
+    copy_attributes(from);
+    if (owner && group) return old.st_mode & 07777;
+    // Another group must not get the rights of the old one.
+    return group ? old.st_mode & 0777 : (old.st_mode & 0707) | (old.st_mode & 07) << 3;
+  }
+
   bool take_place_of(const char* target) {
     if (rename(path(), target) != 0) return false;
     exists_ = false;
@@ -86,6 +100,19 @@ class sibling_t {
   }
 
  private:
+  void copy_attributes(const char* from) {
+    const ssize_t size = llistxattr(from, nullptr, 0);
+    std::string names(size_t(std::max<ssize_t>(size, 0)), '\0');
+    names.resize(size_t(std::max<ssize_t>(llistxattr(from, names.data(), names.size()), 0)));
+    std::string value(XATTR_SIZE_MAX, '\0');
+    for (size_t at = 0; at < names.size(); at += strlen(&names[at]) + 1) {
+      const char* name = &names[at];
+      if (strcmp(name, "security.capability") == 0) continue;  // every change takes these away
+      const ssize_t length = lgetxattr(from, name, value.data(), value.size());
+      if (length >= 0) fsetxattr(fd_.get(), name, value.data(), size_t(length), 0);
+    }
+  }
+
   std::string path_;
   dovrik_fd_t fd_;
   bool exists_;
@@ -185,7 +212,8 @@ int dovrik_tools_replace_file(const char* path, std::string_view content, dovrik
   sibling_t next(place.path());
   if (!next) return fail("mkstemp");
   if (!next.write_all(content)) return fail("write error");
-  if (!next.finish(exists ? old.st_mode & 0777 : 0644)) return fail("flush error");
+  const mode_t mode = exists ? next.inherit(place.path(), old) : 0644;
+  if (!next.finish(mode)) return fail("flush error");
   if (ctx && ctx->diff_out &&
       std::max(content.size(), exists ? size_t(old.st_size) : 0) <= max_diffed) {
     const dovrik_arena_scope_t scratch;

@@ -60,8 +60,9 @@ class dovrik_tools_file_hold_t {
 };
 
 // Puts the content in the file's place, so that readers see the old or the new one, never a part.
-// Permission bits stay; a new file gets 0644. Leaves the user a diff where the context asks for
-// one. Call it while holding the file. 0, or -1 with the reason in *error and the file as it was.
+// Owner, group, permission bits and extended attributes stay as far as the system allows; a new
+// file gets 0644. Leaves the user a diff where the context asks for one. Call it while holding the
+// file. 0, or -1 with the reason in *error and the file as it was.
 int dovrik_tools_replace_file(const char* path, std::string_view content, dovrik_arena_t* arena,
                               dovrik_tool_ctx_t* ctx, char** error);
 
