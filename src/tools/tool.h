@@ -75,11 +75,14 @@ struct dovrik_tool_def_t {
   void* user = nullptr;                             // handed to the handler
   bool is_mcp = false;                              // comes from a tool server
   int32_t risk_level = DOVRIK_RISK_NONE;            // DOVRIK_RISK_…
-  dovrik_tool_preview_fn preview = nullptr;         // may be NULL
-  bool shows_diff = false;                          // its own approval shows a diff of the change
-  bool unstable_primary_arg = false;                // a remembered approval would never match again
-  const char* permission_group = nullptr;           // "read", "edit", …, "mcp:SERVER" or NULL
-  bool hidden = false;                              // the agent loop handles its calls itself
+  // Called before the user is asked: fails like the handler when the call is bound to fail, so that
+  // nobody approves it in vain. May be NULL.
+  dovrik_tool_handler_fn precheck = nullptr;
+  dovrik_tool_preview_fn preview = nullptr;  // may be NULL
+  bool shows_diff = false;                   // its own approval shows a diff of the change
+  bool unstable_primary_arg = false;         // a remembered approval would never match again
+  const char* permission_group = nullptr;    // "read", "edit", …, "mcp:SERVER" or NULL
+  bool hidden = false;                       // the agent loop handles its calls itself
 };
 
 struct dovrik_tool_call_t {

@@ -204,6 +204,7 @@ struct road_t {
   int force_dry_run();
   int validate();
   int permit();
+  int precheck();
   int ask_user(int decision, bool insist);
   int ask_for_hook(int decision, bool insist);
   int run_pre_hook();
@@ -316,7 +317,14 @@ int road_t::permit() {
                 "permission required — awaiting user approval");
 }
 
+int road_t::precheck() {
+  char* text = nullptr;
+  const int rc = def->precheck ? def->precheck(args, arena, ctx, &text, def->user) : 0;
+  return rc ? refuse(rc, "TOOL_ERROR", "The tool returned an error.", text) : 0;
+}
+
 int road_t::ask_user(int decision, bool insist) {
+  if (const int rc = precheck()) return rc;
   const dovrik_json_t* approved = args;
   switch (dovrik_tools_approval_gate(def, &approved, arena, ctx, decision, insist)) {
     case DOVRIK_GATE_PROCEED:

@@ -65,14 +65,17 @@ struct edit_t {
     if (const int rc = parse()) return rc;
     const dovrik_tools_file_hold_t hold(ctx, path);
     if (!hold) return answer(-1, "edit_file %s: failed to acquire lock", path);
-    struct stat status;
-    if (stat(path, &status) != 0) return fail(strerror(errno));
-    if (!S_ISREG(status.st_mode)) return fail("not a regular file");
-    if (const int rc = check_read(status.st_mtime)) return rc;
+    if (const int rc = check_file()) return rc;
     dovrik_buffer_t content;
     if (const int rc = load(&content)) return rc;
     if (const int rc = find(content.view())) return rc;
     return replace(content.view());
+  }
+
+  // Finds what forbids the edit without looking into the file.
+  int precheck() {
+    const int rc = parse();
+    return rc ? rc : check_file();
   }
 
  private:
@@ -91,6 +94,13 @@ struct edit_t {
     if (!dovrik_json_object_get(args, "old_string"))
       return answer(DOVRIK_ERR_TOOL_SCHEMA, "missing 'old_string'");
     return from.empty() ? answer(DOVRIK_ERR_TOOL_SCHEMA, "'old_string' must not be empty") : 0;
+  }
+
+  int check_file() {
+    struct stat status;
+    if (stat(path, &status) != 0) return fail(strerror(errno));
+    if (!S_ISREG(status.st_mode)) return fail("not a regular file");
+    return check_read(status.st_mtime);
   }
 
   // A file that changed since it was read is fine: the edit itself must still fit.
@@ -179,6 +189,11 @@ int dovrik_tool_edit_file(const dovrik_json_t* args, dovrik_arena_t* arena, dovr
   return edit_t{args, arena, ctx, out_text}.run();
 }
 
+int precheck_edit(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
+                  char** out_text, void*) {
+  return edit_t{args, arena, ctx, out_text}.precheck();
+}
+
 // The habits of an existing file that new content takes over.
 struct file_style_t {
   bool mark = false;  // starts with a byte order mark
@@ -245,7 +260,8 @@ int dovrik_tool_write_file(const dovrik_json_t* args, dovrik_arena_t* arena, dov
                   path, static_cast<long long>(status.st_size), diff);
   }
   const std::string folder(path, strrchr(path, '/') - path);
-  if (!folder.empty()) dovrik_path_mkdir_p(folder.c_str(), 0755);  // its failure shows below
+  if (!folder.empty() && dovrik_path_mkdir_p(folder.c_str(), 0755) != 0)
+    return answer(-1, "%s: %s", folder.c_str(), strerror(errno));
   if (dovrik_tools_replace_file(path, content, arena, ctx, out_text) != 0) return -1;
   return answer(0, "wrote %zu bytes to %s",
                 content.size() - (adds_mark ? byte_order_mark.size() : 0), path);
@@ -357,6 +373,7 @@ constexpr dovrik_tool_def_t edit_tools[] = {
         .handler = dovrik_tool_edit_file,
         .check_permission = dovrik_tool_write_check,
         .risk_level = DOVRIK_RISK_WRITE,
+        .precheck = precheck_edit,
         .preview = dovrik_tool_edit_file_preview,
         .permission_group = "edit",
     },

@@ -14,6 +14,7 @@
 #include <stdlib.h>
 #include <string.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 #include <iterator>
 #include <string>
@@ -276,6 +277,22 @@ void test_changes() {
                  "nothing but files is replaced, and nothing is left behind");
 }
 
+void test_belongings() {
+  constexpr const char* name = "an edited file keeps owner, group, mode and attributes";
+  put("file", "a");
+  if (chown("file", 1234, 2345) != 0 || chmod("file", 02750) != 0 ||
+      setxattr("file", "user.note", "x", 1, 0) != 0)
+    return dovrik_test_skip(name, "not allowed here");
+  call("edit_file", R"({"file_path":"file","old_string":"a","new_string":"b"})");
+  struct stat status;
+  char value;
+  dovrik_test_ok(get("file") == "b" && stat("file", &status) == 0 && status.st_uid == 1234 &&
+                     status.st_gid == 2345 && (status.st_mode & 07777) == 02750 &&
+                     getxattr("file", "user.note", &value, 1) == 1 && value == 'x',
+                 name);
+  unlink("file");
+}
+
 void test_reading_first() {
   dovrik_tool_ctx_t ctx = {};
   ctx.perm.auto_approve = true;
@@ -291,6 +308,23 @@ void test_reading_first() {
   call("edit_file", edit + "}", &ctx);
   call("edit_file", R"({"file_path":"file","old_string":"b","new_string":"y"})", &ctx);
   dovrik_test_ok(get("file") == "x y c", "one reading is enough for several edits");
+
+  put("unread", "a");
+  ctx.perm.auto_approve = false;
+  ctx.interactive = 1;
+  setenv("DOVRIK_NO_PICKER", "1", 1);  // a question would meet the end of input
+  const int input = dup(STDIN_FILENO), nothing = open("/dev/null", O_RDONLY | O_CLOEXEC);
+  dup2(nothing, STDIN_FILENO);
+  const char* args = R"({"file_path":"unread","old_string":"a","new_string":"b"})";
+  const std::string unread = call("edit_file", args, &ctx);
+  call("read_file", R"({"file_path":"unread"})", &ctx);
+  dovrik_test_ok(contains(unread, "never read in this session") &&
+                     contains(call("edit_file", args, &ctx), "user denied permission"),
+                 "nobody is asked about the edit of an unread file");
+  dup2(input, STDIN_FILENO);
+  close(input);
+  close(nothing);
+  unsetenv("DOVRIK_NO_PICKER");
   dovrik_read_paths_free(ctx.read_paths);
 }
 
@@ -354,7 +388,7 @@ void test_ripgrep() {
 
 int test_file_tools() {
   dovrik_test_plan(std::size(reads) + std::size(trees) + std::size(searches) + std::size(edits) +
-                   std::size(writes) + 6);
+                   std::size(writes) + 8);
   setenv("DOVRIK_WRITE_ALLOW_OUTSIDE", "1", 1);
   setenv("DOVRIK_SEARCH_FILES_NO_RG", "1", 1);
   dovrik_tools_register_builtins();
@@ -368,6 +402,7 @@ int test_file_tools() {
   for (const auto& row : trees) check(row);
   for (const auto& row : searches) check(row);
   test_changes();
+  test_belongings();
   test_reading_first();
   test_parallel_edits();
   test_ripgrep();
