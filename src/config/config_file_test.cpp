@@ -68,7 +68,7 @@ int test_config_file() {
       {"the old block goes, lines that people put into it stay",
        "# === BEGIN auto-managed (dovrik)\n# note\n\nmodel = a\npermission.bash.rm* = deny\n"
        "# === END auto-managed (dovrik) ===\n\n# mine\n",
-       "permission.bash.rm* = deny\n\n# mine\n"},
+       "# note\npermission.bash.rm* = deny\n\n# mine\n"},
       {"a block without an end takes only keys along",
        "# === BEGIN auto-managed (dovrik)\nmodel = a\n# mine\n[provider p]\nmodel = b",
        "# mine\n[provider p]\nmodel = b"},
@@ -78,7 +78,7 @@ int test_config_file() {
        "[provider p]\nmodel = b\nno_tls = true\n"},
       {"a value that was refused is not lost", "timeout_ms = 5s\n", "timeout_ms = 5s\n"},
   };
-  dovrik_test_plan(static_cast<int>(std::size(files)) + 11);
+  dovrik_test_plan(static_cast<int>(std::size(files)) + 12);
 
   dovrik_config_t config, loaded;
   dovrik_config_defaults(&config);
@@ -125,10 +125,15 @@ int test_config_file() {
   dovrik_test_ok(loaded.timeout_ms == 5 && strcmp(loaded.api_base, "http://file") == 0,
                  "saving one key saves nothing else");
 
+  write("config.tmp.1", "api_key = secret");
   dovrik_test_ok(symlink("config", "link") == 0 && dovrik_config_save("link", &config) == 0 &&
                      read("config").find("http://elsewhere") != std::string::npos &&
-                     readlink("link", loaded.model, sizeof(loaded.model)) > 0,
+                     symlink("new/target", "early") == 0 &&
+                     dovrik_config_save("early", &config) == 0 &&
+                     read("new/target") == read("early") &&
+                     readlink("early", loaded.model, sizeof(loaded.model)) > 0,
                  "a link stays a link");
+  dovrik_test_ok(access("config.tmp.1", F_OK) != 0, "no copy of a killed save is left behind");
 
   constexpr int rounds = 8;
   std::thread sessions[4];

@@ -1,10 +1,10 @@
 #include "config/config_store.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
-#include <cstdlib>
+#include <filesystem>
+#include <system_error>
 
 #include "base/path.h"
 #include "config/config.h"
@@ -14,14 +14,27 @@ namespace {
 
 constexpr size_t max_size = 64 << 20;  // a larger file is no configuration
 
-std::string target_of(const char* path) {
-  struct stat st;
-  if (lstat(path, &st) != 0 || !S_ISLNK(st.st_mode)) return path;
-  char* real = realpath(path, nullptr);
-  if (!real) return path;
-  std::string target = real;
-  free(real);
-  return target;
+// Where a link leads in the end, whether or not there is a file yet.
+std::string target_of(std::filesystem::path path) {
+  for (int links = 0; links < 40; links++) {
+    std::error_code error;
+    const std::filesystem::path next = std::filesystem::read_symlink(path, error);
+    if (error) break;
+    path = path.parent_path() / next;
+  }
+  return path;
+}
+
+// A save that was killed leaves its copy behind, API keys included.
+void remove_leftovers(const std::string& path) {
+  const size_t name = path.rfind('/') + 1;
+  const std::string folder = name ? path.substr(0, name) : "./",
+                    prefix = path.substr(name) + ".tmp.";
+  dovrik_platform_dir_t* dir = dovrik_platform_dir_open(folder.c_str());
+  if (!dir) return;
+  while (const auto* entry = dovrik_platform_dir_next(dir))
+    if (std::string_view(entry->name).starts_with(prefix)) unlink((folder + entry->name).c_str());
+  dovrik_platform_dir_close(dir);
 }
 
 }  // namespace
@@ -41,7 +54,9 @@ dovrik_config_edit_t::dovrik_config_edit_t(const char* path, bool make_folder)
     return;
   }
   lock_.reset(dovrik_fileio_lock(lock_path_.c_str(), true));
-  if (lock_) status_ = 0;
+  if (!lock_) return;
+  remove_leftovers(path_);  // nobody else writes now
+  status_ = 0;
 }
 
 dovrik_config_edit_t::~dovrik_config_edit_t() {

@@ -11,6 +11,8 @@ namespace {
 constexpr std::string_view blanks = " \t\r\n";
 constexpr std::string_view begin_marker = "BEGIN auto-managed (dovrik)";
 constexpr std::string_view end_marker = "END auto-managed (dovrik)";
+constexpr std::string_view managed_note = "# Auto-managed by dovrik.";
+constexpr std::string_view shadow_note = "# Shadowed by [provider ";
 
 // The managed block: keys in groups that a blank line ends. Most are left out at their default.
 struct entry_t {
@@ -99,6 +101,10 @@ bool is_marker(std::string_view line, std::string_view marker) {
   return dovrik_config_trim(line).starts_with('#') && line.find(marker) != line.npos;
 }
 
+bool is_own_comment(std::string_view line) {
+  return line.starts_with(managed_note) || line.starts_with(shadow_note);
+}
+
 bool set_plain_key(std::string_view line, dovrik_config_t* config) {
   std::string_view key, value;
   if (!dovrik_config_split(line, &key, &value)) return false;
@@ -136,7 +142,7 @@ std::string user_lines(std::string_view text) {
     }
     const std::string_view content = dovrik_config_trim(line);
     in_section |= content.starts_with('[');
-    const bool decoration = in_block && (content.empty() || content.starts_with('#'));
+    const bool decoration = in_block && (content.empty() || is_own_comment(content));
     if (!in_section &&
         (decoration || line.starts_with("# dovrik config file") || set_plain_key(line, &scratch)))
       continue;
@@ -189,9 +195,9 @@ std::string dovrik_config_render(const dovrik_config_t* config, std::string_view
   dovrik_config_defaults(&defaults);
   std::string text = "# === ";
   text.append(begin_marker).append(" — do not edit between markers ===\n");
-  text += "# Auto-managed by dovrik. Edit via `dovrik config` / `dovrik provider`.\n";
+  text.append(managed_note).append(" Edit via `dovrik config` / `dovrik provider`.\n");
   if (config->provider[0])
-    text.append("# Shadowed by [provider ")
+    text.append(shadow_note)
         .append(config->provider)
         .append("] — api_base/api_key/model below are dormant.\n");
   bool group_written = false;
