@@ -10,6 +10,7 @@
 #include <type_traits>
 
 #include "base/strutils.h"
+#include "config/config_text.h"
 
 namespace {
 
@@ -228,21 +229,14 @@ int format_string(const char* value, bool masked, char* out, size_t size) {
   return 0;
 }
 
-// A value given for the plain key also holds for providers that name none of their own.
-void keep_plain(const dovrik_config_key_t* key, dovrik_config_t* config) {
-  if (key->offset == offsetof(dovrik_config_t, api_base))
-    memcpy(config->plain_api_base, config->api_base, sizeof(config->api_base));
-  if (key->offset == offsetof(dovrik_config_t, api_key))
-    memcpy(config->plain_api_key, config->api_key, sizeof(config->api_key));
-}
-
 }  // namespace
 
 void dovrik_config_defaults(dovrik_config_t* config) {
   *config = {};
   snprintf(config->api_base, sizeof(config->api_base), "%s", DOVRIK_DEFAULT_API_BASE);
-  memcpy(config->plain_api_base, config->api_base, sizeof(config->api_base));
   strcpy(config->model, "big-pickle");
+  strcpy(config->plain.api_base, config->api_base);
+  strcpy(config->plain.model, config->model);
   strcpy(config->tool_schema_mode, "full");
   config->timeout_ms = 3600000;
   config->max_rounds = 100;
@@ -299,7 +293,7 @@ int dovrik_config_set_value(const dovrik_config_key_t* key, dovrik_config_t* con
       rc = parse_word(sandbox_words, text, reinterpret_cast<int32_t*>(field));
       break;
   }
-  if (rc == 0) keep_plain(key, config);
+  if (rc == 0) dovrik_config_keep_plain(key, config);
   return rc;
 }
 
@@ -335,7 +329,7 @@ void dovrik_config_reset_value(const dovrik_config_key_t* key, dovrik_config_t* 
   dovrik_config_t defaults;
   dovrik_config_defaults(&defaults);
   dovrik_config_copy_value(key, config, &defaults);
-  keep_plain(key, config);
+  dovrik_config_keep_plain(key, config);
 }
 
 void dovrik_config_copy_value(const dovrik_config_key_t* key, dovrik_config_t* to,
@@ -345,6 +339,21 @@ void dovrik_config_copy_value(const dovrik_config_key_t* key, dovrik_config_t* t
                                                         : sizeof(int32_t);
   memcpy(reinterpret_cast<char*>(to) + key->offset,
          reinterpret_cast<const char*>(from) + key->offset, size);
+}
+
+void dovrik_config_keep_plain(const dovrik_config_key_t* key, dovrik_config_t* config) {
+#define FIELD(name) \
+  { offsetof(dovrik_config_t, name), &config->name, &config->plain.name, sizeof(config->name) }
+  const struct {
+    size_t offset;
+    const void* value;
+    void* plain;
+    size_t size;
+  } fields[] = {FIELD(api_base), FIELD(api_key), FIELD(model), FIELD(context_limit),
+                FIELD(context_bytes_per_token)};
+#undef FIELD
+  for (const auto& field : fields)
+    if (field.offset == key->offset) memcpy(field.plain, field.value, field.size);
 }
 
 const char* dovrik_config_strerror(int code) {

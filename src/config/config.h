@@ -107,10 +107,15 @@ struct dovrik_config_t {
   char media_tts_model[128];
   char media_tts_voice[64];
 
-  // The endpoint and key apart from any provider: what a switch of providers starts from, so that
-  // one provider's key never reaches another's endpoint. Kept by the operations of this folder.
-  char plain_api_base[512];
-  char plain_api_key[512];
+  // The values apart from any provider: what a switch of providers starts from, so that one
+  // provider's key never reaches another's endpoint. Kept by the operations of this folder.
+  struct {
+    char api_base[512];
+    char api_key[512];
+    char model[128];
+    int32_t context_limit;
+    int32_t context_bytes_per_token;
+  } plain;
 };
 
 enum dovrik_config_type_t : int {

@@ -29,8 +29,8 @@ int dovrik_config_load_permissions(const char* path, dovrik_perm_rule_t** rules,
 void dovrik_config_free_permissions(dovrik_perm_rule_t* rules);
 
 // Adds one rule at the end of the file, which is created when missing (its folder is not). The
-// category has at most 63 bytes, the pattern 899; neither is empty or holds "=" or a line break, and
-// reading the line must give them back. 0, or -1012 with the file unchanged.
+// category has at most 63 bytes, the pattern 899; neither is empty or holds "=" or a line break,
+// and reading the line must give them back. 0, or -1012 with the file unchanged.
 int dovrik_config_append_permission(const char* path, const char* category, const char* pattern,
                                     int decision);
 

@@ -65,20 +65,11 @@ void copy_cut(char (&out)[N], const char* value) {
   snprintf(out, N, "%s", value);
 }
 
-// Endpoint and key hold for providers too that name none of their own.
-void set_endpoint(dovrik_config_t* config, const char* value) {
-  copy_cut(config->api_base, value);
-  copy_cut(config->plain_api_base, value);
-}
-
-void set_key(dovrik_config_t* config, const char* value) {
-  copy_cut(config->api_key, value);
-  copy_cut(config->plain_api_key, value);
-}
-
 void set_string(const char* name, const char* value, dovrik_config_t* config) {
+  if (!*value) return;
   const dovrik_config_key_t* key = dovrik_config_key_find(name);
-  if (*value) snprintf(reinterpret_cast<char*>(config) + key->offset, key->size, "%s", value);
+  snprintf(reinterpret_cast<char*>(config) + key->offset, key->size, "%s", value);
+  dovrik_config_keep_plain(key, config);
 }
 
 // A mode that lets no call through which the present one would stop.
@@ -222,11 +213,10 @@ int dovrik_config_project_confirm(const dovrik_config_project_t* held) {
 }
 
 void dovrik_config_project_apply(const dovrik_config_project_t* held, dovrik_config_t* config) {
-  if (held->api_base[0]) set_endpoint(config, held->api_base);
-  if (held->api_key[0]) set_key(config, held->api_key);
+  set_string("api_base", held->api_base, config);
+  set_string("api_key", held->api_key, config);
   if (held->permission_mode >= 0) config->permission_mode = held->permission_mode;
-  for (const hook_t& hook : hooks)
-    if ((held->*hook.held)[0]) copy_cut(config->*hook.current, held->*hook.held);
+  for (const hook_t& hook : hooks) set_string(hook.key, held->*hook.held, config);
 }
 
 void dovrik_config_apply_env(dovrik_config_t* config) {
@@ -234,9 +224,9 @@ void dovrik_config_apply_env(dovrik_config_t* config) {
     const char* value = getenv(name);
     return value ? value : "";
   };
-  if (const char* v = value_of("OPENAI_API_BASE"); *v) set_endpoint(config, v);
-  if (const char* v = value_of("OPENAI_API_KEY"); *v) set_key(config, v);
-  if (const char* v = value_of("OPENAI_MODEL"); *v) copy_cut(config->model, v);
+  set_string("api_base", value_of("OPENAI_API_BASE"), config);
+  set_string("api_key", value_of("OPENAI_API_KEY"), config);
+  set_string("model", value_of("OPENAI_MODEL"), config);
 
   static constexpr const char* words[][2] = {
       {"DOVRIK_YES", "auto_approve"},

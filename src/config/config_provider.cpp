@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <string>
+#include <utility>
 
 #include "config/config.h"
 #include "config/config_store.h"
@@ -48,12 +49,13 @@ constexpr cap_t caps[] = {
 struct number_t {
   const char* key;
   int32_t dovrik_provider_t::*field;
-  int32_t max;  // values run from 1; anything else counts as not set
+  int32_t max;            // values run from 1; anything else counts as not set
+  bool has_zero = false;  // "0" hides a plain key of the same name
 };
 
 constexpr number_t numbers[] = {
-    {"context_limit", &dovrik_provider_t::context_limit, 2147483646},
-    {"context_bytes_per_token", &dovrik_provider_t::context_bytes_per_token, 2147483646},
+    {"context_limit", &dovrik_provider_t::context_limit, 2147483646, true},
+    {"context_bytes_per_token", &dovrik_provider_t::context_bytes_per_token, 2147483646, true},
     {"connection_pool_size", &dovrik_provider_t::connection_pool_size, 8},
     {"connection_idle_timeout", &dovrik_provider_t::connection_idle_timeout, 3599},
 };
@@ -104,7 +106,9 @@ void set_field(dovrik_provider_t* provider, std::string_view key, std::string_vi
   for (const number_t& number : numbers) {
     if (key != number.key) continue;
     const long n = strtol(std::string(value).c_str(), nullptr, 10);
-    provider->*number.field = n >= 1 && n <= number.max ? static_cast<int32_t>(n) : 0;
+    provider->*number.field = n >= 1 && n <= number.max         ? static_cast<int32_t>(n)
+                              : number.has_zero && value == "0" ? -1
+                                                                : 0;
   }
   const bool on = value == "true" || value == "1";
   if (key == "no_tls") provider->no_tls = on;
@@ -112,9 +116,8 @@ void set_field(dovrik_provider_t* provider, std::string_view key, std::string_vi
   if (key == "api_mode") provider->api_mode = value == "responses" ? 1 : value == "chat" ? -1 : 0;
 }
 
-// Reads the sections, or only the one called `only`. Returns how many fitted.
-size_t parse_sections(std::string_view text, std::string_view only, dovrik_provider_t* out,
-                      size_t capacity) {
+// Returns how many fitted.
+size_t parse_sections(std::string_view text, dovrik_provider_t* out, size_t capacity) {
   size_t count = 0;
   dovrik_provider_t* current = nullptr;
   while (!text.empty()) {
@@ -122,8 +125,7 @@ size_t parse_sections(std::string_view text, std::string_view only, dovrik_provi
     if (dovrik_config_trim(line).starts_with('#')) continue;
     const header_t header = parse_header(line);
     if (header.is_header) {
-      const bool wanted = header.is_provider && (only.empty() || header.name == only);
-      current = wanted && count < capacity ? &out[count++] : nullptr;
+      current = header.is_provider && count < capacity ? &out[count++] : nullptr;
       if (!current) continue;
       *current = {};
       header.name.copy(current->name, sizeof(current->name) - 1);
@@ -134,8 +136,12 @@ size_t parse_sections(std::string_view text, std::string_view only, dovrik_provi
   return count;
 }
 
-bool find_section(std::string_view text, const char* name, dovrik_provider_t* out) {
-  return *name && parse_sections(text, name, out, 1) == 1;
+bool has_section(std::string_view text, std::string_view name) {
+  while (!text.empty()) {
+    const header_t header = parse_header(dovrik_config_next_line(&text));
+    if (header.is_provider && header.name == name) return true;
+  }
+  return false;
 }
 
 // Permission rules and tool servers hold wherever they stand: a section that goes leaves them.
@@ -158,30 +164,67 @@ std::string without_section(std::string_view text, std::string_view name, bool* 
   return kept;
 }
 
-std::string render_section(const dovrik_provider_t* provider) {
+std::string line_of(const char* key, std::string_view value) {
+  return std::string(key).append(" = ").append(value).append("\n");
+}
+
+std::string render_settings(const dovrik_provider_t* provider) {
   dovrik_provider_t copy = *provider;
   std::string text;
-  const auto line = [&](const char* key, std::string_view value) {
-    text.append(key).append(" = ").append(value).append("\n");
-  };
-  text.append(section_prefix).append(provider->name).append("]\n");
   for (const string_field_t& s : strings)
-    if (*s.at(&copy)) line(s.key, s.at(&copy));
-  if (provider->no_tls) line("no_tls", "true");
-  if (provider->insecure) line("insecure", "true");
+    if (*s.at(&copy)) text += line_of(s.key, s.at(&copy));
+  if (provider->no_tls) text += line_of("no_tls", "true");
+  if (provider->insecure) text += line_of("insecure", "true");
   for (const cap_t& cap : caps)
-    if (const int value = provider->caps.*cap.field) line(cap.key, value > 0 ? "true" : "false");
-  if (provider->api_mode) line("api_mode", provider->api_mode > 0 ? "responses" : "chat");
+    if (const int value = provider->caps.*cap.field)
+      text += line_of(cap.key, value > 0 ? "true" : "false");
+  if (provider->api_mode)
+    text += line_of("api_mode", provider->api_mode > 0 ? "responses" : "chat");
   for (const number_t& number : numbers)
-    if (provider->*number.field > 0) line(number.key, std::to_string(provider->*number.field));
+    if (const int value = provider->*number.field)
+      text += line_of(number.key, std::to_string(std::max(value, 0)));
   return text;
 }
 
-std::string with_section(std::string_view text, const dovrik_provider_t* provider) {
-  bool found = false;
-  std::string result = without_section(text, provider->name, &found);
+bool is_setting(std::string_view key) {
+  const auto named = [key](const auto& row) { return key == row.key; };
+  return std::any_of(std::begin(strings), std::end(strings), named) ||
+         std::any_of(std::begin(caps), std::end(caps), named) ||
+         std::any_of(std::begin(numbers), std::end(numbers), named) || key == "no_tls" ||
+         key == "insecure" || key == "api_mode";
+}
+
+// Puts `settings` into a section in place of the lines with a key that `replaces` wants gone.
+// Everything else in it stays as the user wrote it. A missing section is added at the end.
+template <class Replaces>
+std::string with_settings(std::string_view text, std::string_view name, std::string_view settings,
+                          Replaces replaces) {
+  std::string result;
+  size_t place = result.npos;
+  bool inside = false, replaced = false;
+  while (!text.empty()) {
+    const std::string_view line = dovrik_config_next_line(&text);
+    const header_t header = parse_header(line);
+    std::string_view key, value;
+    if (header.is_header) {
+      inside = place == result.npos && header.is_provider && header.name == name;
+    } else if (inside && dovrik_config_split(line, &key, &value) && replaces(key)) {
+      if (!std::exchange(replaced, true)) place = result.size();
+      continue;
+    }
+    result += line;
+    if (!inside || !header.is_header) continue;
+    if (!line.ends_with('\n')) result += '\n';
+    place = result.size();
+  }
+  if (place != result.npos) return result.insert(place, settings);
+  result.resize(result.find_last_not_of(" \t\r\n") + 1);
   if (!result.empty()) result += "\n\n";
-  return result + render_section(provider);
+  return result.append(section_prefix).append(name).append("]\n").append(settings);
+}
+
+std::string with_provider(std::string_view text, const dovrik_provider_t* provider) {
+  return with_settings(text, provider->name, render_settings(provider), is_setting);
 }
 
 const char* or_default(const char* path) {
@@ -206,15 +249,37 @@ size_t edit_distance(std::string_view a, std::string_view b) {
   return row[b.size()];
 }
 
-// Sets one endpoint key of a section to the value that `config` has for it.
-void take_value(dovrik_provider_t* provider, std::string_view key, const dovrik_config_t* config) {
-  if (key == "api_base") strcpy(provider->api_base, config->api_base);
-  if (key == "model") strcpy(provider->model, config->model);
-  if (key == "no_tls") provider->no_tls = config->no_tls;
-  if (key == "insecure") provider->insecure = config->insecure;
-  if (key != "api_key") return;
-  strcpy(provider->api_key, config->api_key);
-  provider->api_key_env[0] = 0;
+// Changes one endpoint key in file and record; a null value means its default.
+int change_endpoint(const char* path, dovrik_config_t* config, const char* key, const char* value) {
+  if (!config || !dovrik_config_is_endpoint_key(key)) return -EINVAL;
+  const dovrik_config_key_t* row = dovrik_config_key_find(key);
+  const auto change = [&](dovrik_config_t* record) {
+    if (value) return dovrik_config_set_value(row, record, value);
+    dovrik_config_reset_value(row, record);
+    return 0;
+  };
+  dovrik_config_edit_t edit(or_default(path), true);
+  std::string text;
+  if (const int rc = edit.read(&text); rc != 0) return rc;
+  dovrik_config_t fresh;
+  dovrik_config_defaults(&fresh);
+  dovrik_config_parse(text, &fresh);
+  if (const int rc = change(&fresh); rc != 0) return rc;
+
+  const bool in_section = config->provider[0] && has_section(text, config->provider);
+  if (!in_section || !value) text = dovrik_config_render(&fresh, text);
+  if (in_section) {
+    char own[sizeof(fresh.api_base)];
+    dovrik_config_format_value(row, &fresh, 0, own, sizeof(own));
+    text = with_settings(text, config->provider, value && *own ? line_of(key, own) : "",
+                         [row](std::string_view other) {
+                           return other == row->name || (row->sensitive && other == "api_key_env");
+                         });
+  }
+  if (const int rc = edit.replace(text); rc != 0) return rc;
+  if (!in_section || !value) return change(config);
+  dovrik_config_copy_value(row, config, &fresh);
+  return 0;
 }
 
 }  // namespace
@@ -223,7 +288,7 @@ int dovrik_config_load_providers(const char* path, dovrik_provider_t* providers,
   if (!providers || !count) return DOVRIK_ERR_CONFIG_PARSE;
   std::string text;
   const int rc = dovrik_config_read_text(or_default(path), &text);
-  *count = rc == 0 ? parse_sections(text, {}, providers, *count) : 0;
+  *count = rc == 0 ? parse_sections(text, providers, *count) : 0;
   return rc;
 }
 
@@ -233,8 +298,9 @@ int dovrik_config_use_provider(dovrik_config_t* config, const dovrik_provider_t*
   const auto provider = std::find_if(providers, providers + count,
                                      [&](const auto& p) { return strcmp(p.name, name) == 0; });
   if (provider == providers + count) return -2;
-  strcpy(config->api_base, provider->api_base[0] ? provider->api_base : config->plain_api_base);
-  if (provider->model[0]) strcpy(config->model, provider->model);
+  const auto& plain = config->plain;
+  strcpy(config->api_base, provider->api_base[0] ? provider->api_base : plain.api_base);
+  strcpy(config->model, provider->model[0] ? provider->model : plain.model);
   if (provider->api_key[0]) {
     strcpy(config->api_key, provider->api_key);
   } else if (provider->api_key_env[0]) {
@@ -244,14 +310,18 @@ int dovrik_config_use_provider(dovrik_config_t* config, const dovrik_provider_t*
               provider->api_key_env, strlen(key), sizeof(config->api_key));
     snprintf(config->api_key, sizeof(config->api_key), "%s", key);
   } else {
-    strcpy(config->api_key, config->plain_api_key);
+    strcpy(config->api_key, plain.api_key);
   }
   config->no_tls = provider->no_tls;
   config->insecure = provider->insecure;
   config->caps = provider->caps;
   config->api_mode = provider->api_mode;
-  config->context_limit = provider->context_limit;
-  config->context_bytes_per_token = provider->context_bytes_per_token;
+  const auto number = [](int32_t own, int32_t otherwise) {
+    return own ? std::max(own, 0) : otherwise;
+  };
+  config->context_limit = number(provider->context_limit, plain.context_limit);
+  config->context_bytes_per_token =
+      number(provider->context_bytes_per_token, plain.context_bytes_per_token);
   config->connection_pool_size = provider->connection_pool_size;
   config->connection_idle_timeout = provider->connection_idle_timeout;
   strcpy(config->provider, provider->name);
@@ -266,7 +336,7 @@ int dovrik_config_save_provider(const char* path, const dovrik_provider_t* provi
   dovrik_config_edit_t edit(or_default(path), true);
   std::string text;
   const int rc = edit.read(&text);
-  return rc != 0 ? rc : edit.replace(with_section(text, provider));
+  return rc != 0 ? rc : edit.replace(with_provider(text, provider));
 }
 
 int dovrik_config_provider_remove(const char* path, const char* name, bool dry_run,
@@ -294,35 +364,20 @@ int dovrik_config_provider_remove(const char* path, const char* name, bool dry_r
   return edit.replace(rest);
 }
 
+bool dovrik_config_is_endpoint_key(const char* key) {
+  static constexpr std::string_view keys[] = {"api_base", "api_key", "model", "no_tls", "insecure"};
+  return key && std::find(std::begin(keys), std::end(keys), key) != std::end(keys);
+}
+
 int dovrik_config_set_and_save(const char* path, dovrik_config_t* config, const char* key,
                                const char* value) {
-  static constexpr std::string_view endpoint_keys[] = {"api_base", "api_key", "model", "no_tls",
-                                                       "insecure"};
   const auto is_control = [](unsigned char c) { return c < 0x20 || c == 0x7f; };
-  if (!config || !key || !value ||
-      std::find(std::begin(endpoint_keys), std::end(endpoint_keys), key) ==
-          std::end(endpoint_keys) ||
-      std::any_of(value, value + strlen(value), is_control))
-    return -EINVAL;
-  const dovrik_config_key_t* row = dovrik_config_key_find(key);
-  dovrik_config_edit_t edit(or_default(path), true);
-  std::string text;
-  if (const int rc = edit.read(&text); rc != 0) return rc;
+  if (!value || std::any_of(value, value + strlen(value), is_control)) return -EINVAL;
+  return change_endpoint(path, config, key, value);
+}
 
-  dovrik_config_t fresh;
-  dovrik_config_defaults(&fresh);
-  dovrik_config_parse(text, &fresh);
-  if (const int rc = dovrik_config_set_value(row, &fresh, value); rc != 0) return rc;
-
-  dovrik_provider_t section;
-  if (!find_section(text, config->provider, &section)) {
-    const int rc = edit.replace(dovrik_config_render(&fresh, text));
-    return rc != 0 ? rc : dovrik_config_set_value(row, config, value);
-  }
-  take_value(&section, key, &fresh);
-  const int rc = edit.replace(with_section(text, &section));
-  if (rc == 0) dovrik_config_copy_value(row, config, &fresh);
-  return rc;
+int dovrik_config_reset_and_save(const char* path, dovrik_config_t* config, const char* key) {
+  return change_endpoint(path, config, key, nullptr);
 }
 
 int dovrik_config_seed_default_provider(const char* path, dovrik_config_t* config) {
@@ -330,7 +385,7 @@ int dovrik_config_seed_default_provider(const char* path, dovrik_config_t* confi
   path = or_default(path);
   const auto needs_section = [](std::string_view text, dovrik_config_t* fresh) {
     dovrik_provider_t first;
-    if (parse_sections(text, {}, &first, 1) > 0) return false;
+    if (parse_sections(text, &first, 1) > 0) return false;
     dovrik_config_t defaults;
     dovrik_config_defaults(&defaults);
     *fresh = defaults;
@@ -357,9 +412,12 @@ int dovrik_config_seed_default_provider(const char* path, dovrik_config_t* confi
   strcpy(section.api_key, fresh.api_key);
   strcpy(section.model, fresh.model);
   strcpy(fresh.provider, section.name);
-  const int rc = edit.replace(with_section(dovrik_config_render(&fresh, text), &section));
-  if (rc == 0) strcpy(config->provider, section.name);
-  return rc;
+  fresh.api_key[0] = 0;  // or a provider added later, without a key, would send it elsewhere
+  const int rc = edit.replace(with_provider(dovrik_config_render(&fresh, text), &section));
+  if (rc != 0) return rc;
+  strcpy(config->provider, section.name);
+  if (strcmp(config->plain.api_key, section.api_key) == 0) config->plain.api_key[0] = 0;
+  return 0;
 }
 
 const dovrik_provider_t* dovrik_config_provider_suggest(const dovrik_provider_t* providers,

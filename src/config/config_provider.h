@@ -35,7 +35,7 @@ struct dovrik_provider_t {
   bool insecure;
   dovrik_provider_caps_t caps;
   int32_t api_mode;  // 1 responses API, -1 chat completions, 0 not set
-  // 0 means not set:
+  // 0 means not set; in the two for the context -1 is the built-in value:
   int32_t context_limit;            // tokens
   int32_t connection_pool_size;     // 1 to 8
   int32_t connection_idle_timeout;  // seconds, 1 to 3599
@@ -49,13 +49,13 @@ inline constexpr size_t DOVRIK_CONFIG_MAX_PROVIDERS = 16;
 int dovrik_config_load_providers(const char* path, dovrik_provider_t* providers, size_t* count);
 
 // Makes the named section the active one of the record in memory, whatever was active before: its
-// endpoint, model, TLS switches and capabilities. The key is the section's own or, for a section
-// that names none, the one of the plain key or the environment; a section whose variable is unset
-// has no key. -2 when there is no such section, with the record unchanged.
+// endpoint, model, TLS switches and capabilities. Where it names no endpoint, key, model or context
+// size, the plain keys and the environment hold; a section whose variable is unset has no key. -2
+// when there is no such section, with the record unchanged.
 int dovrik_config_use_provider(dovrik_config_t* config, const dovrik_provider_t* providers,
                                size_t count, const char* name);
 
-// Adds the section, or replaces the one of the same name.
+// Adds the section, or replaces the settings of the one of that name; other lines in it stay.
 int dovrik_config_save_provider(const char* path, const dovrik_provider_t* provider);
 
 // Removes a section; rules and server lines inside it stay. An absent section is no error. With
@@ -63,13 +63,21 @@ int dovrik_config_save_provider(const char* path, const dovrik_provider_t* provi
 // would happen.
 int dovrik_config_provider_remove(const char* path, const char* name, bool dry_run, char** message);
 
-// Changes api_base, api_key, model, no_tls or insecure (any other key: -22), in the file and in the
-// record: in the active provider's section when it exists, else as a plain key.
+// Whether it is a key that a provider can have of its own: api_base, api_key, model, no_tls,
+// insecure.
+bool dovrik_config_is_endpoint_key(const char* key);
+
+// Changes an endpoint key (any other: -22), in the file and in the record: in the active provider's
+// section when it exists, else as a plain key.
 int dovrik_config_set_and_save(const char* path, dovrik_config_t* config, const char* key,
                                const char* value);
 
+// Puts the default of an endpoint key back, in the active section and for the plain key.
+int dovrik_config_reset_and_save(const char* path, dovrik_config_t* config, const char* key);
+
 // Files from before there were sections: turns plain endpoint keys that differ from the defaults
-// into an active section "default". Does nothing when the file has a section.
+// into an active section "default", which takes the API key over. Does nothing when the file has a
+// section.
 int dovrik_config_seed_default_provider(const char* path, dovrik_config_t* config);
 
 // The section whose name is closest to the typed one, or null when none is close.

@@ -26,16 +26,16 @@ std::string read() {
 }  // namespace
 
 int test_config_provider() {
-  dovrik_test_plan(18);
+  dovrik_test_plan(20);
   dovrik_provider_t list[3];
   size_t count = std::size(list);
   dovrik_config_t config;
 
   write(
-      "api_base = http://plain\napi_key = plain\nprovider = own\n"
+      "api_base = http://plain\napi_key = plain\nprovider = own\ncontext_limit = 9000\n"
       "permission.bash.ls = allow\n"
-      "[provider own]\napi_base = http://own\napi_key = own\nsupports_tools = false\n"
-      "context_bytes_per_token = 6\nconnection_pool_size = 9\n"
+      "[provider own]\n# mine\napi_base = http://own\napi_key = own\nsupports_tools = false\n"
+      "context_limit = 0\ncontext_bytes_per_token = 6\nconnection_pool_size = 9\n"
       "permission.bash.rm* = deny\nmcp.server.x = y\n"
       "[lsp.servers.c]\napi_key = no\n"
       "[provider env]\napi_base = http://env\napi_key_env = TEST_KEY\napi_mode = chat\n"
@@ -64,20 +64,31 @@ int test_config_provider() {
                    s.name);
   }
   unsetenv("TEST_KEY");
-  dovrik_test_ok(config.no_tls && config.caps.supports_tools == 0 &&
+  dovrik_test_ok(config.no_tls && config.caps.supports_tools == 0 && config.context_limit == 9000 &&
                      dovrik_config_use_provider(&config, list, count, "ghost") == -2,
                  "nothing else of the last provider stays");
 
   dovrik_config_use_provider(&config, list, count, "own");
+  dovrik_test_ok(config.context_limit == 0, "a section can hide a plain key");
   dovrik_test_ok(dovrik_config_set_and_save("config", &config, "model", "m") == 0 &&
                      strcmp(config.model, "m") == 0,
                  "a value of the active provider is saved");
   const std::string saved = read();
-  dovrik_test_ok(saved.find("permission.bash.rm* = deny\nmcp.server.x = y\n[lsp") != saved.npos,
-                 "rules and servers inside a replaced section stay");
-  dovrik_test_ok(saved.ends_with("[provider own]\napi_base = http://own\napi_key = own\nmodel = m\n"
-                                 "supports_tools = false\ncontext_bytes_per_token = 6\n"),
-                 "the section is written whole");
+  dovrik_test_ok(
+      saved.find("[provider own]\nmodel = m\n# mine\napi_base = http://own\napi_key = own\n"
+                 "supports_tools = false\ncontext_limit = 0\ncontext_bytes_per_token = 6\n"
+                 "connection_pool_size = 9\npermission.bash.rm* = deny\nmcp.server.x = y\n[lsp") !=
+          saved.npos,
+      "every other line of the section stays");
+  strcpy(list[0].api_key, "new");
+  dovrik_config_save_provider("config", &list[0]);
+  dovrik_test_ok(
+      read().find("[provider own]\napi_base = http://own\napi_key = new\n"
+                  "supports_tools = false\ncontext_limit = 0\ncontext_bytes_per_token = 6\n"
+                  "# mine\npermission.bash.rm* = deny\nmcp.server.x = y\n[lsp") !=
+          std::string::npos,
+      "a section that is saved again replaces the settings of the old one");
+  write(saved);
   dovrik_test_ok(dovrik_config_set_and_save("config", &config, "no_tls", "maybe") == -EINVAL &&
                      dovrik_config_set_and_save("config", &config, "api_base", "a\tb") == -EINVAL &&
                      dovrik_config_set_and_save("config", &config, "timeout_ms", "1") == -EINVAL &&
@@ -122,6 +133,9 @@ int test_config_provider() {
                      strcmp(config.provider, "default") == 0,
                  "plain keys become a provider");
   const std::string seeded = read();
+  dovrik_config_use_provider(&config, list, count, "bare");
+  dovrik_test_ok(seeded.find("api_key =") == seeded.rfind("api_key =") && !config.api_key[0],
+                 "which has the key for itself");
   dovrik_config_seed_default_provider("config", &config);
   dovrik_test_ok(
       read() == seeded && seeded.ends_with("# mine\n\n[provider default]\napi_base = http://old\n"
