@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "cli/startup.h"
 #include "cli/subcmd.h"
 #include "config/config.h"
 #include "config/runtime_providers.h"
@@ -11,8 +12,6 @@
 namespace {
 
 constexpr int usage_error = 2, save_failed = 70, load_failed = 78;
-
-constexpr const char* endpoint_keys[] = {"api_base", "api_key", "model", "no_tls", "insecure"};
 
 bool is_refusal(int rc) {
   return rc == -EINVAL || rc == -ERANGE || rc == -ENAMETOOLONG;
@@ -52,11 +51,13 @@ int report_save(const char* command, int rc, const dovrik_config_key_t* key, con
   return save_failed;
 }
 
-// What the files say, with everything that the project asks for.
+// What the files say, with everything that the project asks for. The active provider's values show:
+// that is where `set` puts them.
 int load_to_show(dovrik_config_t* config) {
   if (const int code = report_load(dovrik_config_load(nullptr, config)); code != 0) return code;
   dovrik_config_project_t held;
   if (dovrik_config_project_pending(config, &held)) dovrik_config_project_apply(&held, config);
+  dovrik_startup_use_provider(config);
   return 0;
 }
 
@@ -79,9 +80,7 @@ int list() {
 }
 
 int set(const dovrik_config_key_t* key, const char* value, dovrik_config_t* config) {
-  const bool is_endpoint = std::any_of(std::begin(endpoint_keys), std::end(endpoint_keys),
-                                       [&](const char* name) { return !strcmp(name, key->name); });
-  if (is_endpoint) {
+  if (dovrik_config_is_endpoint_key(key->name)) {
     const int rc = dovrik_config_set_and_save(nullptr, config, key->name, value);
     if (const int code = report_save("config", rc, key, value); code != 0) return code;
     const char* provider = active_provider(config);
@@ -99,12 +98,14 @@ int set(const dovrik_config_key_t* key, const char* value, dovrik_config_t* conf
   return 0;
 }
 
-int unset(const dovrik_config_key_t* key) {
+int unset(const dovrik_config_key_t* key, dovrik_config_t* config) {
   dovrik_config_t fresh;
   if (const int code = report_load(dovrik_config_load_file(nullptr, &fresh)); code != 0)
     return code;
   dovrik_config_reset_value(key, &fresh);
-  const int rc = dovrik_config_save_key(nullptr, key, &fresh);
+  const int rc = dovrik_config_is_endpoint_key(key->name)
+                     ? dovrik_config_reset_and_save(nullptr, config, key->name)
+                     : dovrik_config_save_key(nullptr, key, &fresh);
   if (const int code = report_save("config", rc, key, ""); code != 0) return code;
   print_value("reset: %s = %s\n", key, &fresh);
   return 0;
@@ -135,7 +136,7 @@ int run_config(const dovrik_subcmd_call_t& call) {
     return usage_error;
   }
   if (is("get", 2)) return get(key);
-  return words == 3 ? set(key, call.word(3), call.config) : unset(key);
+  return words == 3 ? set(key, call.word(3), call.config) : unset(key, call.config);
 }
 
 // model and api-base: shows or sets one endpoint key.

@@ -15,12 +15,16 @@ int test_config_cmd() {
       {"printf 'provider = p\\n[provider p]\\nmodel = a\\npermission.bash.rm* = deny\\n' > $C;"
        "$D config set model b; grep permission $C",
        0, "saved: model = b   (in [provider p])\npermission.bash.rm* = deny\n"},
-      {"$D model; $D config get model", 0, "b   (from [provider p])\nbig-pickle\n"},
+      {"$D model; $D config get model", 0, "b   (from [provider p])\nb\n"},
       {"$D api-base http://x; $D api-base", 0,
        "api_base = http://x   (saved to [provider p])\nhttp://x   (from [provider p])\n"},
       {"$D config set api_key sk-1234567890x; $D config unset provider; $D model", 0,
        "saved: api_key = sk-…890x   (in [provider p])\nreset: provider = \n"
        "big-pickle   (global)\n"},
+      {"$D config set provider p; $D config get api_key; $D config unset api_key; $D config get "
+       "api_key;"
+       "grep 'api_key =' $C",
+       1, "saved: provider = p\nsk-…890x\nreset: api_key = (empty)\n(empty)\n"},
       {"$D config set verify_command -- --all; $D config get verify_command", 0,
        "saved: verify_command = --all\n--all\n"},
       {"OPENAI_API_KEY=secret $D config set timeout_ms 5; grep -c secret $C", 1,

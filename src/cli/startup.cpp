@@ -51,14 +51,6 @@ void dovrik_startup_on_sigcont(int) {
   dovrik_term_signal_resume();
 }
 
-void refine(dovrik_config_t* config) {
-  dovrik_config_apply_env(config);
-  size_t count;
-  const dovrik_provider_t* providers = dovrik_runtime_providers(&count);
-  if (count > 0 && config->provider[0])
-    dovrik_config_use_provider(config, providers, count, config->provider);
-}
-
 // "56/84 tools — auto-detected: git (16); not loaded: svn (12)"
 std::string tools_summary() {
   char missing[96], present[128];
@@ -96,21 +88,21 @@ void dovrik_startup_reload_providers() {
   dovrik_runtime_set_providers(providers, count);
 }
 
-int dovrik_startup_configure(dovrik_config_t* config) {
-  const int loaded = dovrik_config_load(nullptr, config);
+void dovrik_startup_use_provider(dovrik_config_t* config) {
+  size_t count;
+  const dovrik_provider_t* providers = dovrik_runtime_providers(&count);
+  dovrik_config_use_provider(config, providers, count, config->provider);
+}
+
+void dovrik_startup_configure(dovrik_config_t* config) {
+  dovrik_config_load(nullptr, config);
   dovrik_startup_reload_providers();
   if (!dovrik_runtime_providers(nullptr)) {
     dovrik_config_seed_default_provider(nullptr, config);
     dovrik_startup_reload_providers();
   }
-  refine(config);
-  return loaded;
-}
-
-bool dovrik_startup_is_first_run(int load_result, const dovrik_config_t* config,
-                                 const dovrik_cli_options_t* options) {
-  return load_result == DOVRIK_ERR_CONFIG_NOT_FOUND && !config->provider[0] &&
-         !config->api_key[0] && !options->api_key && !options->api_base;
+  dovrik_config_apply_env(config);
+  dovrik_startup_use_provider(config);
 }
 
 void dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_config_t* config) {
@@ -134,7 +126,8 @@ void dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_
   }
   dovrik_config_project_apply(&held, &fresh);
   *config = fresh;
-  refine(config);
+  dovrik_config_apply_env(config);
+  dovrik_startup_use_provider(config);
 }
 
 void dovrik_startup_set_network_policy(dovrik_cli_options_t* options) {

@@ -14,12 +14,11 @@ struct dovrik_perm_rule_t;
 void dovrik_startup_install_signals();
 
 // Fills the record from file, project, environment and active provider, and the process-wide list
-// of providers. Problems don't stop a run; the steps report them. Returns the result of the load.
-int dovrik_startup_configure(dovrik_config_t* config);
+// of providers. Problems don't stop a run.
+void dovrik_startup_configure(dovrik_config_t* config);
 
-// Whether nobody has told yet which model to talk to: no file, provider, key or endpoint.
-bool dovrik_startup_is_first_run(int load_result, const dovrik_config_t* config,
-                                 const dovrik_cli_options_t* options);
+// Lets the active provider, if there is one, have its say in a record.
+void dovrik_startup_use_provider(dovrik_config_t* config);
 
 // Before anything that runs tools: lets the members of the project's settings act that could run
 // commands or send the key elsewhere, when the user says so. Asks once for each content; without a
