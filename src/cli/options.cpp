@@ -153,7 +153,6 @@ constexpr char usage[] = R"(Usage: %s [options] [prompt]
 Options:
   -p, --prompt TEXT          One-shot prompt
   -f, --file FILE            Add context file (repeatable)
-  --session ID               Resume session
   --api-base URL             API base URL
   --api-key KEY              API key
   -m, --model NAME           Model name
@@ -169,21 +168,11 @@ Options:
   --no-color                 Disable colored output
   --minimal                  Minimize system prompt (omit project-docs/memory/skills)
   --no-system-prompt         Omit system prompt entirely (raw API client)
-  --no-footer                Disable REPL bottom status bar (tmux scrollback compatible)
   --no-network               Disable network-backed tools
   --allow-local              Allow private/loopback targets (SSRF bypass)
   --terminal-right-margin N  Reserve rightmost N columns (0-10, default 1) for TUI edge cases
   --tool-schema-mode MODE    API tool schema payload: full|compact
-  --no-auto-compact          Disable proactive auto-compaction
-  --compact-threshold N      Token-use %% (1-99) that triggers proactive compaction
-  --compact-keep-tokens N    Minimum tokens to preserve after compaction
-  --no-compact-auto-continue Disable auto-continue after compaction
-  --no-compact-essence-verify Disable structured summary essence verification
-  --no-compact-preemptive Disable assistant/tool-result preemptive compaction
-  --no-compact-double-buffer Disable checkpoint pre-summary compaction
-  --compact-checkpoint-at N Token-use %% (1-99) to create checkpoint summary
-  --compact-swap-at N      Token-use %% (1-99) to swap checkpoint summary
-  --review                   Review mode: activate code-/design-level sweep + anti-pattern rejection (AGENTS.md §Review·Think·Design)
+  --review                   Review mode: activate code-/design-level sweep + anti-pattern rejection
   --tool-prompt-compat       Add stronger tool-call guidance for weak models
   --max-rounds N             Max tool round count
   --output FORMAT            Output format: text (default), json
@@ -194,9 +183,6 @@ Options:
 
 constexpr char closing[] = R"(
 Run 'dovrik <subcommand> --help' for detailed usage.
-Every subcommand honours --help; -h may differ (e.g. grep -h = --no-filename).
-
-Run with no arguments to enter interactive REPL mode.
 )";
 
 const option_t* find_option(std::string_view name) {

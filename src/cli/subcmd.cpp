@@ -7,23 +7,17 @@
 #include "cli/options.h"
 
 // Every name that there can be, in order. Rows of commands that aren't built are null.
-#define SUBCMDS(ROW)                                                                               \
-  ROW(api_base)                                                                                    \
-  ROW(brotli)                                                                                      \
-  ROW(brotlicat)                                                                                   \
-  ROW(bunzip2)                                                                                     \
-  ROW(bzcat)                                                                                       \
-  ROW(bzip2)                                                                                       \
-  ROW(chat)                                                                                        \
-  ROW(config) ROW(diff) ROW(dig) ROW(doctor) ROW(entropy) ROW(file) ROW(grep) ROW(gunzip)          \
-      ROW(gzip) ROW(help) ROW(imgconvert) ROW(init) ROW(lz4) ROW(lz4cat) ROW(lzcat) ROW(lzma)      \
-          ROW(mcp) ROW(memory) ROW(model) ROW(models) ROW(nslookup) ROW(parallel) ROW(patch)       \
-              ROW(pdfconvert) ROW(pdfimages) ROW(pdfinfo) ROW(pdftohtml) ROW(pdftomd)              \
-                  ROW(pdftotext) ROW(provider) ROW(remote_exec) ROW(replay) ROW(sed) ROW(selftest) \
-                      ROW(serve) ROW(session) ROW(setup) ROW(skill) ROW(tar) ROW(tools)            \
-                          ROW(txt2pdf) ROW(unbrotli) ROW(unlz4) ROW(unlzma) ROW(unxz) ROW(update)  \
-                              ROW(usage) ROW(version) ROW(wc) ROW(xz) ROW(xzcat) ROW(zcat)         \
-                                  ROW(zdiff)
+// clang-format off
+#define SUBCMDS(ROW) \
+  ROW(api_base) ROW(brotli) ROW(brotlicat) ROW(bunzip2) ROW(bzcat) ROW(bzip2) ROW(chat) \
+  ROW(config) ROW(diff) ROW(dig) ROW(doctor) ROW(entropy) ROW(file) ROW(grep) ROW(gunzip) \
+  ROW(gzip) ROW(help) ROW(imgconvert) ROW(init) ROW(lz4) ROW(lz4cat) ROW(lzcat) ROW(lzma) \
+  ROW(mcp) ROW(memory) ROW(model) ROW(models) ROW(nslookup) ROW(parallel) ROW(patch) \
+  ROW(pdfconvert) ROW(pdfimages) ROW(pdfinfo) ROW(pdftohtml) ROW(pdftomd) ROW(pdftotext) \
+  ROW(provider) ROW(remote_exec) ROW(replay) ROW(sed) ROW(selftest) ROW(serve) ROW(session) \
+  ROW(setup) ROW(skill) ROW(tar) ROW(tools) ROW(txt2pdf) ROW(unbrotli) ROW(unlz4) ROW(unlzma) \
+  ROW(unxz) ROW(update) ROW(usage) ROW(version) ROW(wc) ROW(xz) ROW(xzcat) ROW(zcat) ROW(zdiff)
+// clang-format on
 
 #define ROW(id) extern const dovrik_subcmd_info_t dovrik_subcmd_##id __attribute__((weak));
 SUBCMDS(ROW)
