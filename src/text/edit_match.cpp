@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <memory>
 #include <new>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -16,6 +17,7 @@
 #include "base/json.h"
 #include "base/utf8.h"
 #include "text/regex.h"
+#include "text/regex_dialect.h"
 
 namespace {
 
@@ -482,9 +484,13 @@ int search_t::open_regex(const char* flags) {
   const dovrik_regex_options_t options{true, flags && strchr(flags, 'i'),
                                        flags && strchr(flags, 'm'), false};
   const char* why = nullptr;
-  char* pattern = dovrik_arena_strndup(arena_, needle_.data(), needle_.size());
-  if (!pattern) return fail(kNoMemory, nullptr);
-  if (dovrik_regex_compile(&regex_, arena_, pattern, &options, &why) == 0) return 0;
+  bool lazy;
+  const std::string pattern = dovrik_regex_to_posix(needle_, &lazy);
+  if (lazy)  // would replace more than was meant
+    return fail(kInvalid,
+                "regex compile error: lazy repeats are not supported; use a negated set such as "
+                "[^x]*");
+  if (dovrik_regex_compile(&regex_, arena_, pattern.c_str(), &options, &why) == 0) return 0;
   return fail(kInvalid, dovrik_arena_sprintf(arena_, "regex compile error: %s",
                                              why ? why : "compile failed"));
 }

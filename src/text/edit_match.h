@@ -16,7 +16,7 @@ struct dovrik_json_t;
 enum dovrik_match_mode_t {
   DOVRIK_MATCH_EXACT = 0,
   DOVRIK_MATCH_FUZZY = 1,        // allows typing errors
-  DOVRIK_MATCH_REGEX = 2,        // POSIX extended
+  DOVRIK_MATCH_REGEX = 2,        // text/regex_dialect.h
   DOVRIK_MATCH_LINE_ANCHOR = 3,  // exact, for edits that are placed by a location
 };
 

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "text/regex.h"
+#include "text/regex_dialect.h"
 
 namespace {
 
@@ -141,9 +142,9 @@ dovrik_line_search_t::~dovrik_line_search_t() {
 
 int dovrik_line_search_t::open(const char* pattern, const dovrik_line_search_opts_t& opts,
                                dovrik_arena_t* arena, const char** out_msg) {
-  const std::string_view text = pattern;
+  const std::string text = opts.literal ? pattern : dovrik_regex_to_posix(pattern, nullptr);
   const char* expression =
-      opts.literal ? dovrik_regex_escape_ere(arena, pattern, text.size()) : pattern;
+      opts.literal ? dovrik_regex_escape_ere(arena, pattern, text.size()) : text.c_str();
   if (!expression) {
     *out_msg = "out of memory";
     return DOVRIK_ERR_REGEX_NO_MEMORY;
@@ -152,7 +153,7 @@ int dovrik_line_search_t::open(const char* pattern, const dovrik_line_search_opt
   if (const int rc = dovrik_regex_compile(&regex_, arena, expression, &regex, out_msg)) return rc;
 
   if (opts.literal) {
-    needles_ = {std::string(text)};
+    needles_ = {text};
     plain_ = true;
   } else {
     needle_finder_t finder(text);
@@ -160,7 +161,7 @@ int dovrik_line_search_t::open(const char* pattern, const dovrik_line_search_opt
     plain_ = finder.plain && !needles_.empty();
   }
   // No line holds a line feed, nor a CR at its end: leave such patterns to the expression.
-  if (text.find_first_of("\r\n") != none) plain_ = false;
+  if (text.find_first_of("\r\n") != text.npos) plain_ = false;
   icase_ = opts.icase;
   if (icase_)
     for (auto& needle : needles_)

@@ -11,7 +11,7 @@ struct dovrik_arena_t;
 struct dovrik_regex_t;
 
 struct dovrik_line_search_opts_t {
-  bool literal;  // the pattern is a text, not an extended regular expression
+  bool literal;  // the pattern is a text, not an expression (text/regex_dialect.h)
   bool icase;
   bool multiline;  // matches may span lines: use find_match
 };

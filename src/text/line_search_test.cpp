@@ -2,6 +2,7 @@
 #include "base/arena.h"
 #include "selftest/tap.h"
 #include "text/regex.h"
+#include "text/regex_dialect.h"
 
 #include <iterator>
 #include <string>
@@ -32,7 +33,8 @@ constexpr const char* patterns[] = {"foo",          "foo|TODO",    "(bar|end)",
 std::string expected(const char* pattern, bool icase, dovrik_arena_t* arena) {
   const dovrik_regex_options_t options = {true, icase, true, false};
   dovrik_regex_t* regex = nullptr;
-  dovrik_regex_compile(&regex, arena, pattern, &options, nullptr);
+  dovrik_regex_compile(&regex, arena, dovrik_regex_to_posix(pattern, nullptr).c_str(), &options,
+                       nullptr);
   std::string found;
   for (size_t start = 0; start < text.size();) {
     const size_t end = std::min(text.find('\n', start), text.size());

@@ -1,0 +1,100 @@
+#include "text/regex_dialect.h"
+
+#include <string.h>
+
+namespace {
+
+// What a letter behind a backslash stands for.
+std::string escaped(char c) {
+  return std::string(1, c == 'n' ? '\n' : c == 'r' ? '\r' : c == 't' ? '\t' : c);
+}
+
+constexpr size_t none = std::string_view::npos;
+
+// End of the set that starts there, whose backslashes escape, or `none`.
+size_t set_end(std::string_view p, size_t at) {
+  at++;
+  if (at < p.size() && p[at] == '^') at++;
+  if (at < p.size() && p[at] == ']') at++;
+  for (; at < p.size() && p[at] != ']'; at++) {
+    if (p[at] == '\\') at++;
+    if (p.substr(at).starts_with("[:")) at = p.find(":]", at);
+    if (at == none) return none;
+    if (p[at] == ':') at++;
+  }
+  return at < p.size() ? at + 1 : none;
+}
+
+// Writes a set without escapes: "]" can only come first then, "-" last, and "^" not at the start.
+// False when that is impossible.
+bool put_set(std::string_view set, std::string* out) {
+  set = set.substr(1, set.size() - 2);
+  const bool negated = set.starts_with('^');
+  if (negated) set.remove_prefix(1);
+  std::string plain;
+  bool bracket = false, dash = false, caret = false;
+  for (size_t i = 0; i < set.size(); i++) {
+    if (set[i] != '\\' || i + 1 == set.size()) {
+      plain += set[i];
+      continue;
+    }
+    const char c = set[++i];
+    if (strchr("DWSbB", c)) return false;
+    if (c == ']') {
+      bracket = true;
+    } else if (c == '-') {
+      dash = true;
+    } else if (c == '^') {
+      caret = true;
+    } else {
+      plain += c == 'd' ? "0-9" : c == 'w' ? "[:alnum:]_" : c == 's' ? "[:space:]" : escaped(c);
+    }
+  }
+  if (caret && !negated && !bracket && plain.empty()) {
+    *out += dash ? "[-^]" : "\\^";
+    return true;
+  }
+  *out += negated ? "[^" : "[";
+  if (bracket) *out += ']';
+  *out += plain;
+  if (caret) *out += '^';
+  if (dash) *out += '-';
+  *out += ']';
+  return true;
+}
+
+}  // namespace
+
+std::string dovrik_regex_to_posix(std::string_view p, bool* lazy) {
+  std::string out;
+  bool repeats = false;  // a repeat comes right before
+  bool found_lazy = false;
+  for (size_t i = 0; i < p.size();) {
+    const bool after_repeat = repeats;
+    repeats = false;
+    if (p[i] == '[') {
+      const size_t end = set_end(p, i);
+      const std::string_view set = p.substr(i, end == none ? none : end - i);
+      if (end == none || set.find('\\') == none || !put_set(set, &out)) out += set;
+      i += set.size();
+    } else if (p[i] == '\\' && i + 1 < p.size()) {
+      const char c = p[i + 1];
+      out += c == 'd'           ? "[0-9]"
+             : c == 'D'         ? "[^0-9]"
+             : strchr("nrt", c) ? escaped(c)
+                                : std::string(p.substr(i, 2));
+      i += 2;
+    } else if (p[i] == '?' && after_repeat) {
+      found_lazy = true;
+      i++;
+    } else if (p.substr(i).starts_with("(?:")) {
+      out += '(';
+      i += 3;
+    } else {
+      repeats = strchr("*+?", p[i]) && i > 0;
+      out += p[i++];
+    }
+  }
+  if (lazy) *lazy = found_lazy;
+  return out;
+}

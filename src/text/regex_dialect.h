@@ -1,0 +1,12 @@
+// text/regex_dialect.h - regular expressions in the notation that people and models are used to.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+// Rewrites a pattern for the extended syntax of the C library, which would take "\d" for "d", "\t"
+// for "t" and the backslash of "[\w.]" for a character of the set. Plain extended expressions stay
+// as they are, and so does what has no equivalent. *lazy (may be NULL) tells whether the pattern
+// has lazy repeats: they become greedy ones, which match in the same lines but may match more of
+// them.
+std::string dovrik_regex_to_posix(std::string_view pattern, bool* lazy);

@@ -1,0 +1,48 @@
+#include "text/regex_dialect.h"
+#include "base/arena.h"
+#include "selftest/tap.h"
+#include "text/regex.h"
+
+#include <iterator>
+#include <string>
+#include <string_view>
+
+int test_regex_dialect() {
+  static constexpr struct {
+    const char *pattern, *text;
+    std::string_view match;
+  } cases[] = {
+      {R"(v\d+)", "vd v12", "v12"},
+      {R"(\D\t)", "1\ta\t", "a\t"},
+      {R"([\w.]+@)", "w a.b_1@x", "a.b_1@"},
+      {R"([^\s\]]+\])", "a b]", "b]"},
+      {R"([\d\-x]+)", "a1-x2", "1-x2"},
+      {R"([\^\-])", "a^", "^"},
+      {R"([\^]b)", "\\b^b", "^b"},
+      {R"([[:upper:]\[]+)", "a[B[", "[B["},
+      {R"([\\/]x)", "a\\x", "\\x"},
+      {R"((?:ab|c)+)", "xabc", "abc"},
+      {R"(a??b)", "ab", "ab"},
+      {R"([]\d]+)", "a]1", "]1"},
+      {R"(a\?b\.[.])", "a?b..", "a?b.."},
+      {R"([a-c\])", "\\", "\\"},  // a set of the plain syntax
+  };
+  dovrik_test_plan(std::size(cases) + 1);
+  const dovrik_arena_scope_t arena;
+  for (const auto& c : cases) {
+    dovrik_regex_t* regex = nullptr;
+    dovrik_regex_span_t span = {};
+    const std::string_view text = c.text;
+    dovrik_regex_compile(&regex, arena, dovrik_regex_to_posix(c.pattern, nullptr).c_str(), nullptr,
+                         nullptr);
+    dovrik_regex_exec(regex, c.text, text.size(), 0, &span, 1, nullptr, nullptr, nullptr);
+    dovrik_test_ok(text.substr(span.start, span.end - span.start) == c.match, c.pattern);
+    dovrik_regex_free(regex);
+  }
+  bool lazy[3];
+  dovrik_regex_to_posix("a.*?b", &lazy[0]);
+  dovrik_regex_to_posix("a?b*", &lazy[1]);
+  dovrik_regex_to_posix(R"(a\*?)", &lazy[2]);
+  dovrik_test_ok(lazy[0] && !lazy[1] && !lazy[2], "lazy repeats are told from optional stars");
+  return dovrik_test_done();
+}
