@@ -16,8 +16,7 @@
 
 namespace {
 
-constexpr size_t spill_above = 16000;  // bytes
-constexpr size_t excerpt = 1000;       // bytes shown of each end
+constexpr size_t excerpt = 1000;  // bytes shown of each end
 
 std::string store_folder() {
   return dovrik_data_dir("tool_results");
@@ -55,7 +54,7 @@ std::string_view tail_of(std::string_view content) {
 int dovrik_tools_spill_result(dovrik_tool_result_t* result, dovrik_arena_t* arena) {
   if (!result || !result->content) return 0;
   const std::string_view content = result->content;
-  if (content.size() <= spill_above) return 0;
+  if (content.size() <= DOVRIK_TOOL_RESULT_MAX) return 0;
 
   const std::string folder = store_folder();
   if (dovrik_data_dir_make(folder) != 0) return -1;

@@ -4,9 +4,11 @@
 
 #include "tools/tool.h"
 
-// Moves content of more than 16000 bytes to the store and leaves its id, size, beginning and end in
-// the result. 0, also when nothing was to do; -1 when it could not be stored: the content then
-// stays.
+inline constexpr size_t DOVRIK_TOOL_RESULT_MAX = 16000;
+
+// Moves content of more than DOVRIK_TOOL_RESULT_MAX bytes to the store and leaves its id, size,
+// beginning and end in the result. 0, also when nothing was to do; -1 when it could not be stored:
+// the content then stays.
 int dovrik_tools_spill_result(dovrik_tool_result_t* result, dovrik_arena_t* arena);
 
 // The file behind an id of 16 hexadecimal digits: 0, or -1 for anything else.

@@ -10,6 +10,7 @@
 #include "tools/tool_output.h"
 #include "tools/tool_permission.h"
 #include "tools/tool_registry.h"
+#include "tools/tool_results.h"
 
 #include <errno.h>
 #include <string.h>
@@ -34,7 +35,11 @@ bool is_dots(const char* name) {
   return strcmp(name, ".") == 0 || strcmp(name, "..") == 0;
 }
 
-int hand_over(const dovrik_buffer_t& text, dovrik_arena_t* arena, char** out_text) {
+int hand_over(dovrik_buffer_t& text, dovrik_arena_t* arena, char** out_text) {
+  if (text.size() > DOVRIK_TOOL_RESULT_MAX) {
+    if (!text.view().ends_with('\n')) text.append('\n');
+    text.append("[too long for one result: look at one subdirectory at a time]");
+  }
   *out_text = text.copy_to(arena);
   return *out_text ? 0 : dovrik_tools_answer(arena, out_text, -1, "out of memory");
 }

@@ -11,6 +11,7 @@
 #include "tools/tool_output.h"
 #include "tools/tool_permission.h"
 #include "tools/tool_registry.h"
+#include "tools/tool_results.h"
 
 #include <errno.h>
 #include <limits.h>
@@ -277,6 +278,32 @@ struct reading_t {
     return true;
   }
 
+  static std::string footer(const request_t& request, long emitted, long total) {
+    const long first = request.ranges[0].first, last = first + emitted - 1;
+    char text[160];
+    if (request.explicit_ranges)
+      snprintf(text, sizeof text, "[showing %ld lines across %zu range(s) of %ld total]", emitted,
+               request.ranges.size(), total);
+    else if (last < total)
+      snprintf(text, sizeof text,
+               "[showing lines %ld-%ld of %ld total — use offset=%ld to continue]", first, last,
+               total, last + 1);
+    else
+      snprintf(text, sizeof text, "[showing lines %ld-%ld of %ld total — end of file]", first, last,
+               total);
+    return text;
+  }
+
+  // Says how to ask for less when only the beginning and the end will be shown.
+  static std::string too_long(std::string_view header, const excerpt_t& excerpt) {
+    constexpr size_t end = 300;  // for this and the footer
+    const std::string_view text = excerpt.text().view();
+    if (header.size() + text.size() + end <= DOVRIK_TOOL_RESULT_MAX) return "";
+    const std::string_view fits = text.substr(0, DOVRIK_TOOL_RESULT_MAX - header.size() - end);
+    const auto lines = std::max<ptrdiff_t>(std::count(fits.begin(), fits.end(), '\n'), 1);
+    return "[too long for one result: read about " + std::to_string(lines) + " lines at a time]\n";
+  }
+
   int assemble(const request_t& request, const excerpt_t& excerpt) const {
     const long total = excerpt.lines(), emitted = excerpt.emitted();
     if (!emitted && request.explicit_ranges)
@@ -286,27 +313,15 @@ struct reading_t {
                     total);
     const std::string header = std::string("[") + dovrik_tools_file_mime_by_extension(path) +
                                " | " + std::to_string(total) + " lines" + request.header() + "]\n";
-    const long first = request.ranges[0].first, last = first + emitted - 1;
-    char footer[160];
-    if (request.explicit_ranges)
-      snprintf(footer, sizeof footer, "[showing %ld lines across %zu range(s) of %ld total]",
-               emitted, request.ranges.size(), total);
-    else if (last < total)
-      snprintf(footer, sizeof footer,
-               "[showing lines %ld-%ld of %ld total — use offset=%ld to continue]", first, last,
-               total, last + 1);
-    else
-      snprintf(footer, sizeof footer, "[showing lines %ld-%ld of %ld total — end of file]", first,
-               last, total);
-
-    size_t length = header.size() + excerpt.text().size() + strlen(footer);
+    const std::string end = too_long(header, excerpt) + footer(request, emitted, total);
+    size_t length = header.size() + excerpt.text().size() + end.size();
     char* whole = excerpt.text().failed()
                       ? nullptr
                       : static_cast<char*>(dovrik_arena_push(arena, length + 1));
     if (!whole) return answer(-1, "out of memory");
-    char* end = std::copy(header.begin(), header.end(), whole);
-    end = std::copy_n(excerpt.text().view().data(), excerpt.text().size(), end);
-    strcpy(end, footer);
+    char* at = std::copy(header.begin(), header.end(), whole);
+    at = std::copy_n(excerpt.text().view().data(), excerpt.text().size(), at);
+    std::copy(end.begin(), end.end(), at);
     dovrik_tools_sanitize_terminal(whole, &length);
     whole[length] = '\0';
     *out_text = whole;

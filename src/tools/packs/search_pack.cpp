@@ -9,6 +9,7 @@
 #include "tools/file_search.h"
 #include "tools/tool_output.h"
 #include "tools/tool_permission.h"
+#include "tools/tool_results.h"
 
 #include <ctype.h>
 #include <errno.h>
@@ -164,6 +165,8 @@ int finish(const request_t& request, dovrik_buffer_t& out, int end, int matches,
     out.append(marker);
     out.append('\n');
   }
+  if (out.size() > DOVRIK_TOOL_RESULT_MAX)
+    out.append("[too long for one result: narrow the path, file_pattern or pattern]\n");
   *out_text = out.copy_to(arena);
   return *out_text ? 0 : dovrik_tools_answer(arena, out_text, -1, "out of memory");
 }
@@ -189,7 +192,8 @@ int dovrik_tool_search_files(const dovrik_json_t* args, dovrik_arena_t* arena,
   dovrik_line_search_t search;
   const char* message = nullptr;
   if (search.open(pattern, request.how, arena, &message) != 0)
-    return dovrik_tools_answer(arena, out_text, -1, "invalid pattern: %s",
+    return dovrik_tools_answer(arena, out_text, -1,
+                               "invalid pattern: %s (for a plain text use match_mode=exact)",
                                message ? message : "compile failed");
   struct stat status;
   if (stat(path, &status) != 0)
