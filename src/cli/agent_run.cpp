@@ -72,7 +72,9 @@ void collect_garbage(const dovrik_cli_options_t* options) {
   if (!options->session_id) dovrik_session_cleanup_old(nullptr);  // it may be the one to go on with
   dovrik_rollout_cleanup_old();
   dovrik_tools_results_prune(result_age_s);
-  dovrik_tools_scratch_cleanup_orphans();
+  char scratch[DOVRIK_PATH_CAP];  // made before there are threads; the orphans lie beside it
+  if (dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0)
+    dovrik_tools_scratch_cleanup_orphans();
 }
 
 void make_config_folder() {
