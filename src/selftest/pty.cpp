@@ -11,6 +11,7 @@
 #include <unistd.h>
 
 #include "base/clock.h"
+#include "platform/session_tmpdir.h"
 
 namespace {
 
@@ -26,7 +27,9 @@ constexpr int kPatienceMs = 5000;
   setenv("TERM", "xterm-256color", 1);
   setenv("LC_ALL", "C.UTF-8", 1);
   setvbuf(stdout, nullptr, _IOLBF, 0);
-  exit(body());
+  const int code = body();
+  dovrik_platform_session_tmpdir_cleanup();
+  exit(code);
 }
 
 }  // namespace
