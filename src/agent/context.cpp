@@ -194,6 +194,14 @@ const char* dovrik_context_system(const dovrik_context_t* context) {
   return context ? context->system : nullptr;
 }
 
+bool dovrik_context_has_call(const dovrik_context_t* context, const char* id) {
+  if (!context) return false;
+  for (const auto& [arena, message] : context->messages)
+    for (const auto& call : std::span(message->tool_calls, message->tool_call_count))
+      if (strcmp(call.id, id) == 0) return true;
+  return false;
+}
+
 const char* dovrik_context_question(const dovrik_context_t* context) {
   if (!context || context->messages.empty()) return nullptr;
   const dovrik_api_message_t* last = context->messages.back().message;

@@ -28,6 +28,9 @@ int dovrik_context_add_user(dovrik_context_t* context, const char* text);
 int dovrik_context_set_system(dovrik_context_t* context, const char* text);
 const char* dovrik_context_system(const dovrik_context_t* context);  // null when none is set
 
+// Does a message of the conversation make a call with this id?
+bool dovrik_context_has_call(const dovrik_context_t* context, const char* id);
+
 // The text of the last message when it is a user's, else null.
 const char* dovrik_context_question(const dovrik_context_t* context);
 

@@ -15,6 +15,7 @@
 #include "tools/tool_registry.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cerrno>
 #include <cmath>
 #include <cstdio>
@@ -147,21 +148,43 @@ bool is_object(const char* json) {
   return json[strspn(json, " \t\r\n")] == '{';
 }
 
+// Some models number their calls anew in every reply, or not at all; servers want every id once.
+char* unique_id(const dovrik_turn_t* turn, const reply_t& reply, char* id, dovrik_arena_t* arena) {
+  const auto is_taken = [&](const char* wanted) {
+    return dovrik_context_has_call(turn->context, wanted) ||
+           std::any_of(reply.stored.begin(), reply.stored.end(),
+                       [wanted](const auto& call) { return strcmp(call.id, wanted) == 0; });
+  };
+  const size_t message = dovrik_context_message_count(turn->context);
+  for (size_t n = reply.stored.size(); id && (!*id || is_taken(id)); n++)
+    id = dovrik_arena_sprintf(arena, "call_%zu_%zu", message, n);
+  return id;
+}
+
+// A model may call anything; servers take letters, digits, "_" and "-" alone, and no more than they
+// allow a tool's name.
+char* plain_name(const char* name, dovrik_arena_t* arena) {
+  char* plain = dovrik_arena_strndup(arena, name, DOVRIK_TOOL_API_NAME_CAP - 1);
+  for (char* c = plain; c && *c; c++)
+    if (!isalnum(static_cast<unsigned char>(*c)) && *c != '-') *c = '_';
+  return plain;
+}
+
 // Servers parse the arguments that they get back, so what is no object becomes an empty one.
 void read_calls(const dovrik_turn_t* turn, dovrik_arena_t* arena, reply_t* reply) {
-  static char empty_object[] = "{}";
+  static char empty_object[] = "{}", no_id[] = "";
   const dovrik_api_response_t& response = reply->response;
   const bool full = response.finish_reason && strcmp(response.finish_reason, "length") == 0;
   for (dovrik_api_tool_call_t call : std::span(response.tool_calls, response.tool_call_count)) {
     if (!call.name || !*call.name) continue;
-    if (!call.id || !*call.id)
-      call.id = dovrik_arena_sprintf(
-          arena, "call_%zu_%zu", dovrik_context_message_count(turn->context), reply->calls.size());
-    if (!call.id) continue;
+    call.id = unique_id(turn, *reply, call.id ?: no_id, arena);
+    char* name = plain_name(call.name, arena);
+    if (!call.id || !name) continue;
     reply->calls.push_back({.call = {call.id, call.name, call.arguments},
                             .def = dovrik_tools_find(call.name),
                             .valid = !call.invalid_json,
                             .cut = call.invalid_json && full});
+    call.name = name;
     if (call.invalid_json || !is_object(call.arguments)) call.arguments = empty_object;
     reply->stored.push_back(call);
   }
