@@ -27,7 +27,7 @@ dovrik_model_reply_t answer(const dovrik_model_question_t& question) {
   static int drops = 0;
   return {.text = rest,
           .pause_ms = verb == "silent" ? 20000 : 0,
-          .drop = verb == "drop" && drops++ == 0};
+          .drop = verb == "drop" && drops++ < 2};
 }
 
 constexpr struct {
@@ -56,8 +56,11 @@ constexpr struct {
      "result: new\n\n[exit code: 0]\nnew\n"},
     {"without a terminal nobody approves",
      "$D -p 'bash echo new > not_made' >/dev/null 2>&1; ls | grep not_made", 1, ""},
-    {"a broken answer appears once in JSON",
-     "$D --output json -p 'drop one \"two\" three four five' 2>/dev/null", 0,
+    {"a broken answer appears once, as text and in JSON",
+     "$D --output json -p 'drop one \"two\" three four five' 2>/dev/null >json & "
+     "$D -p 'drop one two three four five' 2>/dev/null; wait $!; cat json",
+     0,
+     "one two three four five\n"
      "{\"content\":\"one \\\"two\\\" three four five\",\"rc\":0}\n"},
     {"a failed turn in JSON",
      "$D --output json --auto-approve --max-rounds 1 -p 'bash true' 2>/dev/null", 1,

@@ -79,8 +79,20 @@ int show_text(presenter_t* p, const char* text, void (*show)(dovrik_lr_t*, const
   return 0;
 }
 
+// A program or file that reads the answer must not get the beginning of a reply that broke off and
+// was asked for again: it gets each reply when it is whole.
 int content_chunk(const char* text, void* user) {
-  return show_text(self(user), text, dovrik_lr_assistant_chunk);
+  presenter_t* p = self(user);
+  if (text && !dovrik_lr_is_active(p->lr) && !dovrik_term_is_tty(STDOUT_FILENO)) {
+    p->held += text;
+    return 0;
+  }
+  return show_text(p, text, dovrik_lr_assistant_chunk);
+}
+
+void release_text(presenter_t* p) {
+  show_text(p, p->held.c_str(), dovrik_lr_assistant_chunk);
+  p->held.clear();
 }
 
 int reasoning_chunk(const char* text, void* user) {
@@ -90,6 +102,7 @@ int reasoning_chunk(const char* text, void* user) {
 void info_msg(const char* text, int level, void* user) {
   presenter_t* p = self(user);
   remove_spinner(p);
+  release_text(p);
   (level <= 0 ? dovrik_lr_info : level == 1 ? dovrik_lr_warning : dovrik_lr_error)(p->lr, text);
 }
 
@@ -109,6 +122,7 @@ int box_kind(const char* tool, const char* args) {
 void tool_begin(const char* name, const char*, const char* args, int, void* user) {
   presenter_t* p = self(user);
   remove_spinner(p);
+  release_text(p);
   p->responding = false;
   if (!p->lr) return;
   dovrik_lr_handle_resize(p->lr);
@@ -265,10 +279,12 @@ void turn_summary(int tokens_in, int tokens_out, int tokens_reasoning, int, int 
 }
 
 int mark(void* user) {
+  release_text(self(user));
   return static_cast<int>(dovrik_lr_block_count(self(user)->lr));
 }
 
 void rewind(int position, void* user) {
+  self(user)->held.clear();
   dovrik_lr_truncate(self(user)->lr, static_cast<size_t>(std::max(0, position)));
 }
 
@@ -363,6 +379,7 @@ void dovrik_presenter_terminal_turn_summary(dovrik_presenter_terminal_t* present
                                             const dovrik_context_t* context) {
   end_upload(presenter);
   remove_spinner(presenter);
+  release_text(presenter);
   dovrik_lr_assistant_end(presenter->lr);
   presenter->responding = false;
   if (context)
@@ -376,6 +393,7 @@ void dovrik_presenter_terminal_error(dovrik_presenter_terminal_t* presenter, int
                                      const char* message) {
   end_upload(presenter);
   remove_spinner(presenter);
+  release_text(presenter);
   if (presenter->lr)
     dovrik_lr_error(presenter->lr, message ? message : "");
   else if (message && *message)

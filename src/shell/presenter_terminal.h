@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 #include "term/presenter.h"
 
@@ -22,6 +23,7 @@ struct dovrik_presenter_terminal_t : dovrik_presenter_t {
   bool uploading;
   int upload_percent;  // shown last; -1 none
   int input_fd;        // a second input for the pickers; -1 none
+  std::string held;    // of the present reply, for an output that cannot take text back
 };
 
 void dovrik_presenter_terminal_init(dovrik_presenter_terminal_t* presenter, dovrik_lr_t* lr);
