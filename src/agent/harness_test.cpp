@@ -124,6 +124,17 @@ void test_refused_calls() {
                    "cut arguments never go back to the server");
   }
   {
+    const dovrik_model_call_t echo = {"echo", R"({"x":"1"})", "same"},
+                              odd = {"an echo", "{}", "same"};
+    dovrik_test_turn_t turn({{.calls = {echo, odd}}, {.calls = {echo}}, {.text = "ok"}});
+    turn.run("hi");
+    const std::string last = turn.server.requests().back();
+    dovrik_test_ok(dovrik_test_count_substr(last.c_str(), "\"same\"") == 2 &&
+                       last.find("\"an_echo\"") != last.npos &&
+                       dovrik_test_count_substr(turn.conversation().c_str(), "r:<1>") == 2,
+                   "ids and names go back in a form that servers take");
+  }
+  {
     dovrik_test_turn_t turn({call("echo", "1"), {.text = "ok"}});
     turn.session->review_mode = 1;
     turn.run("hi");
@@ -274,7 +285,7 @@ void test_additions() {
 }  // namespace
 
 int test_harness() {
-  dovrik_test_plan(26);
+  dovrik_test_plan(27);
   register_tools();
   test_turns();
   test_refused_calls();

@@ -40,13 +40,14 @@ std::string calls_json(const dovrik_model_reply_t& reply, int number) {
   std::string list;
   for (size_t i = 0; i < reply.calls.size(); i++) {
     const dovrik_model_call_t& call = reply.calls[i];
+    const std::string id = "call_" + std::to_string(number) + "_" + std::to_string(i);
     const std::string function = json([&call](dovrik_json_buf_t* w) {
       member(w, "name", call.name);
       member(w, "arguments", call.arguments);
     });
     list += (i ? "," : "") + json([&](dovrik_json_buf_t* w) {
               raw_member(w, "index", std::to_string(i));
-              member(w, "id", "call_" + std::to_string(number) + "_" + std::to_string(i));
+              member(w, "id", call.id.empty() ? id : call.id);
               member(w, "type", "function");
               raw_member(w, "function", function);
             });

@@ -19,6 +19,7 @@ struct dovrik_model_question_t {
 
 struct dovrik_model_call_t {
   std::string name, arguments;
+  std::string id = {};  // "": one of its own
 };
 
 struct dovrik_model_reply_t {
