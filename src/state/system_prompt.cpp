@@ -261,8 +261,8 @@ char* dovrik_sp_build(dovrik_arena_t* arena, const dovrik_config_t* config,
   prompt.line(mode.text);
   prompt.section("TOOL CALLS");
   if (args.tool_prompt_compat || config->tool_prompt_compat) prompt.line(kToolCalls);
-  add_environment(&prompt, args.model && *args.model ? args.model : config->model);
   if (!args.minimal) add_knowledge(&prompt, *config, mode.word, scratch);
+  add_environment(&prompt, args.model && *args.model ? args.model : config->model);
   if (args.review) add_review(&prompt, scratch);
   add_files(&prompt, args, scratch);
 
