@@ -222,7 +222,7 @@ std::string open_items(const dovrik_turn_t* turn) {
 
 int continue_or_end(dovrik_turn_t* turn, const dovrik_api_response_t& response) {
   const bool full = response.finish_reason && strcmp(response.finish_reason, "length") == 0;
-  if (full && turn->config->max_tokens_auto_continue &&
+  if (full && response.content_len > 0 && turn->config->max_tokens_auto_continue &&
       turn->length_continues < length_continues_max) {
     turn->length_continues++;
     dovrik_context_add_user(turn->context, "Continue exactly where you stopped.");

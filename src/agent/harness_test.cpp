@@ -91,6 +91,10 @@ void test_turns() {
        0,
        "u:hi a:half u:Continue exactly where you stopped. a:rest"},
       {"an empty reply is asked for once more", {{}, {.text = "here"}}, 0, "u:hi a:here"},
+      {"so is one that the output limit left empty",
+       {{.finish = "length"}, {.text = "here"}},
+       0,
+       "u:hi a:here"},
       {"but not for ever", {{}}, 0, "u:hi"},
   };
   for (const auto& c : cases) {
@@ -203,6 +207,22 @@ void test_hooks() {
   dovrik_api_set_sleep(nullptr);
 }
 
+void test_questions_in_a_row() {
+  dovrik_test_turn_t turn({{.text = "yes"}});
+  dovrik_context_add_user(turn.session->context, "first");
+  turn.run("second");
+  const dovrik_api_part_t image = {.kind = DOVRIK_API_PART_IMAGE_URL, .url = "http://x/a.png"};
+  const dovrik_api_message_t attached = {
+      .role = DOVRIK_API_ROLE_USER, .parts = &image, .part_count = 1};
+  dovrik_context_add(turn.session->context, &attached);
+  turn.run("third");
+  const auto requests = turn.server.requests();
+  dovrik_test_ok(requests[0].find("first\\n\\nsecond") != std::string::npos &&
+                     dovrik_test_count_substr(requests[1].c_str(), R"("role":"user")") == 2 &&
+                     requests[1].find("a.png") < requests[1].find("third"),
+                 "questions in a row are sent as one");
+}
+
 void test_interrupt() {
   for (const bool worker : {false, true}) {
     dovrik_test_turn_t turn({{.text = "never arrives", .pause_ms = 20000}});
@@ -285,11 +305,12 @@ void test_additions() {
 }  // namespace
 
 int test_harness() {
-  dovrik_test_plan(27);
+  dovrik_test_plan(29);
   register_tools();
   test_turns();
   test_refused_calls();
   test_hooks();
+  test_questions_in_a_row();
   test_interrupt();
   test_additions();
   return dovrik_test_done();

@@ -73,6 +73,44 @@ void add_reminders(const dovrik_turn_t* turn, dovrik_api_message_t* last, dovrik
 
 // --- The request ---
 
+size_t put_parts(const dovrik_api_message_t& message, dovrik_api_part_t* out) {
+  std::copy_n(message.parts, message.part_count, out);
+  if (message.part_count > 0) return message.part_count;
+  out[0] = {.kind = DOVRIK_API_PART_TEXT, .text = message.content};
+  return 1;
+}
+
+// False without memory, with `first` as it was.
+bool append_message(dovrik_api_message_t* first, const dovrik_api_message_t& second,
+                    dovrik_arena_t* arena) {
+  if (first->part_count == 0 && second.part_count == 0) {
+    const char* text = dovrik_arena_sprintf(arena, "%s\n\n%s", first->content, second.content);
+    if (text) first->content = text;
+    return text;
+  }
+  auto* parts =
+      dovrik_arena_array<dovrik_api_part_t>(arena, first->part_count + second.part_count + 1);
+  if (!parts) return false;
+  const size_t count = put_parts(*first, parts);
+  first->part_count = count + put_parts(second, parts + count);
+  first->parts = parts;
+  first->content = nullptr;
+  return true;
+}
+
+// An interrupted question and the next one, or a note and attached files, stand side by side in the
+// conversation. Some models are only asked when user and assistant take turns.
+size_t join_questions(messages_t messages, dovrik_arena_t* arena) {
+  size_t count = 0;
+  for (const dovrik_api_message_t& message : messages) {
+    dovrik_api_message_t* last = count > 0 ? &messages[count - 1] : nullptr;
+    const bool joined = last && last->role == DOVRIK_API_ROLE_USER && message.role == last->role &&
+                        append_message(last, message, arena);
+    if (!joined) messages[count++] = message;
+  }
+  return count;
+}
+
 // Images and documents that the present model cannot take would make every request fail.
 void omit_foreign_parts(const dovrik_turn_t* turn, messages_t messages) {
   for (dovrik_api_message_t& message : messages)
@@ -209,6 +247,7 @@ bool prepare(const dovrik_turn_t* turn, dovrik_arena_t* arena, dovrik_api_reques
   size_t count;
   dovrik_api_message_t* messages = dovrik_context_export_messages(turn->context, arena, &count);
   if (!messages) return false;
+  count = join_questions({messages, count}, arena);
   fit_to_model(turn, {messages, count});
   add_reminders(turn, &messages[count - 1], arena);
   request->messages = messages;
