@@ -141,6 +141,10 @@ void dovrik_signals_install() {
   sigaction(SIGINT, &action, nullptr);
   action.sa_handler = dovrik_signals_on_sigterm;
   sigaction(SIGTERM, &action, nullptr);
+  // The terminal is gone: end like that, and take the running tools along. Unless nohup said no.
+  struct sigaction hangup;
+  if (sigaction(SIGHUP, nullptr, &hangup) == 0 && hangup.sa_handler != SIG_IGN)
+    sigaction(SIGHUP, &action, nullptr);
   action.sa_sigaction = dovrik_signals_on_fatal;
   action.sa_flags = SA_SIGINFO;
   for (const int sig : {SIGSEGV, SIGABRT, SIGBUS, SIGILL, SIGFPE}) sigaction(sig, &action, nullptr);

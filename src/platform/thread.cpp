@@ -105,7 +105,7 @@ int dovrik_thread_create_helper(dovrik_thread_t* out, int detached, void* (*fn)(
   // A thread inherits its creator's mask, so it never runs with these signals open.
   sigset_t blocked, previous;
   sigemptyset(&blocked);
-  for (const int sig : {SIGINT, SIGTERM, SIGWINCH, SIGTSTP, SIGCONT, SIGALRM, SIGUSR1})
+  for (const int sig : {SIGINT, SIGTERM, SIGHUP, SIGWINCH, SIGTSTP, SIGCONT, SIGALRM, SIGUSR1})
     sigaddset(&blocked, sig);
   if (const int error = dovrik_thread_sigmask(SIG_BLOCK, &blocked, &previous)) return error;
   const int result = dovrik_thread_create(out, detached, fn, arg);

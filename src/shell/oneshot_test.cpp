@@ -73,6 +73,10 @@ constexpr struct {
     {"an answer that cannot be written", "$D -p 'say x' 2>/dev/null > /dev/full", 1, ""},
     {"an interrupt ends the run and leaves nothing behind",
      "$D -p silent & sleep 0.5; kill -INT $!; sleep 0.9; find tmp -mindepth 2; wait $!", 1, ""},
+    {"a closed terminal ends the tools, too",
+     "$D --auto-approve -p 'bash echo $$ > pid; exec sleep 60' >/dev/null 2>&1 & sleep 0.5; "
+     "kill -HUP $!; wait $!; find tmp -mindepth 2; kill -0 $(cat pid) 2>/dev/null",
+     1, ""},
     {"a project's hooks wait for the user's word",
      "$D config set timeout_ms 60000 >/dev/null; mkdir .dovrik; echo "
      "'{\"hooks\":{\"pre_tool_use\":\"touch hooked\"}}' > "
