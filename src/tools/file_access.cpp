@@ -6,6 +6,7 @@
 #include <linux/openat2.h>
 #include <string.h>
 #include <strings.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/xattr.h>
@@ -118,6 +119,13 @@ class sibling_t {
   bool exists_;
 };
 
+bool is_unchanged(const char* path, const struct stat& seen) {
+  struct stat now;
+  return lstat(path, &now) == 0 && now.st_dev == seen.st_dev && now.st_ino == seen.st_ino &&
+         now.st_size == seen.st_size && now.st_ctim.tv_sec == seen.st_ctim.tv_sec &&
+         now.st_ctim.tv_nsec == seen.st_ctim.tv_nsec;
+}
+
 bool has_content(const char* path, std::string_view content) {
   const dovrik_file_ptr_t file(dovrik_tools_open_read(path));
   struct stat status;
@@ -200,8 +208,8 @@ dovrik_tools_file_hold_t::~dovrik_tools_file_hold_t() {
   if (locks_) dovrik_file_lock_release(locks_, path_);
 }
 
-int dovrik_tools_replace_file(const char* path, std::string_view content, dovrik_arena_t* arena,
-                              dovrik_tool_ctx_t* ctx, char** error) {
+int dovrik_tools_replace_file(const char* path, std::string_view content, const struct stat* seen,
+                              dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx, char** error) {
   auto fail = [&](const char* step) {
     return dovrik_tools_answer(arena, error, -1, "%s: %s: %s", path, step, strerror(errno));
   };
@@ -221,6 +229,11 @@ int dovrik_tools_replace_file(const char* path, std::string_view content, dovrik
                                                        next.path(), scratch, path);
     if (diff && strlen(diff) <= max_diff) *ctx->diff_out = dovrik_arena_strdup(arena, diff);
   }
+  // Of several runs of this program that have seen the same file, one replaces it. The others wait
+  // here and then find it changed.
+  const dovrik_fd_t turn(open(place.path(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  for (int i = 0; turn && i < 100 && flock(turn.get(), LOCK_EX | LOCK_NB) != 0; i++) usleep(1000);
+  if (seen && !is_unchanged(place.path(), *seen)) return DOVRIK_FILE_CHANGED;
   return next.take_place_of(place.path()) ? 0 : fail("rename");
 }
 

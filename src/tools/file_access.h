@@ -5,6 +5,7 @@
 #pragma once
 
 #include <stdio.h>
+#include <sys/stat.h>
 #include <string>
 #include <string_view>
 
@@ -59,12 +60,17 @@ class dovrik_tools_file_hold_t {
   bool failed_ = false;
 };
 
+enum { DOVRIK_FILE_CHANGED = 1 };
+
 // Puts the content in the file's place, so that readers see the old or the new one, never a part.
 // Owner, group, permission bits and extended attributes stay as far as the system allows; a new
 // file gets 0644. Leaves the user a diff where the context asks for one. Call it while holding the
-// file. 0, or -1 with the reason in *error and the file as it was.
-int dovrik_tools_replace_file(const char* path, std::string_view content, dovrik_arena_t* arena,
-                              dovrik_tool_ctx_t* ctx, char** error);
+// file. `seen` is the file that the content was made from, NULL when it does not matter.
+//
+// 0; -1 with the reason in *error; or DOVRIK_FILE_CHANGED when another program has changed the file
+// since it was seen. Then, as on failure, the file stays as it is.
+int dovrik_tools_replace_file(const char* path, std::string_view content, const struct stat* seen,
+                              dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx, char** error);
 
 // What that would change, for a dry run: a diff, a note when there is none to show, "" when the
 // file has this very content.

@@ -66,10 +66,10 @@ struct edit_t {
     const dovrik_tools_file_hold_t hold(ctx, path);
     if (!hold) return answer(-1, "edit_file %s: failed to acquire lock", path);
     if (const int rc = check_file()) return rc;
-    dovrik_buffer_t content;
-    if (const int rc = load(&content)) return rc;
-    if (const int rc = find(content.view())) return rc;
-    return replace(content.view());
+    // Where another program was faster, the edit is made again in what it has written.
+    for (int tries = 0; tries < 100; tries++)
+      if (const int rc = edit(); rc != DOVRIK_FILE_CHANGED) return rc;
+    return fail("other programs keep changing the file; try again");
   }
 
   // Finds what forbids the edit without looking into the file.
@@ -79,6 +79,14 @@ struct edit_t {
   }
 
  private:
+  int edit() const {
+    struct stat seen;
+    dovrik_buffer_t content;
+    if (const int rc = load(&content, &seen)) return rc;
+    if (const int rc = find(content.view())) return rc;
+    return replace(content.view(), seen);
+  }
+
   int parse() {
     const auto* name = dovrik_json_object_get(args, "match_mode");
     if (name && dovrik_match_mode_parse(dovrik_json_str(name, ""), &mode) != 0)
@@ -118,9 +126,9 @@ struct edit_t {
     return answer(-1, "edit_file: %s: %s (%s)", path, reason, hint);
   }
 
-  int load(dovrik_buffer_t* content) const {
+  int load(dovrik_buffer_t* content, struct stat* seen) const {
     const dovrik_file_ptr_t file(dovrik_tools_open_read(path));
-    if (!file) return fail(strerror(errno));
+    if (!file || fstat(fileno(file.get()), seen) != 0) return fail(strerror(errno));
     const int rc = dovrik_tools_read_rest(file.get(), max_file, content);
     if (rc == -EFBIG) return fail("file too large");
     return rc ? answer(-1, "%s: read error: %s", path, strerror(-rc)) : 0;
@@ -161,7 +169,7 @@ struct edit_t {
     return answer(-1, "%s", message);
   }
 
-  int replace(std::string_view text) const {
+  int replace(std::string_view text, const struct stat& seen) const {
     const dovrik_arena_scope_t scratch;
     dovrik_match_out_t out = {};
     const int count =
@@ -170,10 +178,10 @@ struct edit_t {
     const std::unique_ptr<char, decltype(&free)> owner(out.data, free);
     if (count <= 0) return answer(-1, "replacement failed");
     const std::string_view edited(out.data, out.len);
-    if (!dry_run)
-      return dovrik_tools_replace_file(path, edited, arena, ctx, out_text)
-                 ? -1
-                 : answer(0, "replaced %d occurrence(s) in %s", count, path);
+    if (!dry_run) {
+      const int rc = dovrik_tools_replace_file(path, edited, &seen, arena, ctx, out_text);
+      return rc ? rc : answer(0, "replaced %d occurrence(s) in %s", count, path);
+    }
     if (edited == text)
       return answer(0,
                     "%s[dry_run] edit_file %s: %d occurrence(s) found but resulting content is "
@@ -262,7 +270,7 @@ int dovrik_tool_write_file(const dovrik_json_t* args, dovrik_arena_t* arena, dov
   const std::string folder(path, strrchr(path, '/') - path);
   if (!folder.empty() && dovrik_path_mkdir_p(folder.c_str(), 0755) != 0)
     return answer(-1, "%s: %s", folder.c_str(), strerror(errno));
-  if (dovrik_tools_replace_file(path, content, arena, ctx, out_text) != 0) return -1;
+  if (dovrik_tools_replace_file(path, content, nullptr, arena, ctx, out_text) != 0) return -1;
   return answer(0, "wrote %zu bytes to %s",
                 content.size() - (adds_mark ? byte_order_mark.size() : 0), path);
 }

@@ -334,15 +334,15 @@ void test_reading_first() {
 
 constexpr int writers = 4, edits_each = 50;
 
-// Each thread counts its own letter up, under a path of its own spelling.
-void test_parallel_edits() {
+// Each thread counts its own letter up, under a path of its own spelling. Without shared locks they
+// are like separate runs of the program.
+void test_parallel_edits(dovrik_file_lock_manager_t* locks, const char* name) {
   struct writer_t {
     dovrik_file_lock_manager_t* locks;
     char letter;
     const char* path;
   };
   put("file", "a:\nb:\nc:\nd:\n");
-  auto* locks = dovrik_file_lock_manager_alloc();
   writer_t jobs[writers] = {{locks, 'a', "file"},
                             {locks, 'b', "./file"},
                             {locks, 'c', "t/../file"},
@@ -366,9 +366,7 @@ void test_parallel_edits() {
         },
         &jobs[i]);
   for (auto& thread : threads) dovrik_thread_join(thread, nullptr);
-  dovrik_file_lock_manager_free(locks);
-  dovrik_test_ok(dovrik_test_count_substr(get("file").c_str(), "+") == writers * edits_each,
-                 "edits of the same file by several threads all stay");
+  dovrik_test_ok(dovrik_test_count_substr(get("file").c_str(), "+") == writers * edits_each, name);
 }
 
 void test_ripgrep() {
@@ -392,7 +390,7 @@ void test_ripgrep() {
 
 int test_file_tools() {
   dovrik_test_plan(std::size(reads) + std::size(trees) + std::size(searches) + std::size(edits) +
-                   std::size(writes) + 8);
+                   std::size(writes) + 9);
   setenv("DOVRIK_WRITE_ALLOW_OUTSIDE", "1", 1);
   setenv("DOVRIK_SEARCH_FILES_NO_RG", "1", 1);
   dovrik_tools_register_builtins();
@@ -408,7 +406,10 @@ int test_file_tools() {
   test_changes();
   test_belongings();
   test_reading_first();
-  test_parallel_edits();
+  auto* locks = dovrik_file_lock_manager_alloc();
+  test_parallel_edits(locks, "edits of the same file by several threads all stay");
+  test_parallel_edits(nullptr, "so do those of several runs");
+  dovrik_file_lock_manager_free(locks);
   test_ripgrep();
   if (chdir(before) != 0) return 1;
   dovrik_test_rm_rf(made);
