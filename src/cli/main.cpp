@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <signal.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -19,6 +20,13 @@
 #include "term/terminal.h"
 
 namespace {
+
+// Where a standard stream is closed, the next file to be opened would take its place, and messages
+// would end up in that file. Here they fail.
+void occupy_standard_streams() {
+  for (const int fd : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+    if (fcntl(fd, F_GETFD) < 0) open("/dev/null", fd == STDIN_FILENO ? O_WRONLY : O_RDONLY);
+}
 
 // Worker threads, watchers and children all take descriptors.
 void raise_descriptor_limit() {
@@ -100,6 +108,7 @@ int run(int argc, char** argv, dovrik_cli_options_t* options) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  occupy_standard_streams();
   // Whoever started us may ignore it, and then no exit code of a child reaches us.
   signal(SIGCHLD, SIG_DFL);
   raise_descriptor_limit();
@@ -114,7 +123,7 @@ int main(int argc, char** argv) {
     dovrik_cli_print_usage(stderr, argv[0]);
     code = 1;
   } else {
-    code = 0;
+    code = dovrik_cli_check_output(0);  // help or the version was asked for
   }
   dovrik_cli_options_free(&options);
   return code;

@@ -131,7 +131,7 @@ DOVRIK_SUBCMD(remote_exec) = {.name = "remote-exec",
   Runs one tool for another program: reads a JSON request from
   standard input and answers with one line of JSON.
 
-  Request: {"name":"read_file","arguments":{"path":"a.c"}}
+  Request: {"name":"read_file","arguments":{"file_path":"a.c"}}
   Answer:  {"error":false,"content":"..."}
   A failure has "error":true and an "error_code".
 

@@ -23,17 +23,6 @@
 SUBCMDS(ROW)
 #undef ROW
 
-namespace {
-
-// Output that was lost on the way (a full disk, say) is a failure of the command.
-int check_output(int code) {
-  if (fflush(stdout) == 0 && !ferror(stdout)) return code;
-  fprintf(stderr, "dovrik: cannot write the output: %s\n", strerror(errno));
-  return code == 0 ? 70 : code;
-}
-
-}  // namespace
-
 std::span<const dovrik_subcmd_info_t* const> dovrik_subcmd_all() {
   struct table_t {
     const dovrik_subcmd_info_t* rows[64] = {};
@@ -68,5 +57,11 @@ int dovrik_cli_dispatch(int argc, char** argv, dovrik_config_t* config,
   if (!row) return -1;
   if (row->main) return row->main(options, argc, argv, options->prompt_idx);
   const int code = row->run({argc, argv, options->prompt_idx, config, options});
-  return code < 0 ? code : check_output(code);
+  return code < 0 ? code : dovrik_cli_check_output(code);
+}
+
+int dovrik_cli_check_output(int code) {
+  if (fflush(stdout) == 0 && !ferror(stdout)) return code;
+  fprintf(stderr, "dovrik: cannot write the output: %s\n", strerror(errno));
+  return code == 0 ? 70 : code;
 }

@@ -58,3 +58,7 @@ std::span<const dovrik_subcmd_info_t* const> dovrik_subcmd_all();
 // exit code, or -1 when there is no such subcommand or it refuses its words.
 int dovrik_cli_dispatch(int argc, char** argv, dovrik_config_t* config,
                         const dovrik_cli_options_t* options);
+
+// Output that was lost on the way (a full disk, say) is a failure of the command: turns the exit
+// code 0 into 70 then, with a message.
+int dovrik_cli_check_output(int code);
