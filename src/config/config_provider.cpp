@@ -249,6 +249,17 @@ size_t edit_distance(std::string_view a, std::string_view b) {
   return row[b.size()];
 }
 
+// A variable that is named but unset gives no key, not the one of another endpoint.
+const char* key_for(const dovrik_provider_t& provider, const dovrik_config_t& config) {
+  if (provider.api_key[0]) return provider.api_key;
+  if (!provider.api_key_env[0]) return config.plain.api_key;
+  const char* key = getenv(provider.api_key_env) ?: "";
+  if (strlen(key) >= sizeof(config.api_key))
+    fprintf(stderr, "dovrik: config: api_key from env %s truncated (%zu bytes, buffer %zu)\n",
+            provider.api_key_env, strlen(key), sizeof(config.api_key));
+  return key;
+}
+
 // Changes one endpoint key in file and record; a null value means its default.
 int change_endpoint(const char* path, dovrik_config_t* config, const char* key, const char* value) {
   if (!config || !dovrik_config_is_endpoint_key(key)) return -EINVAL;
@@ -301,17 +312,7 @@ int dovrik_config_use_provider(dovrik_config_t* config, const dovrik_provider_t*
   const auto& plain = config->plain;
   strcpy(config->api_base, provider->api_base[0] ? provider->api_base : plain.api_base);
   strcpy(config->model, provider->model[0] ? provider->model : plain.model);
-  if (provider->api_key[0]) {
-    strcpy(config->api_key, provider->api_key);
-  } else if (provider->api_key_env[0]) {
-    const char* key = is_set(provider->api_key_env) ? getenv(provider->api_key_env) : "";
-    if (strlen(key) >= sizeof(config->api_key))
-      fprintf(stderr, "dovrik: config: api_key from env %s truncated (%zu bytes, buffer %zu)\n",
-              provider->api_key_env, strlen(key), sizeof(config->api_key));
-    snprintf(config->api_key, sizeof(config->api_key), "%s", key);
-  } else {
-    strcpy(config->api_key, plain.api_key);
-  }
+  snprintf(config->api_key, sizeof(config->api_key), "%s", key_for(*provider, *config));
   config->no_tls = provider->no_tls;
   config->insecure = provider->insecure;
   config->caps = provider->caps;
