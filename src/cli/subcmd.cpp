@@ -62,6 +62,7 @@ int dovrik_cli_dispatch(int argc, char** argv, dovrik_config_t* config,
 
 int dovrik_cli_check_output(int code) {
   if (fflush(stdout) == 0 && !ferror(stdout)) return code;
-  fprintf(stderr, "dovrik: cannot write the output: %s\n", strerror(errno));
+  if (errno != EPIPE)  // `| head` has seen enough
+    fprintf(stderr, "dovrik: cannot write the output: %s\n", strerror(errno));
   return code == 0 ? 70 : code;
 }
