@@ -15,6 +15,7 @@
 #include "base/utf8.h"
 #include "platform/shim.h"
 #include "term/keys.h"
+#include "tools/ignore_rules.h"
 #include "tools/tool_output.h"
 #include "tools/tool_paths.h"
 
@@ -248,7 +249,7 @@ class file_t {
 class collector_t {
  public:
   collector_t(const search_t& search, const char* root)
-      : s_(search), root_length_(strlen(root) + (strcmp(root, "/") != 0)) {}
+      : s_(search), root_length_(strlen(root) + (strcmp(root, "/") != 0)), ignored_(root) {}
 
   void walk(const std::string& folder, int depth) {
     if (depth > max_depth) return;
@@ -261,10 +262,14 @@ class collector_t {
       if (!enters && !entry->is_reg) continue;
       std::string path = (folder == "/" ? "" : folder) + "/" + entry->name;
       struct stat status;
-      if (enters)
+      if (ignored_.ignores(path, entry->name, enters)) continue;
+      if (enters) {
+        ignored_.enter(path);
         walk(path, depth + 1);
-      else if (wanted(path, entry->name) && lstat(path.c_str(), &status) == 0)
+        ignored_.leave();
+      } else if (wanted(path, entry->name) && lstat(path.c_str(), &status) == 0) {
         files.push_back({status.st_mtim, std::move(path)});
+      }
     }
   }
 
@@ -280,6 +285,7 @@ class collector_t {
 
   const search_t& s_;
   const size_t root_length_;
+  dovrik_ignore_rules_t ignored_;
 };
 
 }  // namespace

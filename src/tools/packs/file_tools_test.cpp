@@ -369,6 +369,37 @@ void test_parallel_edits(dovrik_file_lock_manager_t* locks, const char* name) {
   dovrik_test_ok(dovrik_test_count_substr(get("file").c_str(), "+") == writers * edits_each, name);
 }
 
+// "yes" and "no" tell whether a search finds the file.
+constexpr struct {
+  const char *path, *found;
+} ignored[] = {
+    {"r/a.log", "no"},        {"r/keep.log", "yes"},      {"r/out/x", "no"},
+    {"r/sub/out", "yes"},     {"r/sub/deep/gen/x", "no"}, {"r/sub/gen", "yes"},
+    {"r/sub/b.tmp", "no"},    {"r/b.tmp", "yes"},         {"r/doc/a/b/x.html", "no"},
+    {"r/inner/a.log", "yes"}, {"r/secret", "no"},
+};
+
+void test_ignored_files() {
+  for (const char* name :
+       {"r", "r/.git", "r/.git/info", "r/out", "r/sub", "r/sub/deep", "r/sub/deep/gen", "r/doc",
+        "r/doc/a", "r/doc/a/b", "r/inner", "r/inner/.git"})
+    mkdir(name, 0755);
+  for (const auto& file : ignored) put(file.path, "TARGET\n");
+  put("r/.gitignore", "# *\n*.log\n!keep.log\nout/\n/sub/**/gen/\ndoc/**/*.html\n");
+  put("r/sub/.gitignore", "*.tmp \r\n");
+  put("r/.git/info/exclude", "secret");
+  const std::string all =
+      call("search_files", R"({"path":"r","pattern":"TARGET","files_with_matches":true})");
+  std::string wrong;
+  for (const auto& file : ignored)
+    if (contains(all, "/" + std::string(file.path) + "\n") != (*file.found == 'y'))
+      wrong += std::string(" ") + file.path;
+  dovrik_test_ok(wrong.empty(), "searches leave out what git ignores");
+  if (!wrong.empty()) printf("#%s\n", wrong.c_str());
+  dovrik_test_ok(contains(call("search_files", R"({"path":"r/out","pattern":"TARGET"})"), "1:"),
+                 "but not where they are sent to");
+}
+
 void test_ripgrep() {
   constexpr const char* name = "ripgrep shows the same lines, and as few secrets";
   unsetenv("DOVRIK_SEARCH_FILES_NO_RG");
@@ -390,7 +421,7 @@ void test_ripgrep() {
 
 int test_file_tools() {
   dovrik_test_plan(std::size(reads) + std::size(trees) + std::size(searches) + std::size(edits) +
-                   std::size(writes) + 9);
+                   std::size(writes) + 11);
   setenv("DOVRIK_WRITE_ALLOW_OUTSIDE", "1", 1);
   setenv("DOVRIK_SEARCH_FILES_NO_RG", "1", 1);
   dovrik_tools_register_builtins();
@@ -410,6 +441,7 @@ int test_file_tools() {
   test_parallel_edits(locks, "edits of the same file by several threads all stay");
   test_parallel_edits(nullptr, "so do those of several runs");
   dovrik_file_lock_manager_free(locks);
+  test_ignored_files();
   test_ripgrep();
   if (chdir(before) != 0) return 1;
   dovrik_test_rm_rf(made);

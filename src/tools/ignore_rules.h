@@ -1,0 +1,45 @@
+// tools/ignore_rules.h - knows which files a git repository ignores, so that searches stay out of
+// what was built or installed there.
+#pragma once
+
+#include <stddef.h>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Follows a walk through folders. Outside of repositories nothing is ignored.
+class dovrik_ignore_rules_t {
+ public:
+  // Starts a walk at an absolute path. The folder itself is never ignored.
+  explicit dovrik_ignore_rules_t(const std::string& folder);
+
+  // Go into a folder, and back to the one above it.
+  void enter(const std::string& folder);
+  void leave();
+
+  // Is this entry of the current folder ignored?
+  bool ignores(const std::string& path, const char* name, bool is_dir) const;
+
+ private:
+  enum kind_t { NAME, PATH, DEEP_PATH };  // the last has "**" for any number of folders
+  struct rule_t {
+    std::string pattern;
+    kind_t kind;
+    size_t folder_length;  // paths count from there
+    bool keeps;            // "!": not ignored after all
+    bool only_dirs;
+  };
+  struct level_t {
+    size_t rules;  // how many there were above the folder
+    size_t first;  // and from where on they held
+    bool in_repository;
+  };
+
+  void read(const std::string& file, size_t folder_length);
+  void add(std::string_view line, size_t folder_length);
+
+  std::vector<rule_t> rules_;  // the last one that matches decides
+  size_t first_ = 0;           // those before it are of a repository around this one
+  bool in_repository_ = false;
+  std::vector<level_t> levels_;
+};
