@@ -32,8 +32,12 @@ void remove_leftovers(const std::string& path) {
                     prefix = path.substr(name) + ".tmp.";
   dovrik_platform_dir_t* dir = dovrik_platform_dir_open(folder.c_str());
   if (!dir) return;
-  while (const auto* entry = dovrik_platform_dir_next(dir))
-    if (std::string_view(entry->name).starts_with(prefix)) unlink((folder + entry->name).c_str());
+  while (const auto* entry = dovrik_platform_dir_next(dir)) {
+    const std::string_view file = entry->name;
+    if (file.starts_with(prefix) &&
+        file.find_first_not_of("0123456789", prefix.size()) == file.npos)
+      unlink((folder + entry->name).c_str());
+  }
   dovrik_platform_dir_close(dir);
 }
 
