@@ -39,7 +39,6 @@ constexpr char usage[] =
     "Options:\n"
     "  --json              Output results as JSON\n"
     "  --fail-fast         Stop on first failure\n"
-    "  --mock-server       Run test_mcp mock server mode\n"
     "  -h, --help          Show this help\n"
     "\n"
     "Arguments:\n"
