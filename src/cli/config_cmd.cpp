@@ -12,6 +12,7 @@
 namespace {
 
 constexpr int usage_error = 2, save_failed = 70, load_failed = 78;
+constexpr size_t value_size = 4 * 4096;  // each byte of the longest value may show as four
 
 bool is_refusal(int rc) {
   return rc == -EINVAL || rc == -ERANGE || rc == -ENAMETOOLONG;
@@ -29,7 +30,7 @@ const char* active_provider(const dovrik_config_t* config) {
 
 void print_value(const char* format, const dovrik_config_key_t* key,
                  const dovrik_config_t* config) {
-  char value[4200];
+  char value[value_size];
   if (dovrik_config_format_value(key, config, 1, value, sizeof(value)) == 0)
     printf(format, key->name, value);
 }
@@ -64,7 +65,7 @@ int load_to_show(dovrik_config_t* config) {
 int get(const dovrik_config_key_t* key) {
   dovrik_config_t config;
   if (const int code = load_to_show(&config); code != 0) return code;
-  char value[4200];
+  char value[value_size];
   dovrik_config_format_value(key, &config, 1, value, sizeof(value));
   puts(value);
   return 0;
@@ -139,20 +140,22 @@ int run_config(const dovrik_subcmd_call_t& call) {
   return words == 3 ? set(key, call.word(3), call.config) : unset(key, call.config);
 }
 
-// model and api-base: shows or sets one endpoint key.
-int run_endpoint(const dovrik_subcmd_call_t& call, const char* name, const char* shown) {
+// model and api-base: shows or sets one endpoint key, which `unset` stands for when it is empty.
+int run_endpoint(const dovrik_subcmd_call_t& call, const char* name, const char* unset) {
   const char* command = call.argv[call.index];
   const char* value = call.word(1);
   if (call.word(2)) {
     fprintf(stderr, "dovrik %s: unexpected argument: %s\n", command, call.word(2));
     return usage_error;
   }
+  const dovrik_config_key_t* key = dovrik_config_key_find(name);
   if (value) {
-    const dovrik_config_key_t* key = dovrik_config_key_find(name);
     const int rc = dovrik_config_set_and_save(nullptr, call.config, name, value);
     if (const int code = report_save(command, rc, key, value); code != 0) return code;
-    shown = value;
   }
+  char shown[value_size];
+  dovrik_config_format_value(key, call.config, 1, shown, sizeof(shown));
+  if (!*shown) snprintf(shown, sizeof(shown), "%s", unset);
   const char* provider = active_provider(call.config);
   const char* verb = value ? "saved to" : "from";
   if (value) printf("%s = ", name);
@@ -164,8 +167,7 @@ int run_endpoint(const dovrik_subcmd_call_t& call, const char* name, const char*
 }
 
 int run_model(const dovrik_subcmd_call_t& call) {
-  const char* model = call.config->model;
-  return run_endpoint(call, "model", *model ? model : "(unset)");
+  return run_endpoint(call, "model", "(unset)");
 }
 
 int run_api_base(const dovrik_subcmd_call_t& call) {
@@ -175,8 +177,7 @@ int run_api_base(const dovrik_subcmd_call_t& call) {
     fprintf(stderr, "api-base contains a control character (0x%02x).\n", byte);
     return usage_error;
   }
-  const char* api_base = call.config->api_base;
-  return run_endpoint(call, "api_base", *api_base ? api_base : DOVRIK_DEFAULT_API_BASE);
+  return run_endpoint(call, "api_base", DOVRIK_DEFAULT_API_BASE);
 }
 
 }  // namespace

@@ -34,6 +34,8 @@ int test_config_cmd() {
        ".dovrik/settings.json; $D config get hook_pre_tool_use; $D config set timeout_ms 6; "
        "grep -c pwned $C",
        1, "touch pwned\nsaved: timeout_ms = 6\n0\n"},
+      {R"(printf %s '{"instructions":"a\u001b[2J\nb"}' > .dovrik/settings.json; $D config get instructions)",
+       0, "a\\x1b[2J\\x0ab\n"},
       {"$D config set timeout_ms soon", 2, ""},
       {"$D config set no_such_key x", 2, ""},
       {"$D config set model", 2, ""},

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
+#include <string>
 #include <string_view>
 #include <type_traits>
 
@@ -217,16 +218,18 @@ int parse_bool(const char* text, bool* out) {
   return 0;
 }
 
-int format_string(const char* value, bool masked, char* out, size_t size) {
-  const size_t len = strlen(value);
-  if (!masked) return static_cast<size_t>(snprintf(out, size, "%s", value)) < size ? 0 : -EOVERFLOW;
-  if (len == 0)
-    snprintf(out, size, "(empty)");
-  else if (len < 12)
-    snprintf(out, size, "***");
-  else
-    snprintf(out, size, "%.3s…%s", value, value + len - 4);
-  return 0;
+std::string mask_secret(std::string_view value) {
+  if (value.empty()) return "(empty)";
+  if (value.size() < 12) return "***";
+  return std::string(value.substr(0, 3)).append("…").append(value.substr(value.size() - 4));
+}
+
+int format_string(const char* value, bool for_people, bool secret, char* out, size_t size) {
+  const bool masked = for_people && secret;
+  std::string text = masked ? mask_secret(value) : value;
+  if (for_people) text = dovrik_config_visible(text);
+  const bool fits = static_cast<size_t>(snprintf(out, size, "%s", text.c_str())) < size;
+  return fits || masked ? 0 : -EOVERFLOW;
 }
 
 }  // namespace
@@ -305,7 +308,7 @@ int dovrik_config_format_value(const dovrik_config_key_t* key, const dovrik_conf
   const char* text = nullptr;
   switch (key->type) {
     case DOVRIK_CONFIG_STRING:
-      return format_string(field, mask && key->sensitive, out, size);
+      return format_string(field, mask, key->sensitive, out, size);
     case DOVRIK_CONFIG_INT:
       snprintf(out, size, "%d", number());
       return 0;

@@ -155,8 +155,8 @@ const dovrik_config_key_t* dovrik_config_key_find(const char* name);  // exact; 
 int dovrik_config_set_value(const dovrik_config_key_t* key, dovrik_config_t* config,
                             const char* text);
 
-// Writes a value as text, a sensitive one masked when `mask` is set. 0, -22, or -75 when a string
-// was cut to fit.
+// Writes a value as text. With `mask` the text is for people: a sensitive one is masked, and what
+// would steer a terminal shows as "\x1b". 0, -22, or -75 when a string was cut to fit.
 int dovrik_config_format_value(const dovrik_config_key_t* key, const dovrik_config_t* config,
                                int mask, char* out, size_t size);
 

@@ -149,19 +149,8 @@ bool is_confirmed(const dovrik_config_project_t* held) {
   return false;
 }
 
-// A settings file may hold anything, also what would steer the terminal that shows it.
 void print_value(FILE* stream, const char* name, const char* value) {
-  if (!*value) return;
-  fprintf(stream, "  %s: ", name);
-  for (; *value; value++) {
-    const unsigned char c = *value, next = value[1];
-    const bool c1 = c == 0xc2 && next >= 0x80 && next < 0xa0;
-    if (c < 0x20 || c == 0x7f || c1)
-      fprintf(stream, "\\x%02x", c);
-    else
-      fputc(c, stream);
-  }
-  fputc('\n', stream);
+  if (*value) fprintf(stream, "  %s: %s\n", name, dovrik_config_visible(value).c_str());
 }
 
 }  // namespace

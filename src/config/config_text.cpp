@@ -1,6 +1,7 @@
 #include "config/config_text.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <utility>
 
@@ -172,6 +173,19 @@ bool dovrik_config_split(std::string_view line, std::string_view* key, std::stri
   *key = dovrik_config_trim(line.substr(0, equals));
   *value = dovrik_config_trim(line.substr(equals + 1));
   return true;
+}
+
+std::string dovrik_config_visible(std::string_view text) {
+  std::string shown;
+  for (size_t i = 0; i < text.size(); i++) {
+    const unsigned char c = text[i], next = i + 1 < text.size() ? text[i + 1] : 0;
+    const bool steers =
+        (c < 0x20 && c != '\t') || c == 0x7f || (c == 0xc2 && next >= 0x80 && next < 0xa0);
+    char escape[8];
+    snprintf(escape, sizeof(escape), steers ? "\\x%02x" : "%c", c);
+    shown += escape;
+  }
+  return shown;
 }
 
 bool dovrik_config_is_name(std::string_view text) {

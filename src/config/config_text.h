@@ -17,6 +17,10 @@ std::string_view dovrik_config_trim(std::string_view text);
 // Splits at the first "=" and trims both sides. False when there is none.
 bool dovrik_config_split(std::string_view line, std::string_view* key, std::string_view* value);
 
+// The text for people: what would steer a terminal becomes visible, like "\x1b". The project's
+// settings may hold anything.
+std::string dovrik_config_visible(std::string_view text);
+
 // Whether the text is a name: letters, digits, "-", "." and "_", at least one.
 bool dovrik_config_is_name(std::string_view text);
 
