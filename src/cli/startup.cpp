@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -67,9 +68,14 @@ std::string tools_summary() {
 }
 
 bool ask(const char* question) {
-  fprintf(stderr, "%s [y/N] ", question);
   char answer[16];
-  return fgets(answer, sizeof(answer), stdin) && (answer[0] == 'y' || answer[0] == 'Y');
+  do {
+    clearerr(stdin);
+    fprintf(stderr, "%s [y/N] ", question);
+    errno = 0;
+    if (fgets(answer, sizeof(answer), stdin)) return answer[0] == 'y' || answer[0] == 'Y';
+  } while (errno == EINTR && !dovrik_is_interrupted());  // Ctrl-Z is no answer
+  return false;
 }
 
 }  // namespace
