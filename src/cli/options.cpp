@@ -344,7 +344,8 @@ class parser_t {
       return DOVRIK_ERR_CLI_UNKNOWN_FLAG;
     }
     fprintf(stderr, "dovrik: unknown option: %s\n", word);
-    if (std::any_of(argv_ + 1, argv_ + argc_, [](char* w) { return strcmp(w, "provider") == 0; }))
+    if (dovrik_subcmd_is_known("provider") &&
+        std::any_of(argv_ + 1, argv_ + argc_, [](char* w) { return strcmp(w, "provider") == 0; }))
       fprintf(stderr, "  See `dovrik provider --help` for the flag list.\n");
     return DOVRIK_ERR_CLI_UNKNOWN_FLAG;
   }
