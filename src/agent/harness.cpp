@@ -109,12 +109,6 @@ namespace {
 
 // --- The task state: what the conversation is about, for summaries and after a crash ---
 
-template <size_t N>
-void keep(char (&out)[N], const std::string& text) {
-  snprintf(out, N, "%.*s", static_cast<int>(dovrik_utf8_safe_len(text.c_str(), N - 1)),
-           text.c_str());
-}
-
 // The first item in one of the states, null without one.
 const char* todo_in(const dovrik_session_t* session, const char* status) {
   for (int i = 0; i < dovrik_session_todo_count(session); i++)
@@ -126,14 +120,14 @@ const char* todo_in(const dovrik_session_t* session, const char* status) {
 void update_task_state(const dovrik_turn_t* turn) {
   dovrik_task_state_t* state = dovrik_context_task_state(turn->context);
   const char* next = todo_in(turn->session, "in_progress") ?: todo_in(turn->session, "pending");
-  keep(state->next_action, next ? next : "");
+  dovrik_utf8_copy(state->next_action, sizeof state->next_action, next ? next : "");
   size_t count;
   const dovrik_context_file_t* files = dovrik_context_files(turn->context, &count);
   std::string modified;
   for (const dovrik_context_file_t& file : std::span(files, count))
     if (file.modified) modified += std::string(file.path) + "\n";
   if (!modified.empty()) modified.pop_back();
-  keep(state->files_modified, modified);
+  dovrik_utf8_copy(state->files_modified, sizeof state->files_modified, modified);
 }
 
 // --- The model's reply ---
@@ -307,8 +301,9 @@ void begin(dovrik_turn_t* turn) {
   const dovrik_harness_config_t* config = turn->config;
   if (!dovrik_context_system(turn->context))
     dovrik_context_set_system(turn->context, config->system_prompt);
+  dovrik_task_state_t* state = dovrik_context_task_state(turn->context);
   if (const char* question = dovrik_context_question(turn->context))
-    keep(dovrik_context_task_state(turn->context)->objective, question);
+    dovrik_utf8_copy(state->objective, sizeof state->objective, question);
   turn->request_limit = config->max_rounds > 0 ? config->max_rounds : 100;
 }
 

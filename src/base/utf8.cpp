@@ -204,6 +204,12 @@ size_t dovrik_utf8_truncate_safe(char* s, size_t cap) {
   return len;
 }
 
+void dovrik_utf8_copy(char* out, size_t cap, std::string_view text) {
+  const size_t len = dovrik_utf8_safe_len_n(text.data(), text.size(), cap - 1);
+  std::copy_n(text.data(), len, out);
+  out[len] = '\0';
+}
+
 int dovrik_utf8_is_wide(uint32_t cp) {
   return contains(wide, cp);
 }

@@ -6,6 +6,8 @@
 #include <stddef.h>
 #include <stdint.h>
 
+#include <string_view>
+
 // Reads the code point at `p`, looking at no more than `maxlen` bytes. Returns its length (1..4)
 // and stores it in *cp (may be NULL). Malformed input takes one byte and yields that byte's value:
 // a length of 1 with *cp >= 0x80 marks it. 0 for NULL or maxlen 0.
@@ -34,6 +36,9 @@ size_t dovrik_utf8_safe_len(const char* s, size_t cap);
 
 // Cuts the string there, in place, and returns its new length.
 size_t dovrik_utf8_truncate_safe(char* s, size_t cap);
+
+// Copies the whole characters that fit into `cap` bytes (at least 1), with a NUL behind them.
+void dovrik_utf8_copy(char* out, size_t cap, std::string_view text);
 
 // Columns of text. Emoji count one column here; what is drawn on a terminal is measured with
 // dovrik_term_wcwidth.

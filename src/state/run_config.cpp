@@ -114,8 +114,8 @@ void dovrik_build_api_config_sess(dovrik_api_config_t* out, const dovrik_config_
   out->uses_max_completion_tokens = caps.uses_max_completion_tokens;
   out->context_tokens = config->context_limit;
   out->context_bytes_per_token = config->context_bytes_per_token;
-  out->api_mode = config->api_mode ? config->api_mode > 0
-                                   : dovrik_api_caps_now(out->model).api_mode_responses;
+  out->api_mode =
+      config->api_mode ? config->api_mode > 0 : dovrik_api_caps_now(out->model).api_mode_responses;
   out->worker_pool = session && session->run.worker ? session->run.worker : g_process.worker;
   out->session = session;
   out->cancel_flag = session ? &session->interrupt : nullptr;

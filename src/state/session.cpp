@@ -28,11 +28,6 @@ int picker_stop_of(dovrik_session_t* session) {
   return dovrik_flag_get(&session->picker_stop);
 }
 
-template <size_t N>
-void cut_to(char (&out)[N], const char* text) {
-  snprintf(out, N, "%.*s", static_cast<int>(dovrik_utf8_safe_len(text, N - 1)), text);
-}
-
 // Few watchers are to be had from the kernel; without one the files are compared at each scan.
 dovrik_fswatch_t* new_watcher() {
   dovrik_fswatch_t* watcher = dovrik_fswatch_new(DOVRIK_FSWATCH_AUTO);
@@ -169,8 +164,9 @@ void dovrik_session_todo_clear(dovrik_session_t* session) {
 void dovrik_session_todo_set(dovrik_session_t* session, int index, const char* content,
                              const char* status) {
   if (!session || index < 0 || index >= DOVRIK_SESSION_TODO_MAX || !content || !status) return;
-  cut_to(session->todo[index].content, content);
-  cut_to(session->todo[index].status, status);
+  dovrik_todo_t& todo = session->todo[index];
+  dovrik_utf8_copy(todo.content, sizeof todo.content, content);
+  dovrik_utf8_copy(todo.status, sizeof todo.status, status);
   session->todo_count = std::max(session->todo_count, index + 1);
 }
 

@@ -60,10 +60,7 @@ std::string_view box_of(std::string_view status) {
 
 void store(std::string_view text, const section_t& section, dovrik_task_state_t* out) {
   while (text.ends_with('\n')) text.remove_suffix(1);
-  char* field = reinterpret_cast<char*>(out) + section.offset;
-  const size_t len = dovrik_utf8_safe_len_n(text.data(), text.size(), section.size - 1);
-  memcpy(field, text.data(), len);
-  field[len] = 0;
+  dovrik_utf8_copy(reinterpret_cast<char*>(out) + section.offset, section.size, text);
 }
 
 }  // namespace

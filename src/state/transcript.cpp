@@ -106,8 +106,7 @@ const char* text_of(const dovrik_json_t* object, const char* key, const char* fa
 
 template <size_t N>
 void copy_text(char (&out)[N], const dovrik_json_t* object, const char* key) {
-  const char* text = text_of(object, key, "");
-  snprintf(out, N, "%.*s", static_cast<int>(dovrik_utf8_safe_len(text, N - 1)), text);
+  dovrik_utf8_copy(out, N, text_of(object, key, ""));
 }
 
 // False when the object is no header that this version understands.
@@ -176,11 +175,8 @@ void write_header(dovrik_json_buf_t* w, const dovrik_session_meta_t& meta,
 
 void read_state(const dovrik_json_t* object, dovrik_task_state_t* out) {
   if (!out) return;
-  for (const state_member_t& m : kStateMembers) {
-    const char* text = text_of(object, m.key, "");
-    snprintf(reinterpret_cast<char*>(out) + m.offset, m.size, "%.*s",
-             static_cast<int>(dovrik_utf8_safe_len(text, m.size - 1)), text);
-  }
+  for (const state_member_t& m : kStateMembers)
+    dovrik_utf8_copy(reinterpret_cast<char*>(out) + m.offset, m.size, text_of(object, m.key, ""));
 }
 
 void write_part(dovrik_json_buf_t* w, const dovrik_api_part_t& part) {

@@ -49,9 +49,7 @@ struct question_t {
 void store_note(dovrik_tool_ctx_t* ctx, const char* note, const char* label) {
   if (!ctx || !ctx->user_note || ctx->user_note_cap == 0 || !*note || strcmp(note, label) == 0)
     return;
-  const size_t len = dovrik_utf8_safe_len(note, ctx->user_note_cap - 1);
-  memcpy(ctx->user_note, note, len);
-  ctx->user_note[len] = '\0';
+  dovrik_utf8_copy(ctx->user_note, ctx->user_note_cap, note);
 }
 
 int ask_with_picker(const question_t& question, dovrik_tool_ctx_t* ctx) {
