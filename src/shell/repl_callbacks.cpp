@@ -99,6 +99,7 @@ int dovrik_repl_review_approve(const char* tool, const char* arguments, void* us
   spec.item_count = std::size(items);
   spec.initial = 1;
   spec.session = state->session;
+  dovrik_lr_assistant_end(dovrik_lr_current);  // the question starts on a line of its own
   dovrik_term_raw_suspend();
   const int answer = dovrik_picker_run(&spec);
   dovrik_term_raw_resume();
