@@ -212,6 +212,14 @@ void hand_out_rest(dovrik_turn_t* turn, dovrik_api_response_t* response) {
   on_content(response->content, response, turn);
 }
 
+// Blank lines, which some models write before their calls, are no answer, and servers refuse
+// messages of nothing else.
+void drop_blank_text(dovrik_api_response_t* response) {
+  if (response->content && response->content[strspn(response->content, " \t\r\n")]) return;
+  response->content = nullptr;
+  response->content_len = 0;
+}
+
 void count_usage(dovrik_turn_t* turn, const dovrik_api_response_t& reply, int rc, bool streamed,
                  size_t request_bytes) {
   const dovrik_context_usage_t usage = {
@@ -295,5 +303,6 @@ int dovrik_turn_ask(dovrik_turn_t* turn, dovrik_arena_t* arena, dovrik_api_respo
   if (rc != 0) return turn_code(turn, rc);
   dovrik_context_set_model(turn->context, api.model);
   hand_out_rest(turn, response);
+  drop_blank_text(response);
   return turn->aborted ? DOVRIK_ERR_HARNESS_ABORTED : 0;
 }
