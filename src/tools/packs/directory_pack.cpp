@@ -15,6 +15,7 @@
 #include <errno.h>
 #include <string.h>
 #include <sys/stat.h>
+#include <unistd.h>
 #include <algorithm>
 #include <memory>
 #include <string>
@@ -262,6 +263,8 @@ int dovrik_tool_list_dir(const dovrik_json_t* args, dovrik_arena_t* arena, dovri
     return dovrik_tools_answer(arena, out_text, -1, "%s: %s", path, strerror(errno));
   if (!S_ISDIR(status.st_mode))
     return dovrik_tools_answer(arena, out_text, -1, "%s: not a directory", path);
+  if (access(path, R_OK | X_OK) != 0)
+    return dovrik_tools_answer(arena, out_text, -1, "%s: %s", path, strerror(errno));
   dovrik_buffer_t listing;
   dovrik_tools_list_directory(path, std::clamp(dovrik_tools_arg_int(args, "depth", 1), 1, 10),
                               &listing);

@@ -108,6 +108,7 @@ struct edit_t {
     struct stat status;
     if (stat(path, &status) != 0) return fail(strerror(errno));
     if (!S_ISREG(status.st_mode)) return fail("not a regular file");
+    if (size_t(status.st_size) > max_file) return fail("file too large");
     return check_read(status.st_mtime);
   }
 

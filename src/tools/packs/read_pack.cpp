@@ -18,6 +18,7 @@
 #include <string.h>
 #include <strings.h>
 #include <sys/stat.h>
+#include <unistd.h>
 #include <algorithm>
 #include <array>
 #include <iterator>
@@ -212,6 +213,7 @@ struct reading_t {
   int fail(int error) const { return answer(-1, "%s: %s", path, strerror(error)); }
 
   int directory() const {
+    if (access(path, R_OK | X_OK) != 0) return fail(errno);
     dovrik_buffer_t listing;
     dovrik_tools_list_directory(path, 2, &listing);
     *out_text = listing.copy_to(arena);
