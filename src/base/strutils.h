@@ -11,6 +11,11 @@ inline bool dovrik_is_set(const char* s) {
   return s && *s;
 }
 
+// The small letter for an ASCII capital, in every locale; other bytes stay.
+inline char dovrik_ascii_lower(char c) {
+  return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c;
+}
+
 // First byte that is neither blank nor tab.
 inline const char* dovrik_skip_space(const char* s) {
   return s + strspn(s, " \t");

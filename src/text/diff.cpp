@@ -14,6 +14,7 @@
 #include "base/arena.h"
 #include "base/buffer.h"
 #include "base/io_interrupt.h"
+#include "base/strutils.h"
 #include "platform/shim.h"
 
 namespace {
@@ -339,10 +340,6 @@ bool is_white(char c) {
   return c == ' ' || c == '\t' || c == '\v' || c == '\f' || c == '\r';
 }
 
-char lower(char c) {
-  return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c;
-}
-
 }  // namespace
 
 int dovrik_diff_split_text(const char* text, size_t len, dovrik_arena_t* arena,
@@ -465,7 +462,7 @@ int dovrik_diff_normalize_line(const char* src, size_t len, char* dst, size_t ca
       c = ' ';
     }
     if (n + 1 >= cap) return -1;
-    dst[n++] = o.ignore_case ? lower(c) : c;
+    dst[n++] = o.ignore_case ? dovrik_ascii_lower(c) : c;
   }
   if (n >= cap || n > INT_MAX) return -1;
   dst[n] = 0;

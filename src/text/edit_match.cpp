@@ -15,6 +15,7 @@
 #include "base/buffer.h"
 #include "base/io_interrupt.h"
 #include "base/json.h"
+#include "base/strutils.h"
 #include "base/utf8.h"
 #include "text/regex.h"
 #include "text/regex_dialect.h"
@@ -44,10 +45,6 @@ bool is_blank(char c) {
   return c == ' ' || c == '\t';
 }
 
-char lower(char c) {
-  return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c;
-}
-
 // ---- Comparators: the number of bytes of `text` that the needle matches from `pos` on, 0 for none
 
 using comparator_t = size_t (*)(std::string_view text, size_t pos, std::string_view needle);
@@ -55,7 +52,7 @@ using comparator_t = size_t (*)(std::string_view text, size_t pos, std::string_v
 size_t dovrik_match_casefold_at(std::string_view text, size_t pos, std::string_view needle) {
   if (text.size() - pos < needle.size()) return 0;
   for (size_t i = 0; i < needle.size(); i++)
-    if (lower(text[pos + i]) != lower(needle[i])) return 0;
+    if (dovrik_ascii_lower(text[pos + i]) != dovrik_ascii_lower(needle[i])) return 0;
   return needle.size();
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/strutils.h"
 #include "text/regex.h"
 #include "text/regex_dialect.h"
 
@@ -12,10 +13,6 @@ namespace {
 
 constexpr size_t max_needles = 16;
 constexpr size_t none = std::string_view::npos;
-
-char lower(char c) {
-  return c >= 'A' && c <= 'Z' ? char(c + ('a' - 'A')) : c;
-}
 
 // Reads an extended regular expression just well enough to name, for each of its alternatives, the
 // longest text that it can't match without. When in doubt a part counts as unknown.
@@ -165,7 +162,7 @@ int dovrik_line_search_t::open(const char* pattern, const dovrik_line_search_opt
   icase_ = opts.icase;
   if (icase_)
     for (auto& needle : needles_)
-      std::transform(needle.begin(), needle.end(), needle.begin(), lower);
+      std::transform(needle.begin(), needle.end(), needle.begin(), dovrik_ascii_lower);
   return 0;
 }
 
@@ -174,7 +171,7 @@ void dovrik_line_search_t::set_text(std::string_view text) {
   hits_.assign(needles_.size(), 0);
   if (needles_.empty() || !icase_) return;
   folded_.resize(text.size());
-  std::transform(text.begin(), text.end(), folded_.begin(), lower);
+  std::transform(text.begin(), text.end(), folded_.begin(), dovrik_ascii_lower);
 }
 
 // The first place from there on where a match can be, or `none`.
