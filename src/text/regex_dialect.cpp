@@ -17,10 +17,13 @@ size_t set_end(std::string_view p, size_t at) {
   if (at < p.size() && p[at] == '^') at++;
   if (at < p.size() && p[at] == ']') at++;
   for (; at < p.size() && p[at] != ']'; at++) {
-    if (p[at] == '\\') at++;
-    if (p.substr(at).starts_with("[:")) at = p.find(":]", at);
-    if (at == none) return none;
-    if (p[at] == ':') at++;
+    if (p[at] == '\\') {
+      at++;
+    } else if (p.substr(at).starts_with("[:")) {
+      at = p.find(":]", at);
+      if (at == none) return none;
+      at++;
+    }
   }
   return at < p.size() ? at + 1 : none;
 }
