@@ -427,15 +427,17 @@ int search_t::next(span_t* match) {
 int search_t::choose(span_t* match, int* count) {
   const bool all = count && mode_ != DOVRIK_MATCH_REGEX;
   const int wanted = std::max(nth_, 1);
+  const bool best = mode_ == DOVRIK_MATCH_FUZZY && nth_ == 0;
   int seen = 0, found = 0;
   for (;;) {
     span_t next_match;
     const int rc = next(&next_match);
     if (rc < 0) return rc;
     if (rc == 0) break;
+    // Places that are less like the needle don't make the best one ambiguous.
+    if (best && picks_[next_pick_ - 1].distance > picks_[best_pick_].distance) continue;
     if (seen < INT_MAX) seen++;
-    const bool chosen =
-        mode_ == DOVRIK_MATCH_FUZZY && nth_ == 0 ? next_pick_ - 1 == best_pick_ : seen == wanted;
+    const bool chosen = best ? next_pick_ - 1 == best_pick_ : seen == wanted;
     if (chosen) {
       *match = next_match;
       found = 1;

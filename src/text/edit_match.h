@@ -44,7 +44,9 @@ struct dovrik_match_result_t {
   bool found;
   size_t offset;  // of the chosen match in the text
   size_t length;
-  int count;            // matches in the region; a regex without nth_occurrence stops at the first
+  // Matches in the region. Without nth_occurrence a regular expression stops at the first one, and
+  // fuzzy mode counts only those that are as good as the best.
+  int count;
   const char* message;  // why the search failed or could not find anything, or NULL
   int score;            // fuzzy mode: likeness of the best place, per cent
 };

@@ -224,6 +224,10 @@ constexpr edit_t edits[] = {
     {"return compute_total(a);",
      R"("old_string":"compute_totl","new_string":"sum","match_mode":"fuzzy")", "return sum(a);",
      "replaced 1"},
+    {"color1 color2",
+     R"("old_string":"colour","new_string":"x","match_mode":"fuzzy",)"
+     R"("match_options":{"fuzzy_threshold":80})",
+     nullptr, "appears 2 times"},
     {"alpha\nbravo", R"("old_string":"brave","new_string":"")", nullptr,
      "edit_file: 'old_string' not found in @/file (closest match: 80% at line 2)"},
     {"alpha", R"("old_string":"z+","new_string":"","match_mode":"regex")", nullptr,
