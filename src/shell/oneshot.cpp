@@ -185,7 +185,8 @@ int dovrik_oneshot_run(dovrik_session_t* session, const dovrik_cli_options_t* op
   dovrik_api_prefetch_models(&state.api);  // for the requests after the first
   int rc = options->output_json ? run_json(&state) : run_text(&state);
   if (fflush(stdout) != 0 || ferror(stdout)) {
-    fprintf(stderr, "dovrik: cannot write the answer: %s\n", strerror(errno));
+    if (errno != EPIPE)  // `| head` has seen enough
+      fprintf(stderr, "dovrik: cannot write the answer: %s\n", strerror(errno));
     rc = rc ? rc : 1;
   }
   return rc;
