@@ -122,9 +122,8 @@ int write_scratch(const char* name, const char* text, size_t len, std::string* p
 
 enum { CONTEXT, ADDED, REMOVED, HUNK, NEW_FILE, OLD_FILE };
 
-int kind_of(std::string_view line) {
-  if (line.starts_with("++")) return NEW_FILE;
-  if (line.starts_with("--")) return OLD_FILE;
+int kind_of(std::string_view line, int number) {
+  if (number < 2) return number == 0 ? OLD_FILE : NEW_FILE;
   if (line.starts_with('+')) return ADDED;
   if (line.starts_with('-')) return REMOVED;
   return line.starts_with('@') ? HUNK : CONTEXT;
@@ -137,7 +136,7 @@ const char* read_side(const char* path, dovrik_arena_t* arena) {
   return dovrik_diff_read_file(path, arena, &len);
 }
 
-// Calls fn for every line of the diff. 1, 0 when the files are equal, -1.
+// Calls fn(line, kind) for every line of the diff. 1, 0 when the files are equal, -1.
 template <class F>
 int for_each_line(const char* old_path, const char* new_path, const char* name, F fn) {
   const dovrik_arena_scope_t scratch;
@@ -151,14 +150,15 @@ int for_each_line(const char* old_path, const char* new_path, const char* name, 
   const char* diff =
       dovrik_diff_unified(old_text, new_text, label(old_path), label(new_path), 3, scratch);
   if (!diff) return -1;
-  for (std::string_view rest = diff; !rest.empty();) {
+  int number = 0;
+  for (std::string_view rest = diff; !rest.empty(); number++) {
     const std::string_view line = rest.substr(0, rest.find('\n'));
     rest.remove_prefix(std::min(rest.size(), line.size() + 1));
     std::string shown(line);  // files may hold anything
     size_t length = shown.size();
     dovrik_tools_sanitize_terminal(shown.data(), &length);
     shown.resize(length);
-    fn(shown);
+    fn(shown, kind_of(line, number));
   }
   return *diff != '\0';
 }
@@ -229,13 +229,13 @@ int dovrik_tools_approval_temp_file(const char* text, size_t len, char* path, si
 int dovrik_tools_approval_print_diff(const char* old_path, const char* new_path,
                                      const dovrik_tool_ctx_t* ctx, const char* name) {
   const dovrik_presenter_t* screen = ctx ? ctx->presenter : nullptr;
-  const int result = for_each_line(old_path, new_path, name, [&](const std::string& line) {
-    const int kind = kind_of(line);
-    if (screen && screen->tool_diff_line)
-      screen->tool_diff_line(line.data(), line.size(), kind, screen->user);
-    else
-      print_line(line, kind);
-  });
+  const int result =
+      for_each_line(old_path, new_path, name, [&](const std::string& line, int kind) {
+        if (screen && screen->tool_diff_line)
+          screen->tool_diff_line(line.data(), line.size(), kind, screen->user);
+        else
+          print_line(line, kind);
+      });
   dovrik_out_flush(stderr);
   return result;
 }
@@ -246,8 +246,9 @@ char* dovrik_tools_approval_diff_text(const char* old_path, const char* new_path
                                 dovrik_style_theme_removed(), dovrik_style_theme_cyan(),
                                 dovrik_style_theme_success(), dovrik_style_theme_error()};
   std::string text;
-  const int result = for_each_line(old_path, new_path, name, [&](const std::string& line) {
-    text.append(styles[kind_of(line)]).append(line).append("\n").append(dovrik_style_reset());
-  });
+  const int result =
+      for_each_line(old_path, new_path, name, [&](const std::string& line, int kind) {
+        text.append(styles[kind]).append(line).append("\n").append(dovrik_style_reset());
+      });
   return result > 0 ? dovrik_arena_strdup(arena, text.c_str()) : nullptr;
 }

@@ -96,7 +96,7 @@ void test_diffs() {
   dovrik_tool_ctx_t ctx = {};
   ctx.presenter = &screen;
   dovrik_test_ok(dovrik_tools_approval_print_diff("old", "new", &ctx) == 1 &&
-                     shown == "5--- old\n4+++ new\n3@@ -1,2 +1,2 @@\n0 one\n2-2\n1+two\n",
+                     shown == "5--- old\n4+++ new\n3@@ -1,2 +1,2 @@\n0 one\n2-2\n1+++two\n",
                  "each line tells its kind");
   shown.clear();
   dovrik_test_ok(dovrik_tools_approval_print_diff("/dev/null", "old", &ctx) == 1 &&
@@ -105,7 +105,7 @@ void test_diffs() {
   dovrik_test_ok(dovrik_tools_approval_print_diff("old", "old", &ctx) == 0 &&
                      dovrik_tools_approval_print_diff("old", "missing", &ctx) == -1 &&
                      !dovrik_tools_approval_diff_text("old", "old", arena) &&
-                     strstr(dovrik_tools_approval_diff_text("old", "new", arena), "\n+two\n"),
+                     strstr(dovrik_tools_approval_diff_text("old", "new", arena), "\n+++two\n"),
                  "equal files, a missing one, and the diff as text");
 }
 
@@ -133,7 +133,7 @@ void test_editor() {
 int test_approval() {
   dovrik_test_plan(std::size(lines) + 7);
   write_file("old", "one\n2\n");
-  write_file("new", "one\ntwo\n");
+  write_file("new", "one\n++two\n");
   test_lines();
   test_terminal();
   test_diffs();
