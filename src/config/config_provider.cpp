@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
@@ -11,6 +12,7 @@
 #include "config/config.h"
 #include "config/config_store.h"
 #include "config/config_text.h"
+#include "text/edit_match.h"
 
 namespace {
 
@@ -231,24 +233,6 @@ const char* or_default(const char* path) {
   return path ? path : dovrik_config_path();
 }
 
-// Levenshtein distance of the first 64 bytes.
-size_t edit_distance(std::string_view a, std::string_view b) {
-  a = a.substr(0, 64);
-  b = b.substr(0, 64);
-  size_t row[65];
-  for (size_t j = 0; j <= b.size(); j++) row[j] = j;
-  for (size_t i = 1; i <= a.size(); i++) {
-    size_t diagonal = row[0];
-    row[0] = i;
-    for (size_t j = 1; j <= b.size(); j++) {
-      const size_t replace = diagonal + (a[i - 1] != b[j - 1]);
-      diagonal = row[j];
-      row[j] = std::min({replace, row[j] + 1, row[j - 1] + 1});
-    }
-  }
-  return row[b.size()];
-}
-
 // A variable that is named but unset gives no key, not the one of another endpoint.
 const char* key_for(const dovrik_provider_t& provider, const dovrik_config_t& config) {
   if (provider.api_key[0]) return provider.api_key;
@@ -425,14 +409,16 @@ const dovrik_provider_t* dovrik_config_provider_suggest(const dovrik_provider_t*
                                                         size_t count, const char* name) {
   if (!providers || count == 0 || !name || !*name) return nullptr;
   const dovrik_provider_t* closest = nullptr;
-  size_t distance = SIZE_MAX;
+  const size_t length = strnlen(name, sizeof(closest->name));
+  int distance = INT_MAX;
   for (size_t i = 0; i < count; i++) {
-    const size_t d = edit_distance(name, providers[i].name);
+    const char* other = providers[i].name;
+    const int d = dovrik_match_edit_distance(name, length, other, strlen(other));
     if (d >= distance) continue;
     distance = d;
     closest = &providers[i];
   }
-  return distance > 3 && 2 * distance > strlen(name) ? nullptr : closest;
+  return distance > 3 && 2 * distance > static_cast<int>(length) ? nullptr : closest;
 }
 
 void dovrik_config_key_source(const dovrik_provider_t* provider, char* out, size_t size,

@@ -2,6 +2,7 @@
 
 #include "base/arena.h"
 #include "base/io_interrupt.h"
+#include "text/edit_match.h"
 #include "tools/tool_registry.h"
 
 #include <stdint.h>
@@ -56,18 +57,7 @@ int edit_distance(const char* a, const char* b) {
   const std::string_view x = or_else(a, ""), y = or_else(b, "");
   if (x.size() > max_name || y.size() > max_name)
     return int(std::max(x.size(), y.size()) - std::min(x.size(), y.size()));
-  int row[max_name + 1];
-  for (size_t j = 0; j <= y.size(); j++) row[j] = int(j);
-  for (size_t i = 0; i < x.size(); i++) {
-    int diagonal = row[0];
-    row[0] = int(i) + 1;
-    for (size_t j = 0; j < y.size(); j++) {
-      const int change = diagonal + (x[i] != y[j]);
-      diagonal = row[j + 1];
-      row[j + 1] = std::min({change, row[j] + 1, diagonal + 1});
-    }
-  }
-  return row[y.size()];
+  return dovrik_match_edit_distance(x.data(), x.size(), y.data(), y.size());
 }
 
 size_t line_of_offset(const char* text, size_t len, size_t offset) {
