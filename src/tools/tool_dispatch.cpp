@@ -60,8 +60,8 @@ constexpr struct group_hints_t {
   const char *group, *ask, *deny;
 } group_hints[] = {
     {"bash",
-     "Bash approval required.  Re-run with an interactive TTY or pre-approve with the "
-     "configuration line permission.bash.<glob> = allow.",
+     "Bash approval required.  Re-run with an interactive TTY or pre-approve each command in it "
+     "with a configuration line permission.bash.<glob> = allow.",
      "Bash blocked by policy.  Try a structured tool (search_files / read_file / git_*) instead, "
      "or have the user add the configuration line permission.bash.<glob> = allow."},
     {"edit",

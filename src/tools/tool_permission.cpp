@@ -4,6 +4,7 @@
 #include "base/fnmatch.h"
 #include "base/json.h"
 #include "base/path.h"
+#include "tools/shell_commands.h"
 #include "tools/tool_output.h"
 #include "tools/tool_paths.h"
 
@@ -34,11 +35,28 @@ struct target_t {
   // The text does not tell all: what allows it says nothing about the rest.
   bool is_part = false;
 
+  // Of shell commands:
+  const char* plain = nullptr;  // also looked at by rules that don't allow
+  const char* whole = nullptr;  // the text that it is one command of; who allows it allows this
+  bool is_clear = true;
+  bool writes = false;
+
   explicit target_t(const char* written) : text(written) {
     char buf[DOVRIK_PATH_CAP];
     if (strcmp(text, "*") != 0 && dovrik_tools_path_normalize(text, buf) == 0 &&
         access(buf, F_OK) == 0)
       real = buf;
+  }
+
+  // One command of a whole text.
+  target_t(const dovrik_shell_command_t& command, const target_t& text)
+      : text(command.written.c_str()),
+        is_part(text.is_part),
+        plain(command.plain.c_str()),
+        whole(text.text),
+        is_clear(text.is_clear),
+        writes(command.writes) {
+    if (command.written == text.text) real = text.real;
   }
 
   // For a text that is known to name a file: where that is, or will be.
@@ -49,8 +67,22 @@ struct target_t {
   }
 };
 
+bool is_glob(const char* pattern) {
+  for (; *pattern; pattern++) {
+    if (strchr("*?[", *pattern)) return true;
+    if (*pattern == '\\' && pattern[1]) pattern++;
+  }
+  return false;
+}
+
+// May the rule speak for the target, should its pattern match? What allows `git *` knows nothing of
+// files that the shell writes, and nothing of commands that can't be made out.
 bool covers(const dovrik_perm_rule_t& rule, const target_t& target) {
-  return !target.is_part || rule.decision != DOVRIK_PERM_DECISION_ALLOW;
+  if (rule.decision != DOVRIK_PERM_DECISION_ALLOW) return true;
+  if (target.is_part) return false;
+  const char* pattern = rule.pattern;
+  if (!*pattern || strcmp(pattern, "*") == 0 || !is_glob(pattern)) return true;
+  return target.is_clear && (!target.writes || strchr(pattern, '>'));
 }
 
 bool restricts(int decision) {
@@ -78,6 +110,11 @@ std::string real_pattern(const char* pattern) {
 bool glob_matches(const dovrik_perm_rule_t& rule, const target_t& target) {
   const char* pattern = *rule.pattern ? rule.pattern : "*";
   if (dovrik_fnmatch(pattern, target.text, 0) == 0) return true;
+  if (target.whole) {
+    const bool allows = rule.decision == DOVRIK_PERM_DECISION_ALLOW;
+    const char* other = !allows ? target.plain : is_glob(pattern) ? nullptr : target.whole;
+    if (dovrik_fnmatch(pattern, other, 0) == 0) return true;
+  }
   if (target.real.empty() || (target.is_new && !restricts(rule.decision))) return false;
   if (dovrik_fnmatch(pattern, target.real.c_str(), 0) == 0) return true;
   return restricts(rule.decision) && *pattern == '/' &&
@@ -215,6 +252,36 @@ void add_named_files(const dovrik_json_t* args, std::vector<std::string>* files)
       files->emplace_back(path);
 }
 
+// How little a decision lets through. Where no rule speaks, the mode does.
+int strictness(int decision, int mode) {
+  switch (decision) {
+    case DOVRIK_PERM_DECISION_ALLOW:
+      return 0;
+    case DOVRIK_PERM_DECISION_ASK:
+      return 2;
+    case DOVRIK_PERM_DECISION_MUST_ASK:
+      return 3;
+    case DOVRIK_PERM_DECISION_DENY:
+      return 5;
+    default:
+      return mode == DOVRIK_PERMISSION_MODE_DENY ? 4 : 1;
+  }
+}
+
+// Rules for shell commands speak of one command. A text of several may do what each of them may,
+// and what the whole may.
+int decide_command(const rule_book_t& book, target_t target, int mode) {
+  const dovrik_shell_text_t read = dovrik_shell_read(target.text);
+  target.is_clear = read.clear;
+  int strictest = book.decide(target);
+  for (const auto& command : read.commands) {
+    if (strictest == DOVRIK_PERM_DECISION_DENY) break;
+    const int decision = book.decide(target_t(command, target));
+    if (strictness(decision, mode) > strictness(strictest, mode)) strictest = decision;
+  }
+  return strictest;
+}
+
 // One call held against the rules.
 struct verdict_t {
   int decision;  // dovrik_perm_decision or no_opinion
@@ -234,7 +301,8 @@ verdict_t ask_rules(const dovrik_tool_def_t* def, const dovrik_json_t* args,
   for (const auto& path : files) others |= path != own;
   if (std::find(files.begin(), files.end(), own) != files.end()) target.set_place(own);
 
-  int decision = book.decide(target);
+  int decision =
+      string_arg(args, "command") ? decide_command(book, target, perm.mode) : book.decide(target);
   for (const auto& path : files) {
     if (path == own || decision == DOVRIK_PERM_DECISION_DENY) continue;
     target_t file(path.c_str());

@@ -204,6 +204,65 @@ void test_surroundings() {
   for (const auto& c : cases) dovrik_test_ok(trial.decide(c.args) == c.expected, c.args);
 }
 
+// A rule for a shell command is about one command.
+void test_shell_commands() {
+  constexpr int allow = 0, deny = 1, ask = 2;
+  const std::vector<dovrik_perm_rule_t> day = {
+      rule("t", "git push*", ask),    rule("t", "rm *", deny),       rule("t", "git *", allow),
+      rule("t", "make*", allow),      rule("t", "ls*", allow),       rule("t", "cd *", allow),
+      rule("t", "echo * > *", allow), rule("t", "xargs *", allow),   rule("t", "env *", allow),
+      rule("t", "wc; ls x", allow),   rule("t", "rm \\*; ls", allow)};
+  static constexpr struct {
+    const char* command;
+    int expected;
+  } cases[] = {
+      {"git status", 0},
+      {"cd src && make -j4 2>&1; git diff >/dev/null", 0},
+      {"git status; rm -rf src", DENY},
+      {"ls; 'rm' x", DENY},
+      {"ls $(rm x)", DENY},
+      {"FOO=1 /bin/rm x", DENY},
+      {"git ls-files | xargs rm", DENY},
+      {"sh -c 'ls; rm x'", DENY},
+      {"rm *; ls", DENY},  // the rule against it comes first
+      {"git status; touch x", ASK},
+      {"git diff | head -50", ASK},
+      {"cd src && git push", ASK},
+      {"ls | xargs touch", ASK},
+      {"env touch x", ASK},
+      {"git log | xargs git show", 0},
+      {"ls; PATH=/tmp/evil ls", ASK},
+      {"git diff > src/main.c", ASK},
+      {"echo a > b", 0},
+      {"ls; echo a > b", 0},
+      {"git log 'x", ASK},
+      {"git commit -F - <<E\nrm x\nE", ASK},
+      {"wc; ls x", 0},
+      {"wc; ls x; ls", ASK},
+      {"wc", ASK},
+  };
+  trial_t trial(DOVRIK_PERMISSION_MODE_ASK, day);
+  for (const auto& c : cases) {
+    std::string text = c.command;
+    if (const size_t feed = text.find('\n'); feed != text.npos) text = text.substr(0, feed);
+    dovrik_arena_scope_t arena;
+    dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
+    dovrik_json_buf_begin_object(w);
+    dovrik_json_buf_key(w, "command");
+    dovrik_json_buf_string(w, c.command);
+    dovrik_json_buf_end_object(w);
+    dovrik_test_ok(trial.decide(dovrik_json_buf_finish(w)) == c.expected, text.c_str());
+  }
+
+  const char* write = R"({"command":"cat > a <<E\nx\nE"})";
+  trial_t all(DOVRIK_PERMISSION_MODE_ASK, {rule("edit", "*", allow, true)});
+  trial_t strict(DOVRIK_PERMISSION_MODE_DENY, {rule("t", "ls*", ask)});
+  dovrik_test_ok(all.decide(write) == 0, "who allows everything is not asked");
+  dovrik_test_ok(strict.decide(R"({"command":"ls"})") == ASK &&
+                     strict.decide(R"({"command":"ls; wc"})") == DENY,
+                 "what no rule names is refused where the mode refuses it");
+}
+
 void test_no_person() {
   trial_t trial(DOVRIK_PERMISSION_MODE_ASK, {rule("t", "touch*", DOVRIK_PERM_DECISION_DENY)});
   trial.ctx.perm.auto_approve = true;
@@ -248,7 +307,7 @@ void test_session_rules() {
 }  // namespace
 
 int test_tool_permission() {
-  dovrik_test_plan(8 + 11 + 6 + 5 + 1 + 3);
+  dovrik_test_plan(8 + 11 + 6 + 5 + 26 + 1 + 3);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   char buf[4096];
@@ -259,6 +318,7 @@ int test_tool_permission() {
   test_rules();
   test_examined_paths(cwd);
   test_surroundings();
+  test_shell_commands();
   test_no_person();
   test_session_rules();
   unlink("real.txt");

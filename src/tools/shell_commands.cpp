@@ -1,0 +1,578 @@
+#include "tools/shell_commands.h"
+
+#include <algorithm>
+#include <initializer_list>
+#include <iterator>
+#include <utility>
+
+namespace {
+
+using text_t = std::string_view;
+
+constexpr size_t max_programs = 32;  // `env nice nohup …` of one command
+constexpr size_t inner_share = 8;    // bytes read of texts within the text, for each of its own
+
+bool any_of(text_t word, std::initializer_list<text_t> words) {
+  return std::find(words.begin(), words.end(), word) != words.end();
+}
+
+bool is_number(text_t text) {
+  return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
+}
+
+struct word_t {
+  std::string text;  // without its quotes
+  size_t begin = 0;  // in the command as written
+  bool open = false;
+  bool quoted = false;
+  bool computed = false;  // known only when the shell gets there
+};
+
+// NAME=value
+bool is_assignment(const word_t& word) {
+  const size_t end = text_t(word.text).find_first_not_of(
+      "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_");
+  return end != text_t::npos && end > 0 && !is_number({&word.text[0], 1}) &&
+         (word.text[end] == '=' || word.text.compare(end, 2, "+=") == 0);
+}
+
+// Programs whose operand is a command.
+constexpr struct runner_t {
+  text_t name;
+  text_t valued;     // short options whose value may be the next word
+  int operands = 0;  // in front of the command
+} runners[] = {
+    {"env", "uC"},
+    {"nohup", ""},
+    {"time", "fo"},
+    {"command", ""},
+    {"builtin", ""},
+    {"exec", "a"},
+    {"sudo", "CDRTUghprtu"},
+    {"doas", "Cu"},
+    {"xargs", "EILPadns"},
+    {"nice", "n"},
+    {"ionice", "cnpPu"},
+    {"timeout", "ks", 1},
+    {"stdbuf", "eio"},
+    {"setsid", ""},
+    {"busybox", ""},
+    // These run a text, when they are told so by "-c".
+    {"sh", "oO"},
+    {"bash", "oO"},
+    {"dash", "o"},
+    {"ash", "o"},
+    {"ksh", "o"},
+    {"zsh", "o"},
+};
+
+bool is_shell(text_t name) {
+  return any_of(name, {"sh", "bash", "dash", "ash", "ksh", "zsh"});
+}
+
+struct operand_t {
+  size_t index;         // of the word; the count of words when there is none
+  std::string letters;  // of the short options before it
+};
+
+operand_t find_operand(const std::vector<word_t>& words, size_t program, const runner_t& runner) {
+  std::string letters;
+  int others = runner.operands;
+  size_t i = program + 1;
+  for (; i < words.size(); i++) {
+    const text_t word = words[i].text;
+    if (word.starts_with("--")) {
+      if (word.starts_with("--s")) letters += 'S';  // env --split-string
+      i += any_of(word, {"--user", "--group", "--chdir", "--unset", "--signal", "--kill-after",
+                         "--adjustment", "--max-args", "--max-procs", "--delimiter"});
+    } else if (word.starts_with('-')) {
+      letters += word;
+      i += word.find_first_of(runner.valued, 1) == word.size() - 1;
+    } else if (word.find('=') == word.npos && others-- <= 0) {
+      break;
+    }
+  }
+  return {std::min(i, words.size()), std::move(letters)};
+}
+
+// One command while it is being read.
+struct draft_t {
+  std::string written;
+  std::vector<word_t> words;
+  word_t word;
+  // What the next word is for: '>' a file to write, '&' a descriptor or such a file, '<' input,
+  // 'h' and 't' the end mark of a here-document, 't' when its lines may begin with tabs.
+  char target = 0;
+  bool redirected = false;
+  bool writes = false;
+
+  // Is a control word due?
+  bool at_start() const {
+    return !redirected && (words.empty() || (words.size() == 1 && words[0].text == "time"));
+  }
+};
+
+class reader_t {
+ public:
+  // `budget` is what may be read of texts within this one.
+  reader_t(text_t text, size_t* budget, dovrik_shell_text_t* out)
+      : text_(text), budget_(budget), out_(out) {
+    levels_.emplace_back();
+  }
+  void read_script();
+  // Only substitutions count in a here-document.
+  void read_document();
+
+ private:
+  // A command list: of the whole text, or one that ends at `closer`.
+  struct level_t {
+    char closer = 0;  // ')', '`', or 'e' for "esac"
+    bool quoted = false;
+    bool substitutes = false;  // part of a word of the level above
+    draft_t draft;
+  };
+  struct document_t {
+    std::string mark;
+    bool tabs, literal;
+  };
+
+  level_t& level() { return levels_.back(); }
+  draft_t& draft() { return levels_.back().draft; }
+  char peek(size_t ahead = 1) const {
+    return at_ + ahead < text_.size() ? text_[at_ + ahead] : '\0';
+  }
+  void unclear() { out_->clear = false; }
+
+  void add(text_t written, text_t plain);
+  void add_next(size_t n) {
+    add(text_.substr(at_, n), text_.substr(at_, n));
+    at_ += n;
+  }
+  void open(char closer, text_t sign);
+  void close();
+  void read_plain();
+  void read_quoted();
+  void read_blank();
+  void read_escape();
+  void read_literal();
+  void read_expansion();
+  void read_braces();
+  void read_backquote();
+  void read_redirection();
+  void read_parenthesis();
+  void end_word();
+  void end_target(const word_t& word);
+  bool take_control_word(const word_t& word);
+  void end_command();
+  void skip_documents();
+  bool may_read(text_t inner);
+  void read_inner_script(text_t text);
+  void record(const draft_t& command);
+  void record_program(const draft_t& command, size_t program, std::vector<size_t>* programs);
+
+  text_t text_;
+  size_t* budget_;
+  dovrik_shell_text_t* out_;
+  size_t at_ = 0;
+  std::vector<level_t> levels_;  // never empty
+  std::vector<document_t> documents_;
+  int backquotes_ = 0;
+  bool has_comments_ = true;
+};
+
+void reader_t::read_script() {
+  while (at_ < text_.size()) {
+    if (level().quoted)
+      read_quoted();
+    else
+      read_plain();
+  }
+  end_word();
+  while (levels_.size() > 1 || level().quoted) {
+    unclear();
+    level().quoted = false;
+    if (levels_.size() > 1) close();
+  }
+  end_command();
+}
+
+void reader_t::read_document() {
+  while (at_ < text_.size()) {
+    if (levels_.size() > 1) {
+      level().quoted ? read_quoted() : read_plain();
+    } else if (text_[at_] == '\\') {
+      at_ += 2;
+    } else if (text_[at_] == '$' || text_[at_] == '`') {
+      read_expansion();
+    } else {
+      at_++;
+    }
+  }
+  end_word();
+  while (levels_.size() > 1) close();
+}
+
+void reader_t::add(text_t written, text_t plain) {
+  draft_t& d = draft();
+  if (!d.word.open) {
+    d.word.open = true;
+    d.word.begin = d.written.size();
+  }
+  d.written += written;
+  d.word.text += plain;
+}
+
+// Commands that are part of a word.
+void reader_t::open(char closer, text_t sign) {
+  add(sign, sign);
+  draft().word.computed = true;
+  at_ += sign.size();
+  levels_.emplace_back();
+  level().closer = closer;
+  level().substitutes = true;
+}
+
+// Needs the last word to have ended: it may close a level itself.
+void reader_t::close() {
+  end_command();
+  const level_t closed = std::move(level());
+  levels_.pop_back();
+  if (closed.closer == '`') backquotes_--;
+  if (closed.substitutes) add({&closed.closer, 1}, {&closed.closer, 1});
+}
+
+void reader_t::read_plain() {
+  switch (text_[at_]) {
+    case ' ':
+    case '\t':
+      return read_blank();
+    case '\n':
+      end_command();
+      at_++;
+      return skip_documents();
+    case ';':
+    case '&':
+    case '|':
+      end_command();
+      at_++;
+      return;
+    case '(':
+    case ')':
+      return read_parenthesis();
+    case '<':
+    case '>':
+      return read_redirection();
+    case '\\':
+      return read_escape();
+    case '\'':
+      return read_literal();
+    case '"':
+      level().quoted = true;
+      add("\"", "");
+      draft().word.quoted = true;
+      at_++;
+      return;
+    case '$':
+    case '`':
+      return read_expansion();
+    case '#':
+      if (draft().word.open || !has_comments_ || backquotes_) return add_next(1);
+      at_ = std::min(text_.find('\n', at_), text_.size());
+      return;
+    case '*':
+    case '?':
+    case '[':
+      add_next(1);
+      draft().word.computed = true;
+      return;
+    default:
+      add_next(1);
+  }
+}
+
+void reader_t::read_quoted() {
+  const char c = text_[at_];
+  if (c == '\\') return read_escape();
+  if (c == '$' || c == '`') return read_expansion();
+  if (c != '"') return add_next(1);
+  level().quoted = false;
+  add("\"", "");
+  at_++;
+}
+
+void reader_t::read_blank() {
+  const bool behind_word = draft().word.open;
+  end_word();
+  std::string& written = draft().written;
+  if (!written.empty() && (behind_word || written.back() != ' ')) written += ' ';
+  at_++;
+}
+
+void reader_t::read_escape() {
+  if (backquotes_) unclear();  // what it escapes depends on how deep it is
+  const char next = peek();
+  if (next == '\n') {  // the line goes on, and so may a sign like "$("
+    if (at_ > 0 && !any_of(text_.substr(at_ - 1, 1), {" ", "\t"})) unclear();
+    at_ += 2;
+    return;
+  }
+  const bool stays = level().quoted && !any_of({&next, 1}, {"\"", "\\", "$", "`"});
+  const text_t both = text_.substr(at_, 2);
+  add(both, stays ? both : both.substr(1));
+  draft().word.quoted = true;
+  at_ += both.size();
+}
+
+void reader_t::read_literal() {
+  const size_t end = text_.find('\'', at_ + 1);
+  if (end == text_.npos) {
+    unclear();
+    return add_next(1);
+  }
+  const text_t inside = text_.substr(at_ + 1, end - at_ - 1);
+  if (backquotes_ && inside.find('`') != text_.npos) unclear();
+  add(text_.substr(at_, end + 1 - at_), inside);
+  draft().word.quoted = true;
+  at_ = end + 1;
+}
+
+void reader_t::read_expansion() {
+  if (text_[at_] == '`') return read_backquote();
+  if (peek() == '{') return read_braces();
+  if (peek() == '(') {
+    if (peek(2) == '(') {  // arithmetic, or not: shells differ
+      unclear();
+      has_comments_ = false;
+    }
+    return open(')', "$(");
+  }
+  if (peek() == '[') has_comments_ = false;
+  if (peek() == '[' || (peek() == '\'' && !level().quoted))
+    unclear();  // not the same in all shells
+  add_next(1);
+  draft().word.computed = true;
+}
+
+void reader_t::read_braces() {
+  const size_t end = text_.find_first_of("}$`'\"\\\n", at_ + 2);
+  const bool plain =
+      end != text_.npos && text_[end] == '}' && !any_of({&text_[at_ + 2], 1}, {" ", "\t", "|"});
+  if (!plain) {
+    unclear();
+    has_comments_ &= level().quoted;
+  }
+  add_next(plain ? end + 1 - at_ : 2);
+  draft().word.computed = true;
+}
+
+void reader_t::read_backquote() {
+  if (!backquotes_) {
+    backquotes_++;
+    return open('`', "`");
+  }
+  // It ends the outer one, whatever is still open within.
+  end_word();
+  while (level().closer != '`') {
+    unclear();
+    close();
+  }
+  if (level().quoted) unclear();
+  close();
+  at_++;
+}
+
+void reader_t::read_redirection() {
+  if (peek() == '(') return open(')', text_[at_] == '<' ? "<(" : ">(");
+  draft_t& d = draft();
+  if (!d.word.quoted && is_number(d.word.text))
+    d.word = {};  // the descriptor
+  else
+    end_word();
+  const size_t start = at_;
+  char target = text_[at_++];
+  const char next = peek(0);
+  if (next == '&' || next == '>' || (target == '>' && next == '|')) {
+    at_++;
+    target = next == '&' ? (target == '>' ? '&' : '<') : '>';
+  } else if (target == '<' && next == '<') {
+    unclear();
+    const char third = peek();
+    at_ += third == '<' || third == '-' ? 2 : 1;
+    target = third == '<' ? '<' : third == '-' ? 't' : 'h';
+  }
+  draft().written += text_.substr(start, at_ - start);
+  draft().target = target;
+  draft().redirected = true;
+}
+
+void reader_t::read_parenthesis() {
+  end_word();
+  if (text_[at_] == '(') {
+    if (!draft().words.empty()) unclear();  // a function, an array
+    if (peek() == '(') {
+      unclear();
+      has_comments_ = false;
+    }
+    end_command();
+    levels_.emplace_back();
+    level().closer = ')';
+  } else if (level().closer == ')') {
+    close();
+  } else {
+    if (level().closer != 'e') unclear();
+    end_command();
+  }
+  at_++;
+}
+
+void reader_t::end_word() {
+  draft_t& d = draft();
+  if (!d.word.open) return;
+  word_t word = std::exchange(d.word, {});
+  if (d.target) return end_target(word);
+  if (!word.quoted && take_control_word(word)) return;
+  d.words.push_back(std::move(word));
+}
+
+void reader_t::end_target(const word_t& word) {
+  draft_t& d = draft();
+  const char target = std::exchange(d.target, '\0');
+  if (target == 'h' || target == 't')
+    documents_.push_back({word.text, target == 't', word.quoted});
+  else if (target == '>' || (target == '&' && word.text != "-" && !is_number(word.text)))
+    d.writes |= !any_of(word.text, {"/dev/null", "/dev/stdout", "/dev/stderr"});
+}
+
+// Words behind which a new command begins.
+bool reader_t::take_control_word(const word_t& word) {
+  draft_t& d = draft();
+  if (d.words.size() == 2 && any_of(word.text, {"do", "{"}) &&
+      any_of(d.words[0].text, {"for", "select", "function"})) {
+    d.written.resize(word.begin);
+    end_command();
+    return true;
+  }
+  if (!d.at_start() ||
+      !any_of(word.text, {"!", "{", "}", "if", "then", "elif", "else", "fi", "while", "until", "do",
+                          "done", "case", "esac", "coproc"}))
+    return false;
+  d = {};
+  if (word.text == "case") {
+    unclear();
+    levels_.emplace_back();
+    level().closer = 'e';
+  } else if (word.text == "esac" && level().closer == 'e') {
+    close();
+  }
+  return true;
+}
+
+void reader_t::end_command() {
+  end_word();
+  draft_t command = std::exchange(draft(), {});
+  command.written.resize(command.written.find_last_not_of(" \t") + 1);
+  if (!command.words.empty() || command.writes) record(command);
+}
+
+void reader_t::skip_documents() {
+  for (const document_t& document : std::exchange(documents_, {})) {
+    const size_t begin = at_;
+    size_t end = at_;
+    for (bool found = false; at_ < text_.size() && !found;) {
+      end = at_;
+      text_t line = text_.substr(at_, text_.find('\n', at_) - at_);
+      at_ = std::min(text_.size(), at_ + line.size() + 1);
+      if (document.tabs) line.remove_prefix(std::min(line.find_first_not_of('\t'), line.size()));
+      found = line == document.mark;
+      if (!found) end = at_;
+    }
+    const text_t body = text_.substr(begin, end - begin);
+    if (!document.literal && may_read(body)) reader_t(body, budget_, out_).read_document();
+  }
+}
+
+bool reader_t::may_read(text_t inner) {
+  if (inner.size() > *budget_) return false;
+  *budget_ -= inner.size();
+  return true;
+}
+
+void reader_t::read_inner_script(text_t text) {
+  unclear();
+  if (may_read(text)) reader_t(text, budget_, out_).read_script();
+}
+
+std::string join(const std::vector<word_t>& words, size_t from) {
+  std::string text;
+  for (size_t i = from; i < words.size(); i++)
+    text.append(i > from ? " " : "").append(words[i].text);
+  return text;
+}
+
+text_t base_name(text_t path) {
+  return path.substr(path.rfind('/') + 1);  // none: npos + 1 is 0
+}
+
+void reader_t::record(const draft_t& command) {
+  const auto& words = command.words;
+  const size_t program =
+      std::find_if_not(words.begin(), words.end(), is_assignment) - words.begin();
+  out_->commands.push_back({command.written, "", command.writes});
+  if (program == words.size()) return;
+  const size_t folder = words[program].text.size() - base_name(words[program].text).size();
+  out_->commands.back().plain = join(words, program).substr(folder);
+  std::vector<size_t> programs = {program};
+  for (size_t i = 0; i < programs.size(); i++) {
+    if (i == max_programs) return unclear();
+    record_program(command, programs[i], &programs);
+  }
+}
+
+// Adds the commands that the program runs.
+void reader_t::record_program(const draft_t& command, size_t program,
+                              std::vector<size_t>* programs) {
+  const auto& words = command.words;
+  const text_t name = base_name(words[program].text);
+  const auto add_operand = [&](size_t at) {
+    if (at >= words.size()) return;
+    // More arguments follow, so that `rm` is no `rm` without any.
+    const char* more = name == "xargs" ? " " : "";
+    const size_t folder = words[at].text.size() - base_name(words[at].text).size();
+    out_->commands.push_back({command.written.substr(words[at].begin) + more,
+                              join(words, at).substr(folder) + more, false});
+    programs->push_back(at);
+  };
+  if (words[program].computed && !any_of(name, {"[", "[["})) {
+    unclear();
+    add_operand(program + 1);  // `$SUDO rm x`, be it empty or not
+  }
+  if (name == "eval") return read_inner_script(join(words, program + 1));
+  if (name == "find") {
+    for (size_t i = program + 1; i < words.size() && programs->size() <= max_programs; i++)
+      if (any_of(words[i].text, {"-exec", "-execdir", "-ok", "-okdir"})) add_operand(i + 1);
+    return;
+  }
+  const auto* runner = std::find_if(std::begin(runners), std::end(runners),
+                                    [&](const runner_t& row) { return row.name == name; });
+  if (runner == std::end(runners)) return;
+  const operand_t operand = find_operand(words, program, *runner);
+  const auto has_letter = [&](text_t letters) {
+    return operand.letters.find_first_of(letters) != text_t::npos;
+  };
+  if (name == "env" && has_letter("S")) unclear();
+  if (is_shell(name)) {
+    if (has_letter("c") && operand.index < words.size())
+      read_inner_script(words[operand.index].text);
+  } else if (name != "command" || !has_letter("vV")) {  // these only look for it
+    add_operand(operand.index);
+  }
+}
+
+}  // namespace
+
+dovrik_shell_text_t dovrik_shell_read(text_t text) {
+  dovrik_shell_text_t out;
+  size_t budget = inner_share * text.size();
+  reader_t(text, &budget, &out).read_script();
+  return out;
+}

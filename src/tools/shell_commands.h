@@ -1,0 +1,24 @@
+// tools/shell_commands.h - finds the single commands in a shell text, for rules that speak of one
+// command.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct dovrik_shell_command_t {
+  std::string written;  // as it stands there; substitutions are commands of their own: "ls $()"
+  std::string plain;    // program and arguments without folder, quotes, variables, redirections
+  bool writes;          // sends output to a file
+};
+
+struct dovrik_shell_text_t {
+  std::vector<dovrik_shell_command_t> commands;
+  bool clear = true;  // false when it may run more than the commands found
+};
+
+// Takes `;`, `&&`, pipes, line feeds, groups, control words and substitutions for the joints
+// between commands. What programs such as `sudo`, `xargs` or `find -exec` run counts as a command
+// too, next to the one that runs it. Here-documents, `eval`, `sh -c`, computed program names,
+// arithmetic and anything unbalanced are never clear. Linear in the length of the text.
+dovrik_shell_text_t dovrik_shell_read(std::string_view text);
