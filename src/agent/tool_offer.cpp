@@ -5,6 +5,7 @@
 #include "api/api_capability.h"
 #include "base/arena.h"
 #include "base/json.h"
+#include "tools/tool_advice.h"
 #include "tools/tool_class.h"
 #include "tools/tool_registry.h"
 
@@ -16,19 +17,11 @@
 
 namespace {
 
-bool is_whitelisted(const dovrik_harness_config_t* config, const char* name) {
-  if (!config->whitelist || config->whitelist_count <= 0) return true;
-  const std::span names(config->whitelist, static_cast<size_t>(config->whitelist_count));
-  return std::any_of(names.begin(), names.end(), [name](const char* allowed) {
-    return allowed && strcmp(dovrik_tools_canonical_name(allowed), name) == 0;
-  });
-}
-
 bool is_allowed(const dovrik_harness_config_t* config, const dovrik_tool_def_t* def) {
   if (config->no_network && state_class(def) == NETWORK) return false;
   if (config->permission_mode == DOVRIK_PERMISSION_MODE_PLAN && (!def->is_read_only || def->hidden))
     return false;
-  return is_whitelisted(config, def->name);
+  return dovrik_tools_is_listed(def, config->whitelist, config->whitelist_count);
 }
 
 // Is there such an entry in the working folder or above it?
@@ -116,6 +109,9 @@ std::span<const dovrik_api_tool_t> dovrik_tool_offer(const dovrik_harness_config
   const bool compact = config->tool_schema_mode && !strcmp(config->tool_schema_mode, "compact");
   auto* offer = dovrik_arena_array<dovrik_api_tool_t>(arena, selection.tools.size());
   if (!offer) return {};
+  dovrik_tool_ctx_t ctx = {};
+  ctx.whitelist = config->whitelist;
+  ctx.whitelist_count = config->whitelist_count;
   size_t count = 0;
   for (const dovrik_tool_def_t* def : selection.tools) {
     char name[DOVRIK_TOOL_API_NAME_CAP];
@@ -123,8 +119,8 @@ std::span<const dovrik_api_tool_t> dovrik_tool_offer(const dovrik_harness_config
     dovrik_api_tool_t& tool = offer[count];
     tool.name = dovrik_arena_strdup(arena, name);
     if (!tool.name) continue;
-    tool.description =
-        compact ? dovrik_tool_offer_first_sentence(def->description, arena) : def->description;
+    tool.description = dovrik_tools_describe(&ctx, arena, def);
+    if (compact) tool.description = dovrik_tool_offer_first_sentence(tool.description, arena);
     tool.parameters = compact ? dovrik_tool_offer_short_schema(def->parameters_schema, arena)
                               : def->parameters_schema;
     count++;

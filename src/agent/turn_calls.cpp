@@ -141,6 +141,8 @@ int run_call(dovrik_turn_t* turn, const dovrik_turn_call_t& call, std::vector<st
   if (turn->hooks.on_tool_call && turn->hooks.on_tool_call(&call.call, turn->hooks.user) < 0)
     return dovrik_turn_answer(turn, call, "[skipped]");
 
+  char note[DOVRIK_TURN_NOTE_CAP];
+  dovrik_tool_ctx_t ctx = dovrik_turn_tool_ctx(turn, note);
   dovrik_tool_result_t result = {};
   int64_t elapsed_ms = -1;
   if (refusal) {
@@ -148,10 +150,9 @@ int run_call(dovrik_turn_t* turn, const dovrik_turn_call_t& call, std::vector<st
     result.call_id = call.call.id;
     result.content = nothing;
     result.exit_code = -1;
-    dovrik_tools_result_set_error(&result, arena, refusal->code, refusal->hint, refusal->detail);
+    dovrik_tools_result_set_error(&result, arena, &ctx, refusal->code, refusal->hint,
+                                  refusal->detail);
   } else {
-    char note[DOVRIK_TURN_NOTE_CAP];
-    dovrik_tool_ctx_t ctx = dovrik_turn_tool_ctx(turn, note);
     elapsed_ms = dovrik_turn_dispatch(&call.call, &ctx, arena, &result);
     if (*note) notes->emplace_back(note);
   }
@@ -173,8 +174,9 @@ dovrik_tool_ctx_t dovrik_turn_tool_ctx(dovrik_turn_t* turn, char note[DOVRIK_TUR
   ctx.verbosity = config->verbosity;
   ctx.hook_pre = config->hook_pre;
   ctx.hook_post = config->hook_post;
-  ctx.whitelist = config->whitelist;
-  ctx.whitelist_count = config->whitelist_count;
+  static const char* nothing[] = {""};  // a list without any tool
+  ctx.whitelist = config->no_tools ? nothing : config->whitelist;
+  ctx.whitelist_count = config->no_tools ? 1 : config->whitelist_count;
   ctx.sandbox = config->sandbox;
   ctx.read_paths = config->read_paths;
   ctx.file_locks = turn->session->file_locks;

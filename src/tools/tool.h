@@ -65,7 +65,7 @@ typedef int (*dovrik_tool_preview_fn)(const dovrik_json_t* args, dovrik_arena_t*
 // Written with designated initializers; what is left out is off.
 struct dovrik_tool_def_t {
   const char* name;               // snake_case; "server:tool" for a tool of a tool server
-  const char* description;        // for the model, may be NULL
+  const char* description;        // for the model, see dovrik_tools_describe; may be NULL
   const char* parameters_schema;  // JSON Schema of the arguments, as text
   dovrik_tool_handler_fn handler;
   bool concurrency_safe = false;  // may run beside other calls

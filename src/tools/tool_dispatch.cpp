@@ -5,6 +5,7 @@
 #include "base/json.h"
 #include "base/utf8.h"
 #include "platform/shim.h"
+#include "tools/tool_advice.h"
 #include "tools/tool_gate.h"
 #include "tools/tool_output.h"
 #include "tools/tool_paths.h"
@@ -44,10 +45,12 @@ std::string clip(std::string_view text, size_t max) {
 
 using members_t = std::initializer_list<std::pair<const char*, const char*>>;
 
+// Members without a value are left out.
 char* json_object(dovrik_arena_t* arena, members_t members) {
   dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
   dovrik_json_buf_begin_object(w);
   for (const auto& [key, value] : members) {
+    if (!value) continue;
     dovrik_json_buf_key(w, key);
     dovrik_json_buf_string(w, value);
   }
@@ -55,15 +58,17 @@ char* json_object(dovrik_arena_t* arena, members_t members) {
   return dovrik_json_buf_finish(w);
 }
 
-// What to do when a call of this group is refused or needs an approval that nobody can give.
+// What to do when a call of this group is refused or needs an approval that nobody can give, for
+// dovrik_tools_advice.
 constexpr struct group_hints_t {
   const char *group, *ask, *deny;
 } group_hints[] = {
     {"bash",
      "Bash approval required.  Re-run with an interactive TTY or pre-approve each command in it "
      "with a configuration line permission.bash.<glob> = allow.",
-     "Bash blocked by policy.  Try a structured tool (search_files / read_file / git_*) instead, "
-     "or have the user add the configuration line permission.bash.<glob> = allow."},
+     "Bash blocked by policy.  {search_files:Try a structured tool (search_files / "
+     "read_file{git_status: / git_*}) instead, or have|Have} the user add the configuration line "
+     "permission.bash.<glob> = allow."},
     {"edit",
      "Edit approval required.  Pre-approve with the configuration line permission.edit.<path-glob> "
      "= allow or use dry_run=true to preview.",
@@ -74,16 +79,16 @@ constexpr struct group_hints_t {
      "permission.<tool>.web:<host> = allow.",
      "Network access blocked.  Check --no-network and DOVRIK_WEB_ALLOWED_HOSTS, then retry."},
     {"git", "VCS write requires approval — preview via the matching read variant first.",
-     "VCS write blocked.  Use the matching read variant (git_status / git_diff / git_log) to "
-     "inspect first."},
+     "VCS write blocked.{git_status:  Use the matching read variant (git_status / git_diff / "
+     "git_log) to inspect first.}"},
     {"svn", "VCS write requires approval — preview via the matching read variant first.",
-     "VCS write blocked.  Use the matching read variant (git_status / git_diff / git_log) to "
-     "inspect first."},
+     "VCS write blocked.{git_status:  Use the matching read variant (git_status / git_diff / "
+     "git_log) to inspect first.}"},
     {nullptr,
      "Approval required in this mode.  Re-run with an interactive TTY or have the user add the "
      "configuration line permission.<tool>.<pattern> = allow.",
-     "Tool blocked by policy.  Use ask_user_question to request approval, or pick a read-only "
-     "alternative."},
+     "Tool blocked by policy.  {ask_user_question:Use ask_user_question to request approval, or "
+     "pick|Pick} a read-only alternative."},
 };
 
 const group_hints_t& hints_for(const dovrik_tool_def_t* def) {
@@ -149,19 +154,20 @@ int32_t exit_code_of(std::string_view text) {
 }
 
 // Tools whose names are a typing mistake away, or advice where to look.
-std::string suggest_names(const char* name) {
+std::string suggest_names(const dovrik_tool_ctx_t* ctx, const char* name) {
   struct search_t {
+    const dovrik_tool_ctx_t* ctx;
     const char* name;
     int best;
     int found;
     std::string hint;
-  } search = {name, std::max(2, int(strlen(name)) / 3), 0, ""};
+  } search = {ctx, name, std::max(2, int(strlen(name)) / 3), 0, ""};
   if (*name) {
     dovrik_tools_foreach(
         [](const dovrik_tool_def_t* def, void* user) {
           auto& s = *static_cast<search_t*>(user);
           const int distance = dovrik_tools_name_distance(s.name, def->name);
-          if (distance > s.best) return;
+          if (distance > s.best || !dovrik_tools_can_call(s.ctx, def->name)) return;
           if (distance < s.best || !s.found) {
             s.best = distance;
             s.found = 0;
@@ -171,7 +177,7 @@ std::string suggest_names(const char* name) {
         },
         &search);
   }
-  return search.found ? search.hint : "Call list_tools to discover available tools.";
+  return search.found ? search.hint : "{list_tools:Call list_tools to discover available tools.}";
 }
 
 // One call on its way. Each step returns 0 to go on, or the code that ends the call, with the
@@ -195,8 +201,13 @@ struct road_t {
   }
 
   int refuse(int code, const char* error_code, const char* hint, const char* detail) {
-    dovrik_tools_result_set_error(result, arena, error_code, hint, detail);
+    dovrik_tools_result_set_error(result, arena, ctx, error_code, hint, detail);
     return code;
+  }
+
+  // The tool to try next, or NULL when the model can't call it.
+  const char* next(const char* tool) const {
+    return dovrik_tools_can_call(ctx, tool) ? tool : nullptr;
   }
 
   int find_tool();
@@ -221,37 +232,33 @@ int road_t::find_tool() {
   const std::string shown = clip(call->name ? call->name : "", 120);
   def = dovrik_tools_find(name);
   if (!def) {
-    char* hint = dovrik_arena_strdup(arena, suggest_names(shown.c_str()).c_str());
-    return stop(DOVRIK_ERR_TOOL_NOT_FOUND, "TOOL_NOT_FOUND", hint, "list_tools",
+    const char* hint = dovrik_tools_advice(ctx, arena, suggest_names(ctx, shown.c_str()).c_str());
+    return stop(DOVRIK_ERR_TOOL_NOT_FOUND, "TOOL_NOT_FOUND", hint, next("list_tools"),
                 json_object(arena, {{"error", "tool_not_found"},
                                     {"error_code", "TOOL_NOT_FOUND"},
                                     {"tool", shown.c_str()},
                                     {"hint", hint},
-                                    {"suggested_next_tool", "list_tools"}}));
+                                    {"suggested_next_tool", next("list_tools")}}));
   }
-  if (!ctx || !ctx->whitelist || ctx->whitelist_count <= 0) return 0;
-  for (int i = 0; i < ctx->whitelist_count; i++) {
-    const char* allowed = ctx->whitelist[i];
-    if (allowed && (strcmp(allowed, name) == 0 || strcmp(allowed, def->name) == 0)) return 0;
-  }
+  if (!ctx || dovrik_tools_is_listed(def, ctx->whitelist, ctx->whitelist_count)) return 0;
   constexpr const char* hint = "This tool is not in the allowed whitelist.";
-  return stop(DENY, "TOOL_WHITELIST_DENY", hint, "list_tools",
+  return stop(DENY, "TOOL_WHITELIST_DENY", hint, next("list_tools"),
               json_object(arena, {{"error", "tool_not_in_whitelist"},
                                   {"error_code", "TOOL_WHITELIST_DENY"},
                                   {"tool", shown.c_str()},
                                   {"hint", hint},
-                                  {"suggested_next_tool", "list_tools"}}));
+                                  {"suggested_next_tool", next("list_tools")}}));
 }
 
 int road_t::parse_arguments() {
   const char* text = call->arguments && *call->arguments ? call->arguments : "{}";
   if (dovrik_json_parse(text, 0, arena, &args) != 0)
     return stop(DOVRIK_ERR_TOOL_SCHEMA, "ARGS_INVALID",
-                "The arguments field could not be parsed as JSON.", "tool_info",
+                "The arguments field could not be parsed as JSON.", next("tool_info"),
                 json_object(arena, {{"error", "invalid_arguments_json"},
                                     {"error_code", "ARGS_INVALID"},
                                     {"hint", "The arguments field could not be parsed as JSON"},
-                                    {"suggested_next_tool", "tool_info"}}));
+                                    {"suggested_next_tool", next("tool_info")}}));
   drop_repeated_members(args);
   if (args->type != DOVRIK_JSON_OBJECT) return 0;
   // Models that know the shell tool by its alias also know its time limit by another name.
@@ -291,15 +298,16 @@ int road_t::validate() {
     message = dovrik_arena_sprintf(arena, "$: unexpected property '%s'", stray);
   }
   if (rc == 0) return 0;
-  constexpr const char* hint =
-      "Correct the argument and retry — call tool_info to see the exact schema.";
+  const char* hint = dovrik_tools_advice(
+      ctx, arena,
+      "Correct the argument and retry{tool_info: — call tool_info to see the exact schema}.");
   const std::string detail = clip(message ? message : "invalid tool arguments", 500);
-  return stop(rc, "ARGS_INVALID", hint, "tool_info",
+  return stop(rc, "ARGS_INVALID", hint, next("tool_info"),
               json_object(arena, {{"error", "schema_validation_failed"},
                                   {"error_code", "ARGS_INVALID"},
                                   {"detail", detail.c_str()},
                                   {"hint", hint},
-                                  {"suggested_next_tool", "tool_info"}}));
+                                  {"suggested_next_tool", next("tool_info")}}));
 }
 
 int road_t::permit() {
@@ -456,7 +464,7 @@ int road_t::run_handler() {
 
   if (text) result->content = text;
   if (rc != 0)
-    dovrik_tools_result_set_error(result, arena, "TOOL_ERROR", "The tool returned an error.",
+    dovrik_tools_result_set_error(result, arena, ctx, "TOOL_ERROR", "The tool returned an error.",
                                   result->content);
   if (!def->is_mcp) finish_content(cut);
   return rc;
@@ -502,7 +510,7 @@ void road_t::run_post_hook() {
 }  // namespace
 
 char* dovrik_tools_error_json(dovrik_arena_t* arena, const char* error_code, const char* hint,
-                              const char* detail) {
+                              const char* detail, const char* next_tool) {
   constexpr size_t max = 8000;
   std::string text = clip(detail ? detail : "", max);
   if (detail && detail[text.size()])
@@ -510,16 +518,19 @@ char* dovrik_tools_error_json(dovrik_arena_t* arena, const char* error_code, con
   return json_object(arena, {{"error_code", error_code},
                              {"hint", hint},
                              {"detail", text.c_str()},
-                             {"suggested_next_tool", "ask_user_question"}});
+                             {"suggested_next_tool", next_tool}});
 }
 
 void dovrik_tools_result_set_error(dovrik_tool_result_t* result, dovrik_arena_t* arena,
-                                   const char* error_code, const char* hint, const char* detail) {
+                                   const dovrik_tool_ctx_t* ctx, const char* error_code,
+                                   const char* hint, const char* detail) {
+  constexpr const char* next_tool = "ask_user_question";
   result->is_error = true;
   result->error_code = error_code;
-  result->hint = hint;
-  result->suggested_next_tool = "ask_user_question";
-  char* content = dovrik_tools_error_json(arena, error_code, hint, detail);
+  result->hint = dovrik_tools_advice(ctx, arena, hint);
+  result->suggested_next_tool = dovrik_tools_can_call(ctx, next_tool) ? next_tool : nullptr;
+  char* content =
+      dovrik_tools_error_json(arena, error_code, result->hint, detail, result->suggested_next_tool);
   if (!content) content = dovrik_arena_strdup(arena, detail);
   if (content) result->content = content;
 }

@@ -13,10 +13,13 @@
 int dovrik_tools_dispatch(const dovrik_tool_call_t* call, dovrik_arena_t* arena,
                           dovrik_tool_ctx_t* ctx, dovrik_tool_result_t* result);
 
-// The JSON text in which failures reach the model. NULL when memory runs out.
+// The JSON text in which failures reach the model, without the members that are NULL. NULL when
+// memory runs out.
 char* dovrik_tools_error_json(dovrik_arena_t* arena, const char* error_code, const char* hint,
-                              const char* detail);
+                              const char* detail, const char* next_tool);
 
-// Turns a result into a failure with that text. `error_code` and `hint` must outlive it.
+// Turns a result into a failure with that text. `error_code` must outlive it; `hint` is advice as
+// dovrik_tools_advice writes it out for `ctx`, which may be NULL.
 void dovrik_tools_result_set_error(dovrik_tool_result_t* result, dovrik_arena_t* arena,
-                                   const char* error_code, const char* hint, const char* detail);
+                                   const dovrik_tool_ctx_t* ctx, const char* error_code,
+                                   const char* hint, const char* detail);

@@ -76,7 +76,7 @@ void test_refusals(fixture_t& f) {
       {"\"\\", "{}", "TOOL_NOT_FOUND", "\"tool\":\"\\\"\\\\\""},
       {"dsp_reader", "not-json", "ARGS_INVALID", "\"error\":\"invalid_arguments_json\""},
       {"dsp_writer", R"({"x":1})", "ARGS_INVALID", "\"detail\":\"$: unexpected property 'x'\""},
-      {"dsp_reader", "[1]", "ARGS_INVALID", "\"suggested_next_tool\":\"tool_info\""},
+      {"dsp_reader", "[1]", "ARGS_INVALID", "\"hint\":\"Correct the argument and retry.\"}"},
       {"dsp_reader", R"({"say":"went \"wrong\"","fail":1})", "TOOL_ERROR",
        R"("detail":"went \"wrong\"")"},
   };

@@ -5,6 +5,7 @@
 #include "base/fnv1a.h"
 #include "base/json.h"
 #include "term/presenter.h"
+#include "tools/tool_advice.h"
 #include "tools/tool_diag.h"
 #include "tools/tool_output.h"
 
@@ -291,9 +292,9 @@ char* dovrik_tools_schema_array(dovrik_arena_t* arena) {
     dovrik_json_buf_begin_object(w);
     dovrik_json_buf_key(w, "name");
     dovrik_json_buf_string(w, name);
-    if (def->description) {
+    if (const char* description = dovrik_tools_describe(nullptr, arena, def)) {
       dovrik_json_buf_key(w, "description");
-      dovrik_json_buf_string(w, def->description);
+      dovrik_json_buf_string(w, description);
     }
     dovrik_json_buf_key(w, "parameters");
     dovrik_json_buf_raw(w, def->parameters_schema);

@@ -328,10 +328,11 @@ constexpr dovrik_tool_def_t edit_tools[] = {
         .description =
             "Create or overwrite a file with the given content, creating parent directories as "
             "needed. Prefer edit_file for modifying existing files.  Related: edit_file (small "
-            "string replace), multi_edit (N edits atomic on one file), apply_context_patch "
-            "(multi-file V4A diff).  Anti-pattern: rewriting an existing large file to change a "
-            "few lines — use edit_file or multi_edit so the diff stays small and the unchanged "
-            "content is not re-serialised through the model.",
+            "string replace){multi_edit:, multi_edit (N edits atomic on one file)}"
+            "{apply_context_patch:, apply_context_patch (multi-file V4A diff)}.  Anti-pattern: "
+            "rewriting an existing large file to change a few lines — use edit_file{multi_edit: or "
+            "multi_edit} so the diff stays small and the unchanged content is not re-serialised "
+            "through the model.",
         .parameters_schema = R"json({"type":"object","properties":{
 "file_path":{"type":"string","description":"Absolute path to write. Uses the same file_path parameter as read_file / edit_file / multi_edit for consistency."},
 "content":{"type":"string","description":"Content to write. Overwrites the entire file — prefer edit_file or multi_edit for small changes to existing files (they show diffs and preserve unchanged content)."},
@@ -350,9 +351,10 @@ constexpr dovrik_tool_def_t edit_tools[] = {
             "match_mode (exact/fuzzy/regex/line_anchor), match_options (case_sensitive, "
             "ignore_whitespace, ignore_indent, normalize_unicode, normalize_crlf, "
             "normalize_escape, fuzzy_threshold, regex_flags), and location (line_start/line_end, "
-            "after_marker/before_marker, nth_occurrence).  Related: write_file (overwrite), "
-            "multi_edit (batch on one file), apply_context_patch (V4A multi-file), json_patch (RFC "
-            "6902 for JSON).  Anti-pattern: passing a one-line snippet that appears multiple times "
+            "after_marker/before_marker, nth_occurrence).  Related: write_file (overwrite)"
+            "{multi_edit:, multi_edit (batch on one file)}{apply_context_patch:, "
+            "apply_context_patch (V4A multi-file)}{json_patch:, json_patch (RFC 6902 for JSON)}.  "
+            "Anti-pattern: passing a one-line snippet that appears multiple times "
             "in the file — grep with search_files first to confirm uniqueness, widen old_string "
             "with surrounding context, pass replace_all=true, or set location.nth_occurrence to "
             "target a specific match.",

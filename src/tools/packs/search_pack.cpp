@@ -209,8 +209,8 @@ constinit const dovrik_tool_def_t dovrik_tool_search_files_def = {
     .name = "search_files",
     .description =
         "Search files for lines matching a POSIX extended regular expression.  Related: glob (path "
-        "patterns only), repository_map (symbol ranking), regex_test (pattern dry-run on inline "
-        "text).",
+        "patterns only){repository_map:, repository_map (symbol ranking)}{regex_test:, regex_test "
+        "(pattern dry-run on inline text)}.",
     .parameters_schema = R"json({"type":"object","properties":{
 "path":{"type":"string","description":"Directory or file path to search","examples":["src","include","/abs/path/to/dir"]},
 "pattern":{"type":"string","description":"POSIX extended regular expression","examples":["dovrik_tools_dispatch","^static const dovrik_tool_def_t","TODO|FIXME"]},
