@@ -136,6 +136,23 @@ int dovrik_fileio_read_text(const char* path, size_t max, std::string* text) {
   return 0;
 }
 
+int dovrik_fileio_read_range(const char* path, int64_t offset, size_t len, std::string* text) {
+  const dovrik_fd_t fd(open(path, O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
+  if (!fd) return failure();
+  std::string content(len, '\0');
+  size_t done = 0;
+  while (done < len) {
+    const ssize_t n = pread(fd.get(), content.data() + done, len - done, offset + off_t(done));
+    if (n < 0 && errno == EINTR) continue;
+    if (n < 0) return failure();
+    if (n == 0) break;
+    done += static_cast<size_t>(n);
+  }
+  content.resize(done);
+  *text = std::move(content);
+  return 0;
+}
+
 int dovrik_fileio_lock(const char* path, bool wait) {
   for (;;) {
     dovrik_fd_t fd(open(path, O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));

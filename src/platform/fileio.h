@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <cstdio>
 #include <memory>
 #include <string>
@@ -37,6 +38,10 @@ int dovrik_fileio_write_buf(const char* path, const void* buf, size_t len, bool 
 // Reads a file of at most `max` bytes whole. -27 for a longer one; `text` is written only on
 // success.
 int dovrik_fileio_read_text(const char* path, size_t max, std::string* text);
+
+// Reads up to `len` bytes from a place in the file, less only where it ends. The file must be no
+// link; `text` is written only on success.
+int dovrik_fileio_read_range(const char* path, int64_t offset, size_t len, std::string* text);
 
 // Takes the lock file at `path`, which is created when missing: the returned descriptor holds the
 // lock until it is closed. Whoever holds the lock may remove the file. With `wait` the call blocks

@@ -83,6 +83,7 @@ struct dovrik_tool_def_t {
   bool unstable_primary_arg = false;         // a remembered approval would never match again
   const char* permission_group = nullptr;    // "read", "edit", …, "mcp:SERVER" or NULL
   bool hidden = false;                       // the agent loop handles its calls itself
+  bool never_stored = false;  // its result is a page of a stored one and must not go there again
 };
 
 struct dovrik_tool_call_t {

@@ -552,6 +552,6 @@ int dovrik_tools_dispatch(const dovrik_tool_call_t* call, dovrik_arena_t* arena,
   paths.settle();
   const int rc = road.run_handler();
   road.run_post_hook();
-  dovrik_tools_spill_result(result, arena);
+  if (!road.def->never_stored) dovrik_tools_spill_result(result, arena);
   return rc;
 }

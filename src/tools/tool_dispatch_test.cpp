@@ -76,7 +76,7 @@ void test_refusals(fixture_t& f) {
       {"\"\\", "{}", "TOOL_NOT_FOUND", "\"tool\":\"\\\"\\\\\""},
       {"dsp_reader", "not-json", "ARGS_INVALID", "\"error\":\"invalid_arguments_json\""},
       {"dsp_writer", R"({"x":1})", "ARGS_INVALID", "\"detail\":\"$: unexpected property 'x'\""},
-      {"dsp_reader", "[1]", "ARGS_INVALID", "\"hint\":\"Correct the argument and retry.\"}"},
+      {"dsp_reader", "[1]", "ARGS_INVALID", "\"hint\":\"Correct the argument and retry"},
       {"dsp_reader", R"({"say":"went \"wrong\"","fail":1})", "TOOL_ERROR",
        R"("detail":"went \"wrong\"")"},
   };
@@ -166,16 +166,14 @@ void test_spill(fixture_t& f) {
   f.result.content = text.data();
   dovrik_tools_spill_result(&f.result, f.arena);
   const std::string shown = f.result.content;
-  unsigned long id = 0;
-  size_t bytes = 0;
-  sscanf(shown.c_str(), "[dovrik-tool-result: id=%lx bytes=%zu]", &id, &bytes);
-  char name[24], path[4096] = "";
-  snprintf(name, sizeof name, "%016lx", id);
+  size_t bytes;
+  char id[17], path[4096] = "";
   struct stat info = {};
-  const bool stored = dovrik_tools_tool_result_path(name, path, sizeof path) == 0 &&
+  const bool stored = dovrik_test_parse_spill_marker(shown.c_str(), id, &bytes) == shown &&
+                      dovrik_tools_tool_result_path(id, path, sizeof path) == 0 &&
                       stat(path, &info) == 0 && (info.st_mode & 0777) == 0600;
   dovrik_test_ok(
-      stored && bytes == text.size() && text == dovrik_test_read_result_head(f.arena, &f.result),
+      stored && bytes == text.size() && text == (dovrik_test_read_file(path, f.arena) ?: ""),
       "a long result is stored whole and privately");
   dovrik_test_ok(shown.size() < 2200 && strstr(shown.c_str(), "]\nline 0\n") &&
                      strstr(shown.c_str(), " bytes elided …]\nline ") &&

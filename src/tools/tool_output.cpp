@@ -257,6 +257,11 @@ int dovrik_tools_arg_int(const dovrik_json_t* args, const char* key, int fallbac
   return int(std::clamp<double>(value, INT_MIN, INT_MAX));
 }
 
+int64_t dovrik_tools_arg_int64(const dovrik_json_t* args, const char* key, int64_t fallback) {
+  const double value = dovrik_json_num(dovrik_json_object_get(args, key), double(fallback));
+  return int64_t(std::clamp(value, -9e15, 9e15));
+}
+
 bool dovrik_tools_command_on_path(const char* name) {
   if (!name || !*name) return false;
   if (strchr(name, '/')) return access(name, X_OK) == 0;

@@ -48,6 +48,7 @@ bool dovrik_tools_switched_on(const char* variable);
 bool dovrik_tools_arg_dry_run(const dovrik_json_t* args);
 const char* dovrik_tools_arg_str(const dovrik_json_t* args, const char* key);
 int dovrik_tools_arg_int(const dovrik_json_t* args, const char* key, int fallback);
+int64_t dovrik_tools_arg_int64(const dovrik_json_t* args, const char* key, int64_t fallback);
 
 // Would a shell find this program (or path)?
 bool dovrik_tools_command_on_path(const char* name);

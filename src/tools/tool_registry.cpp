@@ -20,6 +20,7 @@
 
 // Packs are found by the linker alone: one that is not part of the build has a null address.
 #define WEAK __attribute__((weak))
+int dovrik_tools_register_results() WEAK;
 int dovrik_tools_register_tasks() WEAK;
 int dovrik_tools_register_media() WEAK;
 int dovrik_tools_register_todo() WEAK;
@@ -74,6 +75,7 @@ const struct {
   int (*add)();
   const char* program;
 } families[] = {
+    {dovrik_tools_register_results, nullptr},  // the readers of stored results
     {dovrik_tools_register_tasks, nullptr},
     {dovrik_tools_register_media, nullptr},
     {dovrik_tools_register_todo, nullptr},

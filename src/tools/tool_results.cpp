@@ -2,11 +2,13 @@
 
 #include "base/arena.h"
 #include "base/fnv1a.h"
+#include "base/strutils.h"
 #include "base/utf8.h"
 #include "platform/data_dir.h"
 #include "platform/fileio.h"
 #include "platform/shim.h"
 
+#include <errno.h>
 #include <stdio.h>
 #include <string.h>
 #include <time.h>
@@ -74,9 +76,13 @@ int dovrik_tools_spill_result(dovrik_tool_result_t* result, dovrik_arena_t* aren
 }
 
 int dovrik_tools_tool_result_path(const char* id, char* buf, size_t cap) {
-  if (!id || strlen(id) != 16 || strspn(id, "0123456789abcdefABCDEF") != 16) return -1;
-  const int n = snprintf(buf, cap, "%s/%s", store_folder().c_str(), id);
-  return n >= 0 && size_t(n) < cap ? 0 : -1;
+  if (!id || strlen(id) != 16 || strspn(id, "0123456789abcdefABCDEF") != 16) return -EINVAL;
+  const std::string folder = store_folder();
+  if (folder.size() + 1 + 16 >= cap) return -ENAMETOOLONG;
+  char* name = std::copy(folder.begin(), folder.end(), buf);
+  *name++ = '/';
+  *std::transform(id, id + 16, name, dovrik_ascii_lower) = '\0';
+  return 0;
 }
 
 long dovrik_tools_results_prune(int64_t max_age_s) {

@@ -11,7 +11,8 @@ inline constexpr size_t DOVRIK_TOOL_RESULT_MAX = 16000;
 // the content then stays.
 int dovrik_tools_spill_result(dovrik_tool_result_t* result, dovrik_arena_t* arena);
 
-// The file behind an id of 16 hexadecimal digits: 0, or -1 for anything else.
+// The file behind an id of 16 hexadecimal digits, there or not. 0; -22 for anything else; -36 when
+// the path is too long.
 int dovrik_tools_tool_result_path(const char* id, char* buf, size_t cap);
 
 // Deletes results of at least that age in seconds, all with a negative one. Returns their number.

@@ -13,5 +13,17 @@ dovrik_tool_result_t* dovrik_test_tool_call(dovrik_tool_result_t* out, const cha
 // The whole file, NUL-terminated, in the arena; NULL when it can't be read.
 char* dovrik_test_read_file(const char* path, dovrik_arena_t* arena);
 
-// The text of a result from its beginning, read back when it went to the result store.
-const char* dovrik_test_read_result_head(dovrik_arena_t* arena, const dovrik_tool_result_t* result);
+// Finds the marker that stands in for a stored result and returns its place, its id and, when
+// `bytes` isn't NULL, the size (else 0). NULL without a marker: `id` is then untouched.
+const char* dovrik_test_parse_spill_marker(const char* text, char id[17], size_t* bytes);
+
+// What read_tool_result answers for 12000 bytes of a stored result from the offset on.
+const char* dovrik_test_read_result(const char* id, size_t offset, dovrik_arena_t* arena,
+                                    dovrik_tool_ctx_t* ctx);
+
+// The same for the beginning and the end of a result that went to the store; the content itself
+// when it did not.
+const char* dovrik_test_read_result_head(dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
+                                         const dovrik_tool_result_t* result);
+const char* dovrik_test_read_result_tail(dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
+                                         const dovrik_tool_result_t* result);

@@ -4,6 +4,7 @@
 #include "base/io_interrupt.h"
 #include "base/json.h"
 #include "base/utf8.h"
+#include "platform/fileio.h"
 #include "platform/process.h"
 #include "platform/shim.h"
 #include "term/keys.h"
@@ -21,14 +22,8 @@
 
 namespace {
 
-// A number of either kind, cut to an integer that fits; `fallback` when it is missing.
-int64_t number(const dovrik_json_t* args, const char* key, int64_t fallback) {
-  const double value = dovrik_json_num(dovrik_json_object_get(args, key), double(fallback));
-  return int64_t(std::clamp(value, -9e15, 9e15));
-}
-
 int pid_of(const dovrik_json_t* args) {
-  const int64_t pid = number(args, "pid", 0);
+  const int64_t pid = dovrik_tools_arg_int64(args, "pid", 0);
   return pid > 0 && pid <= INT32_MAX ? int(pid) : 0;
 }
 
@@ -59,29 +54,12 @@ int dovrik_tool_process_list(const dovrik_json_t*, dovrik_arena_t* arena, dovrik
   return dovrik_tools_answer(arena, out_text, 0, "%s", list.c_str());
 }
 
-// Reads up to `len` bytes from the place. 0, or an errno.
-int read_log(const char* path, int64_t offset, std::string* out, size_t len) {
-  const dovrik_fd_t log(open(path, O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
-  if (!log) return errno == ENOENT ? 0 : errno;
-  out->resize(len + 1);  // cleaning needs a byte behind the text
-  size_t done = 0;
-  while (done < len) {
-    const ssize_t n = pread(log.get(), out->data() + done, len - done, offset + off_t(done));
-    if (n < 0 && errno == EINTR) continue;
-    if (n < 0) return errno;
-    if (n == 0) break;
-    done += size_t(n);
-  }
-  out->resize(done);
-  return 0;
-}
-
 int dovrik_tool_process_output(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
                                char** out_text, void*) {
   constexpr size_t max_chunk = 262144;
   const int pid = pid_of(args);
   if (!pid) return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "%s", bad_pid);
-  const int64_t offset = number(args, "offset", 0);
+  const int64_t offset = dovrik_tools_arg_int64(args, "offset", 0);
   if (offset < 0)
     return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "'offset' must be >= 0");
   dovrik_bgproc_status_t status;
@@ -98,9 +76,10 @@ int dovrik_tool_process_output(const dovrik_json_t* args, dovrik_arena_t* arena,
 
   std::string text;
   const size_t wanted = size_t(std::min<int64_t>(total - offset, max_chunk));
-  if (const int error = wanted ? read_log(status.log_path, offset, &text, wanted) : 0)
+  const int rc = wanted ? dovrik_fileio_read_range(status.log_path, offset, wanted, &text) : 0;
+  if (rc != 0 && rc != -ENOENT)
     return dovrik_tools_answer(arena, out_text, -1, "process_output: reading '%s' failed: %s",
-                               status.log_path, strerror(error));
+                               status.log_path, strerror(-rc));
   // A character that continues behind this piece comes with the next one.
   if (const size_t whole = dovrik_utf8_safe_len_n(text.data(), text.size(), text.size()); whole)
     text.resize(whole);
@@ -203,7 +182,8 @@ int dovrik_tool_process_wait(const dovrik_json_t* args, dovrik_arena_t* arena, d
   constexpr int slice_ms = 50, default_ms = 30'000, max_ms = 300'000;
   const int pid = pid_of(args);
   if (!pid) return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "%s", bad_pid);
-  const int64_t timeout = std::clamp<int64_t>(number(args, "timeout_ms", default_ms), 0, max_ms);
+  const int64_t timeout =
+      std::clamp<int64_t>(dovrik_tools_arg_int64(args, "timeout_ms", default_ms), 0, max_ms);
   const int64_t deadline = dovrik_platform_monotonic_ms() + timeout;
   dovrik_bgproc_status_t status;
   if (dovrik_bgproc_snapshot(pid, &status) != 0)

@@ -8,6 +8,7 @@
 #include "tools/directory_listing.h"
 #include "tools/file_access.h"
 #include "tools/read_paths.h"
+#include "tools/tool_advice.h"
 #include "tools/tool_output.h"
 #include "tools/tool_permission.h"
 #include "tools/tool_registry.h"
@@ -296,8 +297,10 @@ struct reading_t {
     return text;
   }
 
-  // Says how to ask for less when only the beginning and the end will be shown.
-  static std::string too_long(std::string_view header, const excerpt_t& excerpt) {
+  // Says how to ask for less when only the beginning and the end will be shown and the model has no
+  // way to the rest.
+  std::string too_long(std::string_view header, const excerpt_t& excerpt) const {
+    if (dovrik_tools_can_call(ctx, "read_tool_result")) return "";
     constexpr size_t end = 300;  // for this and the footer
     const std::string_view text = excerpt.text().view();
     if (header.size() + text.size() + end <= DOVRIK_TOOL_RESULT_MAX) return "";
