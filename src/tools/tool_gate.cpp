@@ -35,15 +35,24 @@ constexpr int slice_ms = 100;
 std::timed_mutex terminal_lock;
 
 // The model's text on one line. Line feeds separate commands and stay visible, marks that reorder
-// what follows show up; other control bytes become blanks. A cut ends in "…".
+// what follows show up; other control bytes become blanks. One blank stands for a run of them,
+// which could push the rest out of sight. A cut ends in "…".
 void show_line(char* out, size_t cap, std::string_view text) {
   std::string line;
   while (!text.empty()) {
+    const auto* end = std::find_if_not(text.begin(), text.end(),
+                                       [](unsigned char c) { return c <= ' ' || c == 127; });
+    const std::string_view gap = text.substr(0, end - text.begin());
+    if (!gap.empty()) {
+      line += gap.find('\n') == gap.npos ? " " : "⏎";
+      text.remove_prefix(gap.size());
+      continue;
+    }
     uint32_t cp = 0;
     const size_t n = dovrik_utf8_decode(text.data(), text.size(), &cp);
     const bool reorders = cp == 0x61C || cp == 0x200E || cp == 0x200F ||
                           (cp >= 0x202A && cp <= 0x202E) || (cp >= 0x2066 && cp <= 0x2069);
-    line += cp == '\n' ? "⏎" : reorders ? "\uFFFD" : text.substr(0, n);
+    line += reorders ? "\uFFFD" : text.substr(0, n);
     text.remove_prefix(n);
   }
   dovrik_term_str_summarize(out, cap, line.c_str(), INT_MAX);
