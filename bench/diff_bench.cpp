@@ -2,11 +2,11 @@
 // order. GNU diff's time includes the start of its process.
 // needs: diffutils
 #include <benchmark/benchmark.h>
-#include <stdio.h>
-#include <stdlib.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdio>
+#include <cstdlib>
 #include <random>
 #include <string>
 #include <vector>

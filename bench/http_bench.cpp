@@ -6,10 +6,10 @@
 #include <benchmark/benchmark.h>
 #include <curl/curl.h>
 #include <fcntl.h>
-#include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <string>
@@ -19,9 +19,9 @@
 
 namespace {
 
-constexpr uint16_t kPort = 18081;
-constexpr int64_t kLarge = 1'000'000'000;
-constexpr const char* kConfig = R"(
+constexpr uint16_t port = 18081;
+constexpr int64_t large_size = 1'000'000'000;
+constexpr const char* config = R"(
 daemon off; user root; worker_processes 1; pid pid; error_log error.log;
 events {}
 http {
@@ -36,10 +36,10 @@ class server_t {
   server_t() {
     if (!mkdtemp(folder_)) abort();
     const std::string folder = folder_;
-    write_file(folder + "/nginx.conf", kConfig);
+    write_file(folder + "/nginx.conf", config);
     write_file(folder + "/small", "hello\n");
     write_file(folder + "/large", "");
-    if (truncate((folder + "/large").c_str(), kLarge) != 0) abort();
+    if (truncate((folder + "/large").c_str(), large_size) != 0) abort();
     pid_ = fork();
     if (pid_ == 0) {
       execlp("nginx", "nginx", "-p", folder_, "-c", "nginx.conf", nullptr);
@@ -66,7 +66,7 @@ class server_t {
 dovrik_http_conn_t* connect() {
   static const server_t server;
   dovrik_http_conn_t* conn = nullptr;
-  if (dovrik_http_connect("127.0.0.1", kPort, false, false, 0, nullptr, &conn, nullptr) != 0)
+  if (dovrik_http_connect("127.0.0.1", port, false, false, 0, nullptr, &conn, nullptr) != 0)
     abort();
   return conn;
 }
@@ -75,7 +75,7 @@ CURL* curl(const char* path) {
   dovrik_http_close(connect());  // starts the server
   CURL* handle = curl_easy_init();
   curl_easy_setopt(handle, CURLOPT_URL,
-                   ("http://127.0.0.1:" + std::to_string(kPort) + path).c_str());
+                   ("http://127.0.0.1:" + std::to_string(port) + path).c_str());
   curl_easy_setopt(handle, CURLOPT_FAILONERROR, 1L);
   curl_easy_setopt(handle, CURLOPT_BUFFERSIZE, 102400L);  // as the command does
   curl_easy_setopt(
@@ -95,7 +95,7 @@ void download_ours(benchmark::State& state) {
       return 0;
     };
     if (dovrik_http_get_stream(conn, "/large", nullptr, nullptr, nullptr, count, &total) != 0 ||
-        total != kLarge)
+        total != large_size)
       state.SkipWithError("download failed");
   }
   dovrik_http_close(conn);
@@ -106,7 +106,7 @@ void download_curl(benchmark::State& state) {
   for (auto _ : state) {
     int64_t total = 0;
     curl_easy_setopt(handle, CURLOPT_WRITEDATA, &total);
-    if (curl_easy_perform(handle) != CURLE_OK || total != kLarge)
+    if (curl_easy_perform(handle) != CURLE_OK || total != large_size)
       state.SkipWithError("download failed");
   }
   curl_easy_cleanup(handle);

@@ -2,8 +2,8 @@
 // needs: rapidjson-dev
 #include <benchmark/benchmark.h>
 #include <rapidjson/document.h>
-#include <stdio.h>
 
+#include <cstdio>
 #include <string>
 
 #include "base/json.h"
@@ -51,7 +51,7 @@ const std::string& numbers() {
 // Source code inside strings, as in a conversation with a model.
 const std::string& code() {
   static const std::string text = array_of([] {
-    return R"({"role":"assistant","content":"#include <stdio.h>\n\nint main(int argc, char **argv) {\n)"
+    return R"({"role":"assistant","content":"#include <cstdio>\n\nint main(int argc, char **argv) {\n)"
            R"(\tif (argc < %u)\n\t\treturn 1;\n\tprintf(\"%%s %u\\n\", argv[%u]);\n\treturn 0;\n}\n"})";
   });
   return text;

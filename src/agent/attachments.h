@@ -1,4 +1,4 @@
-// agent/attachments.h - files that tools put in front of the model: queued while a turn's tools
+// agent/attachments.h — files that tools put in front of the model: queued while a turn's tools
 // run, shown with the next request.
 #pragma once
 

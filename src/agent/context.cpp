@@ -1,9 +1,7 @@
 #include "agent/context.h"
 
-#include "api/api.h"
-#include "base/arena.h"
-
 #include <sys/stat.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <cmath>
@@ -15,6 +13,9 @@
 #include <span>
 #include <string_view>
 #include <vector>
+
+#include "api/api.h"
+#include "base/arena.h"
 
 namespace {
 

@@ -1,14 +1,14 @@
 #include "agent/context.h"
 
-#include "api/api.h"
-#include "base/arena.h"
-#include "selftest/tap.h"
-
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
 #include <string>
+
+#include "api/api.h"
+#include "base/arena.h"
+#include "selftest/tap.h"
 
 namespace {
 

@@ -1,5 +1,15 @@
 #include "agent/harness.h"
 
+#include <algorithm>
+#include <cctype>
+#include <cerrno>
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+#include <span>
+#include <string>
+#include <vector>
+
 #include "agent/context.h"
 #include "agent/turn.h"
 #include "agent/turn_calls.h"
@@ -13,16 +23,6 @@
 #include "state/session.h"
 #include "state/session_memory.h"
 #include "tools/tool_registry.h"
-
-#include <algorithm>
-#include <cctype>
-#include <cerrno>
-#include <cmath>
-#include <cstdio>
-#include <cstring>
-#include <span>
-#include <string>
-#include <vector>
 
 // --- Settings ---
 

@@ -1,13 +1,13 @@
-// agent/harness.h - runs one turn: asks the model, runs the tools that it calls, hands their
+// agent/harness.h — runs one turn: asks the model, runs the tools that it calls, hands their
 // results back, until it has answered.
 #pragma once
+
+#include <cstddef>
+#include <cstdint>
 
 #include "agent/attachments.h"
 #include "config/config_permission.h"
 #include "tools/tool.h"
-
-#include <cstddef>
-#include <cstdint>
 
 struct dovrik_api_caps_t;
 struct dovrik_api_config_t;

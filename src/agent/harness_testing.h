@@ -1,4 +1,4 @@
-// agent/harness_testing.h - for self-tests: turns against a scripted model, with tools that do what
+// agent/harness_testing.h — for self-tests: turns against a scripted model, with tools that do what
 // the test says.
 #pragma once
 

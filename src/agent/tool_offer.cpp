@@ -1,5 +1,12 @@
 #include "agent/tool_offer.h"
 
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <vector>
+
 #include "agent/harness.h"
 #include "api/api.h"
 #include "api/api_capability.h"
@@ -8,12 +15,6 @@
 #include "tools/tool_advice.h"
 #include "tools/tool_class.h"
 #include "tools/tool_registry.h"
-
-#include <unistd.h>
-#include <algorithm>
-#include <cstring>
-#include <string>
-#include <vector>
 
 namespace {
 

@@ -1,4 +1,4 @@
-// agent/tool_offer.h - which tools a request offers to the model, and how they are described.
+// agent/tool_offer.h — which tools a request offers to the model, and how they are described.
 #pragma once
 
 #include <span>

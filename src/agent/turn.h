@@ -1,10 +1,10 @@
-// agent/turn.h - a running turn, as the modules of the turn loop share it. Internal to this folder.
+// agent/turn.h — a running turn, as the modules of the turn loop share it. Internal to this folder.
 #pragma once
+
+#include <string>
 
 #include "agent/harness.h"
 #include "api/api_capability.h"
-
-#include <string>
 
 // What the steps of a turn return beside negative result codes.
 enum : int {

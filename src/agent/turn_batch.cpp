@@ -1,5 +1,10 @@
 #include "agent/turn_batch.h"
 
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <vector>
+
 #include "base/arena.h"
 #include "base/clock.h"
 #include "base/io_interrupt.h"
@@ -10,11 +15,6 @@
 #include "term/output.h"
 #include "tools/tool_class.h"
 #include "tools/tool_permission.h"
-
-#include <algorithm>
-#include <cstring>
-#include <memory>
-#include <vector>
 
 const char* const dovrik_agent_parallel_read_tools[] = {"read_file",
                                                         "hex_dump",

@@ -1,4 +1,4 @@
-// agent/turn_batch.h - runs calls that only read side by side on threads. Internal to this folder.
+// agent/turn_batch.h — runs calls that only read side by side on threads. Internal to this folder.
 #pragma once
 
 #include "agent/turn_calls.h"

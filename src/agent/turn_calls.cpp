@@ -1,5 +1,9 @@
 #include "agent/turn_calls.h"
 
+#include <cstring>
+#include <string>
+#include <vector>
+
 #include "agent/context.h"
 #include "agent/turn_batch.h"
 #include "agent/turn_output.h"
@@ -13,10 +17,6 @@
 #include "tools/tool_class.h"
 #include "tools/tool_dispatch.h"
 #include "tools/tool_paths.h"
-
-#include <cstring>
-#include <string>
-#include <vector>
 
 namespace {
 

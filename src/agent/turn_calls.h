@@ -1,10 +1,10 @@
-// agent/turn_calls.h - runs the tool calls of a reply and adds their results to the conversation.
+// agent/turn_calls.h — runs the tool calls of a reply and adds their results to the conversation.
 // Internal to this folder.
 #pragma once
 
-#include "agent/turn.h"
-
 #include <span>
+
+#include "agent/turn.h"
 
 // A call as the model made it.
 struct dovrik_turn_call_t {

@@ -1,5 +1,9 @@
 #include "agent/turn_commands.h"
 
+#include <algorithm>
+#include <span>
+#include <string>
+
 #include "agent/context.h"
 #include "agent/turn_output.h"
 #include "base/arena.h"
@@ -7,10 +11,6 @@
 #include "platform/fswatch.h"
 #include "platform/process.h"
 #include "tools/tools_hooks.h"
-
-#include <algorithm>
-#include <span>
-#include <string>
 
 namespace {
 

@@ -1,4 +1,4 @@
-// agent/turn_commands.h - the user's own commands around a round. Internal to this folder.
+// agent/turn_commands.h — the user's own commands around a round. Internal to this folder.
 #pragma once
 
 #include "agent/turn.h"

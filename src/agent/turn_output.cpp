@@ -1,10 +1,10 @@
 #include "agent/turn_output.h"
 
+#include <cstdio>
+
 #include "agent/context.h"
 #include "term/output.h"
 #include "term/presenter.h"
-
-#include <cstdio>
 
 namespace {
 

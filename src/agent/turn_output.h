@@ -1,4 +1,4 @@
-// agent/turn_output.h - how a turn reports to whoever watches it. Internal to this folder.
+// agent/turn_output.h — how a turn reports to whoever watches it. Internal to this folder.
 #pragma once
 
 #include "agent/turn.h"

@@ -1,5 +1,12 @@
 #include "agent/turn_request.h"
 
+#include <algorithm>
+#include <cerrno>
+#include <cmath>
+#include <cstring>
+#include <span>
+#include <string>
+
 #include "agent/context.h"
 #include "agent/tool_offer.h"
 #include "agent/turn_output.h"
@@ -10,13 +17,6 @@
 #include "net/http.h"
 #include "state/rollout.h"
 #include "tools/tool_registry.h"
-
-#include <algorithm>
-#include <cerrno>
-#include <cmath>
-#include <cstring>
-#include <span>
-#include <string>
 
 namespace {
 

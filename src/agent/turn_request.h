@@ -1,4 +1,4 @@
-// agent/turn_request.h - one question to the model. Internal to this folder.
+// agent/turn_request.h — one question to the model. Internal to this folder.
 #pragma once
 
 #include "agent/turn.h"

@@ -1,4 +1,4 @@
-// agent/turn_services.h - what tools may ask of the running turn. Internal to this folder.
+// agent/turn_services.h — what tools may ask of the running turn. Internal to this folder.
 #pragma once
 
 #include "tools/tool.h"

@@ -14,11 +14,11 @@
 
 namespace {
 
-constexpr int kDefaultContext = 131072;
-constexpr int kMinContext = 1024;  // smaller numbers mean something else
+constexpr int default_context = 131072;
+constexpr int min_context = 1024;  // smaller numbers mean something else
 
 // Families whose models take text only. Unknown models are trusted with other input.
-constexpr const char* kTextOnly[] = {
+constexpr const char* text_only[] = {
     "gpt-3.5",        "claude-3-5-haiku", "claude-3-7-haiku", "deepseek-coder", "deepseek-r1",
     "deepseek-v2",    "deepseek-v3",      "qwen-coder",       "qwen2-coder",    "qwen2.5-coder",
     "qwen3-coder",    "qwen-plus",        "qwen-max",         "qwen-turbo",     "moonshot-v1-32k",
@@ -34,17 +34,17 @@ struct family_t {
 };
 
 // The first match counts, so special names stand above their families.
-constexpr family_t kFamilies[] = {
-    {"gpt-image dall-e", kDefaultContext, IMAGES},
-    {"tts-", kDefaultContext, SPEECH},
-    {"sora-", kDefaultContext, VIDEO},
+constexpr family_t model_families[] = {
+    {"gpt-image dall-e", default_context, IMAGES},
+    {"tts-", default_context, SPEECH},
+    {"sora-", default_context, VIDEO},
     {"o4-mini o3 o1-pro", 204800, REASONING},
-    {"o1-mini o1-preview", kDefaultContext, REASONING},
+    {"o1-mini o1-preview", default_context, REASONING},
     {"o1", 204800, REASONING},
     {"gpt-5.5 gpt-5.4", 1048576, RESPONSES},
     {"gpt-5", 409600, RESPONSES},
     {"gpt-4.1", 1048576, RESPONSES},
-    {"gpt-4o gpt-4-turbo", kDefaultContext},
+    {"gpt-4o gpt-4-turbo", default_context},
     {"gpt-4-32k", 32768},
     {"gpt-4", 8192},
     {"gpt-3.5", 16384},
@@ -52,33 +52,33 @@ constexpr family_t kFamilies[] = {
     {"claude", 204800},
     {"gemini-2.5-pro", 2097152},
     {"gemini-3 gemini-2 gemini-1.5", 1048576},
-    {"grok gemini deepseek", kDefaultContext},
+    {"grok gemini deepseek", default_context},
     {"llama-4-scout", 10485760},
     {"llama-4", 1048576},
-    {"llama-3.3 llama-3.2 llama-3.1", kDefaultContext},
+    {"llama-3.3 llama-3.2 llama-3.1", default_context},
     {"llama", 32768},
     {"phi-4", 16384},
     {"qwen-3.7-max qwen3.7-max", 1048576},
     {"qwen-3.7 qwen3.7", 262144},
     {"qwen-3.6-plus qwen3.6-plus qwen-3.6-yarn qwen3.6-yarn", 1048576},
     {"qwen-3.6 qwen3.6", 262144},
-    {"qwen-3.5 qwen3.5", kDefaultContext},
+    {"qwen-3.5 qwen3.5", default_context},
     {"qwen-3 qwen3", 262144},
     {"qwen-max", 32768},
-    {"qwen", kDefaultContext},
+    {"qwen", default_context},
     {"mistral-small", 262144},
     {"mixtral", 65536},
-    {"mistral-large mistral-medium", kDefaultContext},
+    {"mistral-large mistral-medium", default_context},
     {"codestral", 32768},
-    {"mistral", kDefaultContext},
+    {"mistral", default_context},
     {"glm-5.3 glm-5.2", 1048576},
     {"glm-5 glm-4.6", 204800},
-    {"glm kimi moonshot-v1-128k", kDefaultContext},
+    {"glm kimi moonshot-v1-128k", default_context},
     {"moonshot-v1-32k", 32768},
     {"moonshot-v1-8k", 8192},
-    {"moonshot doubao-1.5-pro", kDefaultContext},
+    {"moonshot doubao-1.5-pro", default_context},
     {"doubao-1.5-lite", 32768},
-    {"doubao", kDefaultContext},
+    {"doubao", default_context},
     {"step-2", 262144},
     {"step apple-intelligence-3b", 32768},
     {"apple-intelligence", 32768, TEXT_ONLY},
@@ -86,7 +86,7 @@ constexpr family_t kFamilies[] = {
     {"minimax-1.5 minimax-2.0 minimax2.0", 1048576},
     {"abab7", 262144},
     {"abab6.5", 32768},
-    {"minimax", kDefaultContext},
+    {"minimax", default_context},
     {"big-pickle", 204800},
 };
 
@@ -104,7 +104,7 @@ void set_input(dovrik_api_caps_t* caps, int on) {
 }
 
 void set_defaults(dovrik_api_caps_t* caps) {
-  caps->context_limit = kDefaultContext;
+  caps->context_limit = default_context;
   caps->supports_tool_calls = 1;
   caps->supports_stream_usage = 1;
   caps->supports_tools = 1;
@@ -175,7 +175,7 @@ int learn_window(dovrik_api_caps_t* caps, const dovrik_json_t* entry) {
   for (const char* key :
        {"context_length", "context_window", "max_context_length", "max_model_len"}) {
     const int64_t tokens = dovrik_json_int(dovrik_json_object_get(entry, key), 0);
-    if (tokens >= kMinContext && tokens < smallest) smallest = tokens;
+    if (tokens >= min_context && tokens < smallest) smallest = tokens;
   }
   if (smallest == INT_MAX) return 0;
   caps->context_limit = static_cast<int>(smallest);
@@ -230,7 +230,7 @@ int read_tokens(const char* text) {
       left = 4;
     }
   }
-  return value >= kMinContext && value < INT_MAX ? static_cast<int>(value) : 0;
+  return value >= min_context && value < INT_MAX ? static_cast<int>(value) : 0;
 }
 
 }  // namespace
@@ -263,9 +263,9 @@ void dovrik_api_caps_builtin(const char* model, dovrik_api_caps_t* caps) {
   const std::string_view name = model ? model : "";
   set_defaults(caps);
   set_input(caps, 1);
-  for (const char* family : kTextOnly)
+  for (const char* family : text_only)
     if (name.find(family) != name.npos) set_input(caps, 0);
-  for (const family_t& family : kFamilies) {
+  for (const family_t& family : model_families) {
     if (!contains_any(name, family.names)) continue;
     caps->context_limit = family.context;
     apply_profile(caps, family.profile);

@@ -84,10 +84,10 @@ void write_reasoning(const dovrik_api_writer_t& w, const dovrik_api_message_t& m
 }
 
 void write_message(const dovrik_api_writer_t& w, const dovrik_api_message_t& message) {
-  static constexpr const char* kRoles[] = {"system", "user", "assistant", "tool", "developer"};
-  const bool known = message.role >= 0 && message.role < static_cast<int>(std::size(kRoles));
+  static constexpr const char* roles[] = {"system", "user", "assistant", "tool", "developer"};
+  const bool known = message.role >= 0 && message.role < static_cast<int>(std::size(roles));
   w.open();
-  w.text("role", known ? kRoles[message.role] : "user");
+  w.text("role", known ? roles[message.role] : "user");
   if (message.parts && message.part_count > 0) {
     w.open_array("content");
     for (size_t i = 0; i < message.part_count; i++) write_part(w, message.parts[i]);
@@ -181,7 +181,7 @@ char* build_body(dovrik_arena_t* arena, const dovrik_api_config_t* config,
 
 // --- Reply ---
 
-constexpr dovrik_api_usage_keys_t kUsageKeys = {
+constexpr dovrik_api_usage_keys_t usage_keys = {
     "prompt_tokens", "completion_tokens", "prompt_tokens_details", "completion_tokens_details"};
 
 const dovrik_json_t* first_text(std::initializer_list<const dovrik_json_t*> nodes) {
@@ -267,7 +267,7 @@ int add_reply(const dovrik_json_t* root, dovrik_arena_t* arena, dovrik_api_respo
                          dovrik_json_object_get(root, "system_fingerprint"));
   dovrik_api_copy_text(arena, &response->finish_reason,
                        dovrik_json_object_get(choice, "finish_reason"));
-  dovrik_api_read_usage(dovrik_json_object_get(root, "usage"), &kUsageKeys, response);
+  dovrik_api_read_usage(dovrik_json_object_get(root, "usage"), &usage_keys, response);
   return choices && choices->type == DOVRIK_JSON_ARRAY ? 0 : DOVRIK_ERR_API_PARSE;
 }
 

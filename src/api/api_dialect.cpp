@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr size_t kMaxToolCalls = 1024;
+constexpr size_t max_tool_calls = 1024;
 
 // The room that a text or an array of this length has; nothing else remembers it.
 size_t room_for(size_t used, size_t least) {
@@ -48,11 +48,11 @@ void dovrik_api_write_choice(const dovrik_api_writer_t& w, const dovrik_api_requ
 
 char* dovrik_api_str_append(dovrik_arena_t* arena, char** text, size_t* len, const char* piece,
                             size_t n) {
-  constexpr size_t kLeast = 64;
+  constexpr size_t least_size = 64;
   const size_t need = *len + n + 1;
   char* out = *text;
-  if (!out || need > room_for(*len + 1, kLeast)) {
-    out = static_cast<char*>(dovrik_arena_push(arena, room_for(need, kLeast)));
+  if (!out || need > room_for(*len + 1, least_size)) {
+    out = static_cast<char*>(dovrik_arena_push(arena, room_for(need, least_size)));
     if (!out) return nullptr;
     if (*len) memcpy(out, *text, *len);
   }
@@ -66,12 +66,12 @@ char* dovrik_api_str_append(dovrik_arena_t* arena, char** text, size_t* len, con
 
 int dovrik_api_tool_calls_reserve(dovrik_arena_t* arena, dovrik_api_response_t* response,
                                   size_t n) {
-  constexpr size_t kLeast = 4;
+  constexpr size_t least_size = 4;
   const size_t count = response->tool_call_count;
   if (n <= count) return 0;
-  if (n > kMaxToolCalls) return -1;
-  if (count == 0 || n > room_for(count, kLeast)) {
-    auto* grown = dovrik_arena_array<dovrik_api_tool_call_t>(arena, room_for(n, kLeast));
+  if (n > max_tool_calls) return -1;
+  if (count == 0 || n > room_for(count, least_size)) {
+    auto* grown = dovrik_arena_array<dovrik_api_tool_call_t>(arena, room_for(n, least_size));
     if (!grown) return -1;
     std::copy_n(response->tool_calls, count, grown);
     response->tool_calls = grown;

@@ -23,7 +23,7 @@ struct phrase_t {
 };
 
 // Values of error.code.
-constexpr phrase_t kErrorCodes[] = {
+constexpr phrase_t error_codes[] = {
     {"context_length_exceeded", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
     {"model_not_found", DOVRIK_ERR_API_MODEL_UNAVAIL},
     {"model_not_supported", DOVRIK_ERR_API_MODEL_UNAVAIL},
@@ -36,7 +36,7 @@ constexpr phrase_t kErrorCodes[] = {
 };
 
 // What servers without such codes say. The first phrase found decides.
-constexpr phrase_t kPhrases[] = {
+constexpr phrase_t phrases[] = {
     {"context_length_exceeded", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
     {"maximum context length", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
     {"prompt is too long", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
@@ -61,7 +61,7 @@ constexpr phrase_t kPhrases[] = {
     {"billing_hard_limit_reached", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
 };
 
-constexpr const char* kModalityPhrases[] = {
+constexpr const char* modality_phrases[] = {
     "image_url",
     "image input",
     "image_content",
@@ -90,15 +90,15 @@ int code_of_body(int status, const char* body) {
     const dovrik_arena_scope_t scratch;
     dovrik_api_error_detail_t detail;
     if (scratch && dovrik_api_parse_error_detail(body, scratch, &detail) == 0)
-      for (const auto& [text, code] : kErrorCodes)
+      for (const auto& [text, code] : error_codes)
         if (strcmp(detail.code, text) == 0) return code;
   }
   if (status == 413) return DOVRIK_ERR_API_CONTEXT_OVERFLOW;
-  for (const auto& [text, code] : kPhrases)
+  for (const auto& [text, code] : phrases)
     if (strstr(body, text)) return code;
   if (is_proxy_failure(body)) return DOVRIK_ERR_API_SERVER;
   if (status == 400 || status == 415 || status == 422)
-    for (const char* text : kModalityPhrases)
+    for (const char* text : modality_phrases)
       if (strstr(body, text)) return DOVRIK_ERR_API_MODALITY;
   return 0;
 }
@@ -173,7 +173,7 @@ struct report_t {
   const char* hint;
 };
 
-constexpr report_t kReports[] = {
+constexpr report_t reports[] = {
     {DOVRIK_ERR_API_AUTH, "authentication failed",
      "Check api_key in ~/.config/dovrik/config or run 'dovrik setup' to reconfigure."},
     {DOVRIK_ERR_API_RATELIMIT, "rate limit exceeded",
@@ -194,18 +194,18 @@ constexpr report_t kReports[] = {
      "limit: try dovrik --minimal to reduce prompt size."},
 };
 
-constexpr const char* kProxyHint =
+constexpr const char* proxy_hint =
     "The proxy failed to parse the model's streaming output (likely a literal newline inside a "
     "JSON string field from a model with thinking/reasoning mode enabled).  Connect directly to "
     "the model endpoint instead of through the proxy, or try disabling streaming: dovrik "
     "--no-stream";
 
 void print_header(int code, int status, const char* body) {
-  const auto* known = std::find_if(std::begin(kReports), std::end(kReports),
+  const auto* known = std::find_if(std::begin(reports), std::end(reports),
                                    [code](const report_t& r) { return r.code == code; });
-  const bool listed = known != std::end(kReports);
+  const bool listed = known != std::end(reports);
   const char* hint = listed                                          ? known->hint
-                     : dovrik_is_set(body) && is_proxy_failure(body) ? kProxyHint
+                     : dovrik_is_set(body) && is_proxy_failure(body) ? proxy_hint
                                                                      : nullptr;
   dovrik_out_printf(stderr, "[api] HTTP %d %s.\n", status, listed ? known->label : "server error");
   if (hint) dovrik_out_printf(stderr, "  hint: %s\n", hint);
@@ -216,7 +216,7 @@ struct switch_hint_t {
   const char* text;
 };
 
-constexpr switch_hint_t kSwitchHints[] = {
+constexpr switch_hint_t switch_hints[] = {
     {"stream_options", "stream_usage",
      "  → provider rejected stream_options: /config set provider_supports_stream_usage -1\n"},
     {"tool_choice", "tool_choice",
@@ -232,7 +232,7 @@ constexpr switch_hint_t kSwitchHints[] = {
 const char* invalid_request_hint(const char* label, const char* body) {
   char param[64];
   if (dovrik_api_error_param(body, param, sizeof param))
-    for (const switch_hint_t& hint : kSwitchHints)
+    for (const switch_hint_t& hint : switch_hints)
       if (strstr(param, hint.param) || strstr(param, hint.other)) return hint.text;
   if (label && strstr(label, "stream"))
     return "  → streaming rejected: try /config set provider_supports_stream_usage -1\n";

@@ -28,14 +28,14 @@
 
 namespace {
 
-constexpr size_t kMaxBody = 32 << 20;
-constexpr size_t kMaxReply = 64 << 20;
-constexpr size_t kMaxAuthLine = 8191;  // servers refuse longer header lines
-constexpr int kDefaultTimeoutMs = 600000;
-constexpr int kReconnectPauseMs = 1000;
-constexpr size_t kErrorSize = 4096;
-constexpr const char* kJson = "application/json";
-constexpr dovrik_api_reply_t kNoReply = {0, 0, "", "", 0};
+constexpr size_t max_body = 32 << 20;
+constexpr size_t max_reply = 64 << 20;
+constexpr size_t max_auth_line = 8191;  // servers refuse longer header lines
+constexpr int default_timeout_ms = 600000;
+constexpr int reconnect_pause_ms = 1000;
+constexpr size_t error_size = 4096;
+constexpr const char* json_type = "application/json";
+constexpr dovrik_api_reply_t no_reply = {0, 0, "", "", 0};
 
 // A reply that arrives in pieces, NUL-terminated once it holds anything.
 struct dovrik_api_body_buf_t {
@@ -44,7 +44,7 @@ struct dovrik_api_body_buf_t {
 };
 
 int dovrik_api_body_collect(const void* data, size_t len, dovrik_api_body_buf_t* buf) {
-  if (len > kMaxReply - buf->len) return DOVRIK_ERR_HTTP_TOO_LARGE;
+  if (len > max_reply - buf->len) return DOVRIK_ERR_HTTP_TOO_LARGE;
   if (buf->len + len >= buf->cap) {
     const size_t cap = std::bit_ceil(std::max<size_t>(buf->len + len + 1, 4096));
     char* grown = static_cast<char*>(realloc(buf->data, cap));
@@ -69,7 +69,7 @@ struct call_t {
   size_t body_len = 0;
   int timeout_ms = 0;
 
-  dovrik_api_reply_t reply = kNoReply;
+  dovrik_api_reply_t reply = no_reply;
   dovrik_api_body_buf_t collected = {};
   bool received = false;     // something of a 2xx body
   int refused = 0;           // what ended the transfer from this side
@@ -142,7 +142,7 @@ int make_headers(call_t* call) {
   std::string& out = call->headers;
   if (dovrik_is_set(config->api_key)) {
     out = std::string("Authorization: Bearer ") + config->api_key + "\r\n";
-    if (out.size() > kMaxAuthLine) {
+    if (out.size() > max_auth_line) {
       if (!silent) dovrik_out_printf(stderr, "[api] api_key too long for header buffer.\n");
       return DOVRIK_ERR_API_AUTH;
     }
@@ -187,7 +187,7 @@ int prepare_body(call_t* call) {
   char* body = call->exchange->body;
   if (!body) return 0;
   call->body_len = dovrik_utf8_fix_inplace(body);
-  if (call->body_len > kMaxBody) return DOVRIK_ERR_API_BODY_TOO_LARGE;
+  if (call->body_len > max_body) return DOVRIK_ERR_API_BODY_TOO_LARGE;
   check_control_chars(body, call->body_len);
   return 0;
 }
@@ -202,15 +202,15 @@ int run_on_worker(call_t* call) {
   const char* headers = call->headers.c_str();
   const uint64_t task =
       body ? dovrik_worker_submit_post_stream(config->worker_pool, url.host, url.port, url.use_tls,
-                                              config->insecure, call->timeout_ms, path, kJson, body,
-                                              call->body_len, headers, call->cancel_flag())
+                                              config->insecure, call->timeout_ms, path, json_type,
+                                              body, call->body_len, headers, call->cancel_flag())
            : dovrik_worker_submit_get_stream(config->worker_pool, url.host, url.port, url.use_tls,
                                              config->insecure, call->timeout_ms, path, headers,
                                              call->cancel_flag());
   if (task == DOVRIK_WORKER_TASK_INVALID) return DOVRIK_ERR_API_REQUEST;
 
   dovrik_api_reply_t* reply = &call->reply;
-  char error[kErrorSize] = "";
+  char error[error_size] = "";
   int rc = 0;
   if (dovrik_worker_await(config->worker_pool, task, take_chunk, call, &reply->status, &rc,
                           &reply->retry_after_secs, error, sizeof error) != 0)
@@ -257,9 +257,9 @@ class connection_t {
 
 int stream_direct(call_t* call, dovrik_http_conn_t* conn) {
   const dovrik_api_exchange_t* exchange = call->exchange;
-  char error[kErrorSize] = "";
+  char error[error_size] = "";
   const int rc = dovrik_http_post_stream_ex(
-      conn, call->path.c_str(), kJson, exchange->body, call->body_len, call->headers.c_str(),
+      conn, call->path.c_str(), json_type, exchange->body, call->body_len, call->headers.c_str(),
       exchange->progress, exchange->progress_user, &call->reply.status, error, sizeof error,
       &call->reply.retry_after_secs, take_chunk, call);
   return rc == 0 ? 0 : keep_error(call, rc, error);
@@ -275,7 +275,7 @@ int ask_direct(call_t* call, dovrik_http_conn_t* conn) {
           ? dovrik_http_post_multipart(conn, path, exchange->parts, exchange->part_count, headers,
                                        call->arena, &response)
       : exchange->body
-          ? dovrik_http_post_ex(conn, path, kJson, exchange->body, call->body_len, headers,
+          ? dovrik_http_post_ex(conn, path, json_type, exchange->body, call->body_len, headers,
                                 exchange->progress, exchange->progress_user, call->arena, &response)
           : dovrik_http_get(conn, path, headers, call->arena, &response);
   if (rc != 0 && rc != DOVRIK_ERR_HTTP_STATUS) return rc;
@@ -302,7 +302,7 @@ bool uses_worker(const call_t& call) {
 
 int run_attempt(call_t* call) {
   const dovrik_api_exchange_t* exchange = call->exchange;
-  call->reply = kNoReply;
+  call->reply = no_reply;
   call->collected.len = 0;
   call->received = false;
   call->refused = 0;
@@ -334,7 +334,7 @@ int run_with_retries(call_t* call) {
     const int rc = run_attempt(call);
     if (call->unreachable && rc != DOVRIK_ERR_TLS_VERIFY && !call->cancelled()) {
       if (attempt > 0) return rc;
-      dovrik_api_sleep_ms(kReconnectPauseMs);
+      dovrik_api_sleep_ms(reconnect_pause_ms);
       continue;
     }
     const dovrik_api_reply_t& reply = call->reply;
@@ -351,7 +351,7 @@ int run(call_t* call) {
   if (const int rc = dovrik_api_parse_base(call)) return rc;
   if (const int rc = prepare_body(call)) return rc;
   if (const int rc = make_headers(call)) return rc;
-  call->timeout_ms = call->config->timeout_ms > 0 ? call->config->timeout_ms : kDefaultTimeoutMs;
+  call->timeout_ms = call->config->timeout_ms > 0 ? call->config->timeout_ms : default_timeout_ms;
   return call->exchange->persistence == DOVRIK_API_RETRY ? run_with_retries(call) : run_once(call);
 }
 
@@ -361,7 +361,7 @@ int hand_out(const call_t& call, int rc, dovrik_api_reply_t* reply) {
   if (reply->body != call.collected.data) return rc;
   char* const body = static_cast<char*>(dovrik_arena_push(call.arena, reply->body_len + 1));
   if (!body) {
-    *reply = kNoReply;
+    *reply = no_reply;
     return rc != 0 ? rc : int{DOVRIK_ERR_API_REQUEST};
   }
   memcpy(body, call.collected.data, reply->body_len + 1);
@@ -421,7 +421,7 @@ int dovrik_api_reply_error(const dovrik_json_t* root, dovrik_arena_t* arena,
   const int64_t code = dovrik_json_int(dovrik_json_object_get(error, "code"), 0);
   *reply = {.status = code >= 400 && code <= 599 ? static_cast<int>(code) : 500,
             .retry_after_secs = 0,
-            .content_type = kJson,
+            .content_type = json_type,
             .body = text ? text : "",
             .body_len = text ? strlen(text) : 0};
   return DOVRIK_ERR_HTTP_STATUS;

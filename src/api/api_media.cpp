@@ -134,10 +134,10 @@ int dovrik_api_parse_moderation(const dovrik_json_t* root, dovrik_arena_t* arena
 }
 
 dovrik_api_video_status_t read_status(const dovrik_json_t* node) {
-  static constexpr std::string_view kNames[] = {"queued", "in_progress", "completed", "failed"};
+  static constexpr std::string_view name_list[] = {"queued", "in_progress", "completed", "failed"};
   const std::string_view name = dovrik_json_str(node, "");
   int status = 0;
-  while (status < DOVRIK_API_VIDEO_UNKNOWN && kNames[status] != name) status++;
+  while (status < DOVRIK_API_VIDEO_UNKNOWN && name_list[status] != name) status++;
   return static_cast<dovrik_api_video_status_t>(status);
 }
 

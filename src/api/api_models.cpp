@@ -18,9 +18,9 @@
 
 namespace {
 
-constexpr int kPrefetchTimeoutMs = 2000;
-constexpr size_t kPrefetchMaxKey = 8000;
-constexpr int kWaitSliceMs = 10;
+constexpr int prefetch_timeout_ms = 2000;
+constexpr size_t prefetch_max_key = 8000;
+constexpr int wait_slice_ms = 10;
 
 const char* copy_text(dovrik_arena_t* arena, const dovrik_json_t* entry, const char* key) {
   const char* text = dovrik_json_str(dovrik_json_object_get(entry, key), "");
@@ -85,7 +85,7 @@ void* prefetch(void* arg) {
   config.api_base = wanted->api_base.c_str();
   config.api_key = wanted->api_key.c_str();
   config.model = wanted->model.c_str();
-  config.timeout_ms = kPrefetchTimeoutMs;
+  config.timeout_ms = prefetch_timeout_ms;
   config.no_tls = wanted->no_tls;
   config.insecure = wanted->insecure;
   if (const dovrik_arena_scope_t arena; arena) {
@@ -126,7 +126,7 @@ void dovrik_api_prefetch_models(const dovrik_api_config_t* config) {
   std::unique_ptr<prefetch_t> wanted(
       new (std::nothrow) prefetch_t{text(config->api_base), text(config->api_key),
                                     text(config->model), config->no_tls, config->insecure});
-  if (!wanted || wanted->api_key.size() > kPrefetchMaxKey) return;
+  if (!wanted || wanted->api_key.size() > prefetch_max_key) return;
   __atomic_fetch_add(&prefetches_running, 1, __ATOMIC_RELAXED);
   dovrik_thread_t thread;
   if (dovrik_thread_create_helper(&thread, 1, prefetch, wanted.get()) == 0)
@@ -138,8 +138,8 @@ void dovrik_api_prefetch_models(const dovrik_api_config_t* config) {
 void dovrik_api_prefetch_wait(int ms) {
   while (__atomic_load_n(&prefetches_running, __ATOMIC_ACQUIRE) > 0 && ms > 0 &&
          !dovrik_is_interrupted()) {
-    usleep(kWaitSliceMs * 1000);
+    usleep(wait_slice_ms * 1000);
     dovrik_term_poll();
-    ms -= kWaitSliceMs;
+    ms -= wait_slice_ms;
   }
 }

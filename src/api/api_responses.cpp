@@ -192,7 +192,7 @@ char* build_body(dovrik_arena_t* arena, const dovrik_api_config_t* config,
 
 // --- Reply ---
 
-constexpr dovrik_api_usage_keys_t kUsageKeys = {"input_tokens", "output_tokens",
+constexpr dovrik_api_usage_keys_t usage_keys = {"input_tokens", "output_tokens",
                                                 "input_tokens_details", "output_tokens_details"};
 
 void set_text(dovrik_arena_t* arena, char** text, const char* value) {
@@ -218,7 +218,7 @@ void read_frame(const json_t* root, dovrik_arena_t* arena, dovrik_api_response_t
     dovrik_api_copy_text(arena, &response->encrypted_reasoning, get(item, "encrypted_content"));
     break;
   }
-  dovrik_api_read_usage(get(root, "usage"), &kUsageKeys, response);
+  dovrik_api_read_usage(get(root, "usage"), &usage_keys, response);
 }
 
 dovrik_api_tool_call_t* slot_of(const json_t* event, dovrik_arena_t* arena,

@@ -18,11 +18,11 @@
 
 namespace {
 
-constexpr int kLimitRetries = 5;
-constexpr int kServerRetries = 3;
-constexpr int kAuthDelayMs = 500;
-constexpr int kMaxServerDelaySecs = 60;
-constexpr int kSleepSliceMs = 100;
+constexpr int limit_retries = 5;
+constexpr int server_retries = 3;
+constexpr int auth_delay_ms = 500;
+constexpr int max_server_delay_secs = 60;
+constexpr int sleep_slice_ms = 100;
 
 void (*sleep_in_place)(int ms) = nullptr;
 
@@ -39,8 +39,8 @@ decision_t again(int attempt, int max, int delay_ms, int status, int rc) {
 
 // A failing server, or a connection that broke.
 decision_t after_failure(int attempt, int status, int rc) {
-  if (attempt >= kServerRetries) return fail(DOVRIK_ERR_API_SERVER, status > 0);
-  return again(attempt, kServerRetries, dovrik_api_backoff_ms(attempt, 3000, 8000, 1, 1, 1000),
+  if (attempt >= server_retries) return fail(DOVRIK_ERR_API_SERVER, status > 0);
+  return again(attempt, server_retries, dovrik_api_backoff_ms(attempt, 3000, 8000, 1, 1, 1000),
                status, rc);
 }
 
@@ -57,16 +57,16 @@ decision_t after_status(int status, int retry_after_secs, const char* body, cons
       return fail(code, true);
   }
   if (status == 429) {
-    if (attempt >= kLimitRetries) return fail(DOVRIK_ERR_API_RATELIMIT);
+    if (attempt >= limit_retries) return fail(DOVRIK_ERR_API_RATELIMIT);
     const int delay_ms = retry_after_secs > 0
-                             ? std::min(retry_after_secs, kMaxServerDelaySecs) * 1000
+                             ? std::min(retry_after_secs, max_server_delay_secs) * 1000
                              : dovrik_api_backoff_ms(attempt, 3000, 32000, 1, 0, 0);
-    return again(attempt, kLimitRetries, delay_ms, status, 0);
+    return again(attempt, limit_retries, delay_ms, status, 0);
   }
   if (status == 401 || status == 403) {
     if (*auth_retries_left <= 0) return fail(code, true);
     --*auth_retries_left;
-    return again(attempt, 1, kAuthDelayMs, status, 0);
+    return again(attempt, 1, auth_delay_ms, status, 0);
   }
   if (status < 500) return fail(code);
   return after_failure(attempt, status, 0);
@@ -132,8 +132,8 @@ int dovrik_api_backoff_ms(int attempt, int base_ms, int cap_ms, int jitter, int 
 
 void dovrik_api_sleep_ms(int ms) {
   if (sleep_in_place) return sleep_in_place(ms);
-  for (int left = ms; left > 0 && !dovrik_is_interrupted(); left -= kSleepSliceMs) {
-    usleep(std::min(left, kSleepSliceMs) * 1000);
+  for (int left = ms; left > 0 && !dovrik_is_interrupted(); left -= sleep_slice_ms) {
+    usleep(std::min(left, sleep_slice_ms) * 1000);
     dovrik_term_poll();
   }
 }

@@ -52,9 +52,10 @@ std::string errors_of(Action action) {
 // --- What is sent ---
 
 dovrik_api_request_t plain_request() {
-  static constexpr dovrik_api_message_t kHello = {.role = DOVRIK_API_ROLE_USER, .content = "hello"};
+  static constexpr dovrik_api_message_t hello_message = {.role = DOVRIK_API_ROLE_USER,
+                                                         .content = "hello"};
   dovrik_api_request_t request = {};
-  request.messages = &kHello;
+  request.messages = &hello_message;
   request.message_count = 1;
   request.temperature = NAN;
   request.seed = -1;

@@ -24,8 +24,8 @@
 
 namespace {
 
-constexpr size_t kKeptUploads = 8;
-constexpr int64_t kUploadLifeMs = 3600 * 1000;
+constexpr size_t kept_uploads = 8;
+constexpr int64_t upload_life_ms = 3600 * 1000;
 
 // Tells whether a file is still what it was.
 struct version_t {
@@ -87,7 +87,7 @@ const char* find_upload(const std::string& key, const char* path, dovrik_arena_t
   if (stat(path, &st) != 0) return nullptr;
   const std::lock_guard lock(g_lock);
   const int64_t now = dovrik_platform_monotonic_ms();
-  std::erase_if(uploads(), [now](const auto& u) { return now - u.stored_at > kUploadLifeMs; });
+  std::erase_if(uploads(), [now](const auto& u) { return now - u.stored_at > upload_life_ms; });
   for (const upload_t& upload : uploads())
     if (upload.key == key && upload.version == version_of(st))
       return dovrik_arena_strdup(arena, upload.file_id.c_str());
@@ -97,7 +97,7 @@ const char* find_upload(const std::string& key, const char* path, dovrik_arena_t
 void keep_upload(const std::string& key, const version_t& version, const char* file_id) {
   const std::lock_guard lock(g_lock);
   std::erase_if(uploads(), [&key](const auto& upload) { return upload.key == key; });
-  if (uploads().size() == kKeptUploads) uploads().erase(uploads().begin());
+  if (uploads().size() == kept_uploads) uploads().erase(uploads().begin());
   uploads().push_back({key, version, file_id, dovrik_platform_monotonic_ms()});
 }
 

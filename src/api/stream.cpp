@@ -11,10 +11,10 @@
 
 namespace {
 
-constexpr size_t kDefaultLineMax = 65536;
-constexpr size_t kDefaultEventMax = 524288;
-constexpr size_t kPollBytes = 512;
-constexpr int kInterrupted = -4;
+constexpr size_t default_line_max = 65536;
+constexpr size_t default_event_max = 524288;
+constexpr size_t poll_bytes = 512;
+constexpr int interrupted_rc = -4;
 
 // Text in an arena that grows up to a limit.
 struct buffer_t {
@@ -184,15 +184,15 @@ dovrik_stream_t* dovrik_stream_new(dovrik_arena_t* arena, dovrik_stream_event_fn
   s->arena = arena;
   s->on_event = on_event;
   s->user = user;
-  s->line.max = line_max ? line_max : kDefaultLineMax;
-  s->data.max = event_max ? event_max : kDefaultEventMax;
+  s->line.max = line_max ? line_max : default_line_max;
+  s->data.max = event_max ? event_max : default_event_max;
   return s;
 }
 
 int dovrik_stream_feed(dovrik_stream_t* stream, const char* bytes, size_t n) {
   for (const char *p = bytes, *end = bytes + n; p < end;) {
-    if (dovrik_is_interrupted()) return kInterrupted;
-    const char* stop = p + std::min<size_t>(end - p, kPollBytes);
+    if (dovrik_is_interrupted()) return interrupted_rc;
+    const char* stop = p + std::min<size_t>(end - p, poll_bytes);
     if (const int rc = take(stream, p, stop)) return rc;
     p = stop;
   }

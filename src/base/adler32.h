@@ -1,8 +1,8 @@
-// base/adler32.h - Adler-32, the checksum of the zlib format, in one call or in pieces.
+// base/adler32.h — Adler-32, the checksum of the zlib format, in one call or in pieces.
 #pragma once
 
-#include <stddef.h>
-#include <stdint.h>
+#include <cstddef>
+#include <cstdint>
 
 // Continues from `adler` (1 to start). 0 for NULL data with a length.
 uint32_t dovrik_adler32(uint32_t adler, const void* data, size_t len);

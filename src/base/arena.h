@@ -1,11 +1,11 @@
-// base/arena.h - region allocator: push many objects, free them all at once.
+// base/arena.h — region allocator: push many objects, free them all at once.
 //
 // Whoever starts a piece of work (a request, a tool call, a parse) makes an arena, lets everything
 // that the work produces live in it and frees it at the end. Nothing is freed one by one, so only
 // trivially destructible types belong here. An arena serves one thread at a time.
 #pragma once
 
-#include <stddef.h>
+#include <cstddef>
 #include <limits>
 #include <type_traits>
 

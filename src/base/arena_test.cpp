@@ -1,7 +1,7 @@
 #include "base/arena.h"
 
-#include <stdint.h>
-#include <string.h>
+#include <cstdint>
+#include <cstring>
 
 #include "selftest/tap.h"
 

@@ -1,11 +1,11 @@
-// base/base64.h - Base64 (RFC 4648) with padding, in the standard and the URL-safe alphabet.
+// base/base64.h — Base64 (RFC 4648) with padding, in the standard and the URL-safe alphabet.
 //
 // Decoders take both alphabets, skip line breaks, stop at the first "=" and accept missing padding.
 #pragma once
 
-#include "base/arena.h"
+#include <cstddef>
 
-#include <stddef.h>
+#include "base/arena.h"
 
 // Returns the NUL-terminated text in the arena, "" for no data, NULL when memory runs out.
 char* dovrik_base64_encode(dovrik_arena_t* arena, const void* data, size_t len, bool url_safe);

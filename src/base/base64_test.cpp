@@ -1,9 +1,8 @@
 #include "base/base64.h"
 
-#include <stdint.h>
-#include <stdio.h>
-#include <string.h>
-
+#include <cstdint>
+#include <cstdio>
+#include <cstring>
 #include <string>
 
 #include "selftest/tap.h"

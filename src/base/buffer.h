@@ -1,13 +1,13 @@
-// base/buffer.h - a text that grows on the heap, for results whose size is not known beforehand.
+// base/buffer.h — a text that grows on the heap, for results whose size is not known beforehand.
 //
 // Appending never fails visibly: when memory runs out the buffer remembers it, ignores what
 // follows, and yields nothing at the end.
 #pragma once
 
-#include <stddef.h>
-#include <stdlib.h>
-#include <string.h>
 #include <algorithm>
+#include <cstddef>
+#include <cstdlib>
+#include <cstring>
 #include <string_view>
 
 #include "base/arena.h"

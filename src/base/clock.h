@@ -1,7 +1,7 @@
-// base/clock.h - monotonic clock and deadlines.
+// base/clock.h — monotonic clock and deadlines.
 #pragma once
 
-#include <time.h>
+#include <ctime>
 
 inline void dovrik_clock_now(struct timespec* ts) {
   clock_gettime(CLOCK_MONOTONIC, ts);

@@ -1,9 +1,8 @@
 #include "base/crc.h"
 
-#include <string.h>
-
 #include <array>
 #include <bit>
+#include <cstring>
 
 #if defined(__x86_64__)
 #include <immintrin.h>

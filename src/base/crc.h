@@ -1,11 +1,11 @@
-// base/crc.h - CRC-16, CRC-32, CRC-32C and CRC-64, in one call or in pieces.
+// base/crc.h — CRC-16, CRC-32, CRC-32C and CRC-64, in one call or in pieces.
 //
 // CRC-32 and CRC-32C use the processor's instructions where it has them. The one-shot functions
 // return their register unchanged for NULL data.
 #pragma once
 
-#include <stddef.h>
-#include <stdint.h>
+#include <cstddef>
+#include <cstdint>
 
 uint16_t dovrik_crc16_ibm(uint16_t crc, const void* data, size_t len);  // CRC-16/ARC, start with 0
 uint16_t dovrik_crc16_x25(uint16_t crc, const void* data, size_t len);  // start with 0xFFFF

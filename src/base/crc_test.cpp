@@ -1,8 +1,7 @@
 #include "base/crc.h"
 
-#include <stdlib.h>
-#include <string.h>
-
+#include <cstdlib>
+#include <cstring>
 #include <string>
 
 #include "selftest/tap.h"

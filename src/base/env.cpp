@@ -1,10 +1,9 @@
 #include "base/env.h"
 
-#include <errno.h>
-#include <limits.h>
-#include <stdlib.h>
-
 #include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
 
 #include "base/strutils.h"
 

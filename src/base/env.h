@@ -1,4 +1,4 @@
-// base/env.h - environment variables as strings, switches and numbers.
+// base/env.h — environment variables as strings, switches and numbers.
 #pragma once
 
 // NULL when the variable is unset (or `name` is NULL). Valid until the variable changes.

@@ -1,7 +1,7 @@
 #include "base/env.h"
 
-#include <limits.h>
-#include <string.h>
+#include <climits>
+#include <cstring>
 
 #include "selftest/tap.h"
 

@@ -1,6 +1,6 @@
 #include "base/fnmatch.h"
 
-#include <string.h>
+#include <cstring>
 
 namespace {
 

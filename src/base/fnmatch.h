@@ -1,4 +1,4 @@
-// base/fnmatch.h - shell-style patterns for names, paths and hosts.
+// base/fnmatch.h — shell-style patterns for names, paths and hosts.
 #pragma once
 
 enum {

@@ -1,8 +1,8 @@
-// base/fnv1a.h - FNV-1a hashes for tables and keys; not against an adversary.
+// base/fnv1a.h — FNV-1a hashes for tables and keys; not against an adversary.
 #pragma once
 
-#include <stddef.h>
-#include <stdint.h>
+#include <cstddef>
+#include <cstdint>
 
 inline constexpr uint32_t DOVRIK_FNV1A32_BASIS = 0x811C9DC5u;
 inline constexpr uint64_t DOVRIK_FNV1A64_BASIS = 0xCBF29CE484222325u;

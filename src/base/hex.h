@@ -1,8 +1,8 @@
-// base/hex.h - bytes as hexadecimal text.
+// base/hex.h — bytes as hexadecimal text.
 #pragma once
 
-#include <stddef.h>
-#include <stdint.h>
+#include <cstddef>
+#include <cstdint>
 
 // Writes two lower-case digits a byte and a NUL: 2 * len + 1 characters.
 inline void dovrik_hex_encode(const uint8_t* bytes, size_t len, char* out) {

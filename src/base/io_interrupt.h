@@ -1,4 +1,4 @@
-// base/io_interrupt.h - cooperative interruption: each thread watches one flag.
+// base/io_interrupt.h — cooperative interruption: each thread watches one flag.
 //
 // Nothing is stopped by force. A long loop asks dovrik_is_interrupted() at its natural step and
 // returns its own "interrupted" code; whoever wants the work to end sets the flag. A thread that

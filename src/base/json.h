@@ -1,14 +1,14 @@
-// base/json.h - JSON: parser, value tree, streaming writer and escaping.
+// base/json.h — JSON: parser, value tree, streaming writer and escaping.
 //
 // Parsed values live in the caller's arena and are read with getters that take a fallback, so that
 // callers need not test types by hand. All functions are re-entrant; a writer belongs to one
 // thread.
 #pragma once
 
-#include "base/arena.h"
+#include <cstddef>
+#include <cstdint>
 
-#include <stddef.h>
-#include <stdint.h>
+#include "base/arena.h"
 
 enum dovrik_json_type_t : int {
   DOVRIK_JSON_NULL = 0,

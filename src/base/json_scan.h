@@ -1,4 +1,4 @@
-// base/json_scan.h - what the JSON parser and writer share.
+// base/json_scan.h — what the JSON parser and writer share.
 #pragma once
 
 #include <bit>

@@ -1,10 +1,9 @@
 #include "base/json.h"
 
-#include <math.h>
-#include <stdio.h>
-#include <stdlib.h>
-#include <string.h>
-
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
 #include <string>
 #include <string_view>
 
@@ -111,7 +110,7 @@ bool doubles_survive() {
     dovrik_json_t* node;
     if (parse(arena, text, node)) return false;
     const double expected = strtod(text, nullptr), got = dovrik_json_real(node, NAN);
-    if (got != expected || signbit(got) != signbit(expected)) return false;
+    if (got != expected || std::signbit(got) != std::signbit(expected)) return false;
     dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
     dovrik_json_buf_double(w, got);
     if (parse(arena, dovrik_json_buf_finish(w), node) || dovrik_json_num(node, NAN) != expected)

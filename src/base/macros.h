@@ -1,7 +1,7 @@
-// base/macros.h - array sizes, enclosing records, smaller and larger of two values.
+// base/macros.h — array sizes, enclosing records, smaller and larger of two values.
 #pragma once
 
-#include <stddef.h>
+#include <cstddef>
 #include <type_traits>
 
 template <class T, size_t N>

@@ -1,9 +1,10 @@
 #include "base/path.h"
 
-#include <errno.h>
-#include <limits.h>
-#include <string.h>
 #include <sys/stat.h>
+
+#include <cerrno>
+#include <climits>
+#include <cstring>
 
 namespace {
 

@@ -1,4 +1,4 @@
-// base/path.h - making folders.
+// base/path.h — making folders.
 #pragma once
 
 #include <sys/types.h>

@@ -1,9 +1,9 @@
 #include "base/path.h"
 
-#include <errno.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <string>
 
 #include "selftest/tap.h"

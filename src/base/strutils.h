@@ -1,9 +1,10 @@
-// base/strutils.h - small views on strings: trim, skip, prefix, suffix, switches.
+// base/strutils.h — small views on strings: trim, skip, prefix, suffix, switches.
 #pragma once
 
-#include <stddef.h>
-#include <string.h>
 #include <strings.h>
+
+#include <cstddef>
+#include <cstring>
 #include <initializer_list>
 
 // False for NULL and "".

@@ -1,6 +1,6 @@
 #include "base/time.h"
 
-#include <errno.h>
+#include <cerrno>
 
 #include "base/io_interrupt.h"
 

@@ -1,9 +1,9 @@
-// base/time.h - wall-clock and monotonic time, calendar conversion, interruptible sleep.
+// base/time.h — wall-clock and monotonic time, calendar conversion, interruptible sleep.
 #pragma once
 
-#include <stddef.h>
-#include <stdint.h>
-#include <time.h>
+#include <cstddef>
+#include <cstdint>
+#include <ctime>
 
 time_t dovrik_time_now();      // seconds since the epoch
 int64_t dovrik_time_now_ms();  // monotonic milliseconds, for measuring only

@@ -1,8 +1,9 @@
 #include "base/time.h"
 
-#include <signal.h>
-#include <string.h>
 #include <sys/time.h>
+
+#include <csignal>
+#include <cstring>
 
 #include "base/io_interrupt.h"
 #include "selftest/tap.h"

@@ -1,9 +1,8 @@
 #include "base/utf8.h"
 
-#include <stdlib.h>
-#include <string.h>
-
 #include <algorithm>
+#include <cstdlib>
+#include <cstring>
 #include <iterator>
 #include <span>
 

@@ -1,11 +1,10 @@
-// base/utf8.h - decode, check, repair, cut and measure UTF-8 text, independent of the locale.
+// base/utf8.h — decode, check, repair, cut and measure UTF-8 text, independent of the locale.
 //
 // Where a length is marked optional, 0 means strlen.
 #pragma once
 
-#include <stddef.h>
-#include <stdint.h>
-
+#include <cstddef>
+#include <cstdint>
 #include <string_view>
 
 // Reads the code point at `p`, looking at no more than `maxlen` bytes. Returns its length (1..4)

@@ -1,8 +1,7 @@
 #include "base/utf8.h"
 
-#include <stdlib.h>
-#include <string.h>
-
+#include <cstdlib>
+#include <cstring>
 #include <string_view>
 
 #include "selftest/tap.h"

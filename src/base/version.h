@@ -1,4 +1,4 @@
-// base/version.h - what this program calls itself.
+// base/version.h — what this program calls itself.
 #pragma once
 
 #define DOVRIK_VERSION "0.7.8"

@@ -44,12 +44,12 @@ struct dovrik_http_conn_t {
 
 namespace {
 
-constexpr int kDefaultTimeoutMs = 600000;
-constexpr size_t kMaxHead = 16384;
-constexpr size_t kMaxWrite = 65536;
-constexpr size_t kMaxPiece = 4096;
-constexpr size_t kMaxBody = 64 << 20;
-constexpr int kErrorBodyPatienceMs = 5000;
+constexpr int default_timeout_ms = 600000;
+constexpr size_t max_head = 16384;
+constexpr size_t max_write = 65536;
+constexpr size_t max_piece = 4096;
+constexpr size_t max_body = 64 << 20;
+constexpr int error_body_patience_ms = 5000;
 
 int verbose_level;
 
@@ -284,7 +284,7 @@ int build_head(const dovrik_http_conn_t* conn, const request_t& request, std::st
   if (request.content_type || request.len)
     head.append("Content-Length: ").append(std::to_string(request.len)).append("\r\n");
   head.append("Connection: keep-alive\r\n\r\n");
-  return head.size() < kMaxHead ? 0 : -EINVAL;
+  return head.size() < max_head ? 0 : -EINVAL;
 }
 
 int send_request(dovrik_http_conn_t* conn, const request_t& request, std::string head) {
@@ -295,12 +295,12 @@ int send_request(dovrik_http_conn_t* conn, const request_t& request, std::string
   };
   report(0);
   // A small body travels with the head.
-  size_t sent = total <= kMaxWrite - head.size() ? total : 0;
+  size_t sent = total <= max_write - head.size() ? total : 0;
   if (sent) head.append(body, sent);
   ssize_t rc = conn->io->write(conn->io, head.data(), head.size());
   if (rc >= 0 && sent) report(sent);
   while (rc >= 0 && sent < total) {
-    const size_t n = std::min(total - sent, kMaxWrite);
+    const size_t n = std::min(total - sent, max_write);
     rc = conn->io->write(conn->io, body + sent, n);
     if (rc < 0) break;
     sent += n;
@@ -388,7 +388,7 @@ void fill_response(const dovrik_http_head_t& head, dovrik_arena_t* arena,
 
 // Reads the body into memory of its own, with room for a NUL.
 int read_whole(body_t& body, heap_ptr* out, size_t* len) {
-  if (body.length() > static_cast<int64_t>(kMaxBody)) return DOVRIK_ERR_HTTP_TOO_LARGE;
+  if (body.length() > static_cast<int64_t>(max_body)) return DOVRIK_ERR_HTTP_TOO_LARGE;
   size_t used = 0, cap = body.length() < 0 ? 4096 : static_cast<size_t>(body.length()) + 1;
   heap_ptr data(static_cast<char*>(malloc(cap)));
   for (std::string_view piece; data;) {
@@ -399,7 +399,7 @@ int read_whole(body_t& body, heap_ptr* out, size_t* len) {
       *len = used;
       return 0;
     }
-    if (used + piece.size() > kMaxBody) return DOVRIK_ERR_HTTP_TOO_LARGE;
+    if (used + piece.size() > max_body) return DOVRIK_ERR_HTTP_TOO_LARGE;
     if (used + piece.size() >= cap) {
       cap = 2 * (used + piece.size());
       char* grown = static_cast<char*>(realloc(data.get(), cap));
@@ -418,8 +418,8 @@ int deliver(body_t& body, dovrik_http_chunk_fn on_chunk, void* user, bool* any) 
   for (std::string_view piece;; *any = true) {
     if (const int rc = body.next(&piece)) return rc;
     if (piece.empty()) return 0;
-    for (; on_chunk && !piece.empty(); piece.remove_prefix(std::min(piece.size(), kMaxPiece)))
-      if (const int rc = on_chunk(piece.data(), std::min(piece.size(), kMaxPiece), user); rc < 0)
+    for (; on_chunk && !piece.empty(); piece.remove_prefix(std::min(piece.size(), max_piece)))
+      if (const int rc = on_chunk(piece.data(), std::min(piece.size(), max_piece), user); rc < 0)
         return rc;
   }
 }
@@ -427,7 +427,7 @@ int deliver(body_t& body, dovrik_http_chunk_fn on_chunk, void* user, bool* any) 
 // Keeps the start of an error's body, which is worth neither a long wait nor a failure of its own.
 int read_error(dovrik_http_conn_t* conn, body_t& body, char* error, size_t error_size) {
   int& patience = conn->io->read_timeout_ms;
-  patience = patience > 0 ? std::min(patience, kErrorBodyPatienceMs) : kErrorBodyPatienceMs;
+  patience = patience > 0 ? std::min(patience, error_body_patience_ms) : error_body_patience_ms;
   size_t used = 0;
   int rc = 0;
   for (std::string_view piece; used + 1 < error_size; used += piece.size()) {
@@ -607,7 +607,7 @@ int dovrik_http_connect_ex(const char* host, uint16_t port, bool use_tls, bool i
   if (!out) return -EINVAL;
   *out = nullptr;
   if (host && !is_word(host)) return -EINVAL;
-  const int limit = timeout_ms > 0 ? timeout_ms : kDefaultTimeoutMs;
+  const int limit = timeout_ms > 0 ? timeout_ms : default_timeout_ms;
 
   addresses_ptr addresses;
   if (const int rc = resolve(host, port, &addresses)) return rc;
@@ -670,7 +670,7 @@ int dovrik_http_is_stale(const dovrik_http_conn_t* conn) {
 
 void dovrik_http_renew(dovrik_http_conn_t* conn, int timeout_ms, dovrik_tick_fn tick) {
   if (!conn) return;
-  conn->io_timeout_ms = timeout_ms > 0 ? timeout_ms : kDefaultTimeoutMs;
+  conn->io_timeout_ms = timeout_ms > 0 ? timeout_ms : default_timeout_ms;
   conn->io->read_timeout_ms = conn->io->write_timeout_ms = conn->io_timeout_ms;
   conn->io->tick = tick;
   conn->io->cancel = nullptr;

@@ -7,8 +7,8 @@
 
 namespace {
 
-constexpr size_t kMaxFields = 32;
-constexpr int kDay = 86400;
+constexpr size_t max_fields = 32;
+constexpr int day_seconds = 86400;
 
 bool same(std::string_view a, std::string_view b) {
   return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
@@ -72,7 +72,7 @@ int64_t parse_date(std::string_view text) {
 int dovrik_http_retry_after(std::string_view value, time_t now) {
   int64_t seconds = number(value.substr(0, value.find(' ')));
   if (seconds < 0) seconds = parse_date(value) - now;
-  return seconds > 0 && seconds < kDay ? static_cast<int>(seconds) : 0;
+  return seconds > 0 && seconds < day_seconds ? static_cast<int>(seconds) : 0;
 }
 
 bool dovrik_http_head_status(dovrik_http_head_t* head, const char* line) {
@@ -108,6 +108,6 @@ void dovrik_http_head_field(dovrik_http_head_t* head, std::string_view line) {
       if (lists(value, "close")) head->closes = true;
       if (lists(value, "keep-alive")) head->closes = false;
     }
-    if (head->fields.size() < kMaxFields) head->fields.emplace_back(name, value);
+    if (head->fields.size() < max_fields) head->fields.emplace_back(name, value);
   }
 }

@@ -12,8 +12,8 @@
 
 namespace {
 
-constexpr int kMaxServers = 16;
-constexpr int kMaxPerServer = 8;
+constexpr int max_servers = 16;
+constexpr int max_per_server = 8;
 
 struct entry_t {
   dovrik_http_conn_t* conn = nullptr;
@@ -25,7 +25,7 @@ struct server_t {
   std::string host;
   uint16_t port = 0;
   bool use_tls = false, insecure = false;
-  entry_t entries[kMaxPerServer];
+  entry_t entries[max_per_server];
 
   bool is_free() const {
     return std::none_of(std::begin(entries), std::end(entries),
@@ -44,7 +44,7 @@ void drop(entry_t& entry) {
 struct dovrik_http_pool_t {
   dovrik_http_pool_config_t config;
   dovrik_mutex_t* mutex;
-  server_t servers[kMaxServers];
+  server_t servers[max_servers];
 
   // The server's record, or one that nobody uses; NULL when all are taken.
   server_t* find(std::string_view host, uint16_t port, bool use_tls, bool insecure) {
@@ -71,7 +71,7 @@ struct dovrik_http_pool_t {
 };
 
 dovrik_http_pool_t* dovrik_http_pool_alloc(const dovrik_http_pool_config_t* config) {
-  if (!config || config->pool_size < 1 || config->pool_size > kMaxPerServer) return nullptr;
+  if (!config || config->pool_size < 1 || config->pool_size > max_per_server) return nullptr;
   dovrik_http_pool_t* pool = new (std::nothrow) dovrik_http_pool_t{*config, nullptr, {}};
   if (!pool) return nullptr;
   pool->mutex = dovrik_mutex_new(0);

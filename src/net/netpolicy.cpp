@@ -14,8 +14,8 @@
 
 namespace {
 
-constexpr size_t kMaxAllowlist = 1023 + 2;  // with a comma at either end
-constexpr size_t kMaxPattern = 255;
+constexpr size_t max_allowlist = 1023 + 2;  // with a comma at either end
+constexpr size_t max_pattern = 255;
 
 struct {
   bool no_network;
@@ -56,8 +56,8 @@ void dovrik_netpolicy_set(bool no_network, const char* allowlist, size_t max_res
   if (!allowlist || !*allowlist) return;
   policy.allowlist = ",";  // a list without a usable pattern allows nothing
   any_pattern(allowlist, [](std::string_view pattern) {
-    if (pattern.size() <= kMaxPattern &&
-        policy.allowlist.size() + pattern.size() + 1 <= kMaxAllowlist)
+    if (pattern.size() <= max_pattern &&
+        policy.allowlist.size() + pattern.size() + 1 <= max_allowlist)
       policy.allowlist.append(pattern).append(",");
     return false;
   });

@@ -26,7 +26,7 @@ struct dovrik_tls_srv_session_t {
 
 namespace {
 
-constexpr int64_t kSliceMs = 200;
+constexpr int64_t slice_ms = 200;
 
 struct waiter_t {
   int64_t until_ms;  // 0: no limit
@@ -43,7 +43,7 @@ waiter_t waiter(int timeout_ms, dovrik_tls_cancel_fn cancel, void* user) {
 int wait_for(int socket, short events, const waiter_t& wait) {
   for (;;) {
     if (wait.cancelled()) return -EINTR;
-    int64_t slice = kSliceMs;
+    int64_t slice = slice_ms;
     if (wait.until_ms) {
       slice = std::min(slice, wait.until_ms - dovrik_platform_monotonic_ms());
       if (slice <= 0) return -ETIMEDOUT;

@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr int kSliceMs = 100;
+constexpr int slice_ms = 100;
 
 int timeout_ms(int socket, int option) {
   timeval tv{};
@@ -93,7 +93,7 @@ int dovrik_io_wait(const dovrik_io_t* io, short events, int64_t until_ms) {
   for (;;) {
     if (interrupted(io)) return -EINTR;
     const int64_t now = dovrik_platform_monotonic_ms();
-    int64_t slice = kSliceMs;
+    int64_t slice = slice_ms;
     if (until_ms) {
       if (now >= until_ms) return -ETIMEDOUT;
       slice = std::min(slice, until_ms - now);
@@ -102,7 +102,7 @@ int dovrik_io_wait(const dovrik_io_t* io, short events, int64_t until_ms) {
       // Silence says more than a deadline: when it is about to be complete, wait for it.
       if (now < io->deadline_ms)
         slice = std::min(slice, io->deadline_ms - now);
-      else if (slice == kSliceMs)
+      else if (slice == slice_ms)
         return -ETIME;
     }
     // A peer that has closed its side may never take another byte, nor say so.

@@ -17,11 +17,11 @@
 
 namespace {
 
-constexpr size_t kMaxQueued = 64;
-constexpr size_t kMaxTasks = 128;
-constexpr size_t kMaxWaitingBytes = 1 << 20;  // of a body that its reader is slow to take
-constexpr int kAwaitSliceMs = 25;
-constexpr dovrik_http_pool_config_t kKeptConnections = {
+constexpr size_t max_queued = 64;
+constexpr size_t max_tasks = 128;
+constexpr size_t max_waiting_bytes = 1 << 20;  // of a body that its reader is slow to take
+constexpr int await_slice_ms = 25;
+constexpr dovrik_http_pool_config_t kept_connections = {
     .pool_size = 8, .idle_timeout_s = 60, .use_tls = 0, .insecure = 0, .connect_timeout_ms = 0};
 
 struct job_t {
@@ -105,7 +105,7 @@ namespace {
 int on_chunk(const void* data, size_t len, void* user) {
   job_t* job = static_cast<job_t*>(user);
   const dovrik_mutex_scope_t lock(job->pool->mutex);
-  while (job->waiting_bytes >= kMaxWaitingBytes && !dovrik_flag_get(&job->cancelled))
+  while (job->waiting_bytes >= max_waiting_bytes && !dovrik_flag_get(&job->cancelled))
     dovrik_cond_wait(job->changed, job->pool->mutex);
   if (dovrik_flag_get(&job->cancelled)) return DOVRIK_ERR_HTTP_INTERRUPTED;
   job->pieces.emplace_back(static_cast<const char*>(data), len);
@@ -185,7 +185,7 @@ uint64_t submit(dovrik_worker_t* pool, std::unique_ptr<job_t> job) {
   if (!job->caller_flag) job->caller_flag = dovrik_interrupt_current();
 
   const dovrik_mutex_scope_t lock(pool->mutex);
-  if (pool->stopping || pool->queue.size() >= kMaxQueued || pool->tasks.size() >= kMaxTasks)
+  if (pool->stopping || pool->queue.size() >= max_queued || pool->tasks.size() >= max_tasks)
     return DOVRIK_WORKER_TASK_INVALID;
   if (pool->idle <= pool->queue.size() && pool->threads < pool->max_threads) add_thread(pool);
   if (pool->threads == 0) return DOVRIK_WORKER_TASK_INVALID;
@@ -206,7 +206,7 @@ dovrik_worker_t* dovrik_worker_alloc(int min_threads, int max_threads, int64_t i
   pool->mutex = dovrik_mutex_new(0);
   pool->work = dovrik_cond_new(1);
   pool->left = dovrik_cond_new(1);
-  pool->connections = dovrik_http_pool_alloc(&kKeptConnections);
+  pool->connections = dovrik_http_pool_alloc(&kept_connections);
   if (!pool->mutex || !pool->work || !pool->left || !pool->connections) return nullptr;
   {
     const dovrik_mutex_scope_t lock(pool->mutex);
@@ -258,7 +258,7 @@ int dovrik_worker_await(dovrik_worker_t* pool, uint64_t task, dovrik_http_chunk_
   bool refused = false;
   for (bool done = !job; !done;) {
     if (job->pieces.empty() && !job->done) {
-      const timespec until = from_now(kAwaitSliceMs);
+      const timespec until = from_now(await_slice_ms);
       dovrik_cond_timedwait(job->changed, pool->mutex, &until);
     }
     const std::vector<std::string> pieces = std::exchange(job->pieces, {});

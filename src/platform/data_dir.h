@@ -1,4 +1,4 @@
-// platform/data_dir.h - where the program keeps what it remembers: ~/.local/share/dovrik, with a
+// platform/data_dir.h — where the program keeps what it remembers: ~/.local/share/dovrik, with a
 // folder for each kind of record.
 #pragma once
 

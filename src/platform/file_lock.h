@@ -1,4 +1,4 @@
-// platform/file_lock.h - keeps threads of this process from changing the same file at once.
+// platform/file_lock.h — keeps threads of this process from changing the same file at once.
 //
 // One recursive lock per path string, held by the thread that acquired it and released by it as
 // often as acquired. Paths are compared as strings ("a/b" and "./a/b" differ); other processes

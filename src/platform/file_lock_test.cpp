@@ -1,9 +1,9 @@
 #include "platform/file_lock.h"
 
-#include <errno.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
 #include <initializer_list>
 
 #include "base/arena.h"

@@ -1,4 +1,4 @@
-// platform/fswatch_backend.h - what the back ends of the file watcher share. Only fswatch*.cpp
+// platform/fswatch_backend.h — what the back ends of the file watcher share. Only fswatch*.cpp
 // include it.
 #pragma once
 

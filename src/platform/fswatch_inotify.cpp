@@ -1,12 +1,12 @@
 // Reads the kernel's event queue at each scan. inotify watches single folders, so every folder
 // below a recursive root has a watch of its own, and new folders get theirs as they appear.
 #include <dirent.h>
-#include <errno.h>
 #include <sys/inotify.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <set>
 #include <unordered_map>
 

@@ -1,4 +1,4 @@
-// platform/process.h - child processes: spawning, capturing their output, ending them.
+// platform/process.h — child processes: spawning, capturing their output, ending them.
 //
 // Every child leads a session and a process group of its own (group id = its pid), starts with
 // default signal actions and an empty mask, and inherits only descriptors without close-on-exec.

@@ -1,15 +1,15 @@
 // Reading what children write, under a time limit and the caller's interrupt flag. Both hold until
 // the child has been reaped, not only until it has closed its output.
-#include <errno.h>
 #include <fcntl.h>
 #include <poll.h>
-#include <signal.h>
-#include <string.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <cstring>
 #include <string_view>
 
 #include "base/io_interrupt.h"

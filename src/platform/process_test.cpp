@@ -1,11 +1,11 @@
 #include "platform/process.h"
 
-#include <errno.h>
-#include <signal.h>
-#include <string.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
+#include <csignal>
+#include <cstring>
 #include <string>
 #include <string_view>
 

@@ -1,11 +1,11 @@
 #include "platform/session_tmpdir.h"
 
 #include <dirent.h>
-#include <errno.h>
 #include <ftw.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>

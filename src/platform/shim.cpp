@@ -1,14 +1,14 @@
 #include "platform/shim.h"
 
 #include <dirent.h>
-#include <signal.h>
-#include <string.h>
 #include <sys/file.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
 #include <atomic>
+#include <csignal>
+#include <cstring>
 #include <memory>
 #include <new>
 

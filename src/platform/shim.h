@@ -1,22 +1,22 @@
-// platform/shim.h - the operating system as the rest of the program sees it: files, folders, the
+// platform/shim.h — the operating system as the rest of the program sees it: files, folders, the
 // terminal, clocks, and the C library calls that need no more than a name of ours.
 #pragma once
 
 #include <arpa/inet.h>
-#include <errno.h>
 #include <fcntl.h>
 #include <netdb.h>
 #include <poll.h>
-#include <signal.h>
-#include <stdio.h>
-#include <stdlib.h>
 #include <sys/socket.h>
 #include <termios.h>
-#include <time.h>
 #include <unistd.h>
 
+#include <cerrno>
+#include <csignal>
 #include <cstddef>
 #include <cstdint>
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
 
 #include "platform/resolver.h"
 

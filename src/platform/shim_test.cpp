@@ -1,8 +1,8 @@
 #include "platform/shim.h"
 
-#include <string.h>
 #include <sys/stat.h>
 
+#include <cstring>
 #include <string>
 
 #include "selftest/tap.h"

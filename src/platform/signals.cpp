@@ -1,13 +1,13 @@
 #include "platform/signals.h"
 
-#include <errno.h>
 #include <execinfo.h>
-#include <signal.h>
-#include <string.h>
 #include <ucontext.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
+#include <csignal>
+#include <cstring>
 #include <initializer_list>
 
 #include "base/io_interrupt.h"

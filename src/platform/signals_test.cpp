@@ -1,11 +1,11 @@
 #include "platform/signals.h"
 
-#include <signal.h>
-#include <stdlib.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
+#include <cstdlib>
 #include <string>
 
 #include "base/io_interrupt.h"

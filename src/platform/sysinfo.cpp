@@ -1,10 +1,10 @@
 #include "platform/sysinfo.h"
 
 #include <dirent.h>
-#include <errno.h>
 #include <sys/utsname.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>

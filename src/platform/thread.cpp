@@ -1,7 +1,6 @@
 #include "platform/thread.h"
 
-#include <errno.h>
-
+#include <cerrno>
 #include <initializer_list>
 #include <new>
 

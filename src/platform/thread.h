@@ -1,10 +1,11 @@
-// platform/thread.h - threads, mutexes and condition variables with one calling convention: 0 or a
+// platform/thread.h — threads, mutexes and condition variables with one calling convention: 0 or a
 // negative errno (-EBUSY, -ETIMEDOUT, ...); constructors return NULL with errno set.
 #pragma once
 
 #include <pthread.h>
-#include <signal.h>
-#include <time.h>
+
+#include <csignal>
+#include <ctime>
 
 struct dovrik_mutex_t;
 struct dovrik_cond_t;

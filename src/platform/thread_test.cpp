@@ -1,8 +1,7 @@
 #include "platform/thread.h"
 
-#include <errno.h>
-
 #include <atomic>
+#include <cerrno>
 
 #include "selftest/tap.h"
 

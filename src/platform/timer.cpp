@@ -1,9 +1,9 @@
 #include "platform/timer.h"
 
-#include <errno.h>
-#include <signal.h>
 #include <unistd.h>
 
+#include <cerrno>
+#include <csignal>
 #include <new>
 
 #include "base/clock.h"

@@ -1,4 +1,4 @@
-// platform/timer.h - calls a function periodically on a thread of its own.
+// platform/timer.h — calls a function periodically on a thread of its own.
 #pragma once
 
 #include <cstdint>

@@ -1,9 +1,9 @@
 #include "platform/timer.h"
 
-#include <errno.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
 
 #include "platform/shim.h"
 #include "selftest/tap.h"

@@ -1,4 +1,4 @@
-// selftest/model_server.h - a model endpoint on 127.0.0.1 that answers chat completions from a
+// selftest/model_server.h — a model endpoint on 127.0.0.1 that answers chat completions from a
 // script: for tests of the agent, and for showing it at work without a key.
 #pragma once
 

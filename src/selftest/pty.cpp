@@ -2,20 +2,21 @@
 
 #include <fcntl.h>
 #include <poll.h>
-#include <signal.h>
-#include <stdlib.h>
-#include <string.h>
 #include <sys/ioctl.h>
 #include <sys/wait.h>
 #include <termios.h>
 #include <unistd.h>
+
+#include <csignal>
+#include <cstdlib>
+#include <cstring>
 
 #include "base/clock.h"
 #include "platform/session_tmpdir.h"
 
 namespace {
 
-constexpr int kPatienceMs = 5000;
+constexpr int patience_ms = 5000;
 
 [[noreturn]] void run_child(const char* terminal, int (*body)()) {
   setsid();
@@ -65,7 +66,7 @@ bool dovrik_test_pty::read_more(int wait_ms) {
 
 bool dovrik_test_pty::expect(const char* text) {
   timespec deadline;
-  dovrik_deadline_set(&deadline, kPatienceMs);
+  dovrik_deadline_set(&deadline, patience_ms);
   for (;;) {
     const size_t at = output.find(text, found_);
     if (at != std::string::npos) {
@@ -79,7 +80,7 @@ bool dovrik_test_pty::expect(const char* text) {
 
 bool dovrik_test_pty::reads_keys() {
   timespec deadline;
-  dovrik_deadline_set(&deadline, kPatienceMs);
+  dovrik_deadline_set(&deadline, patience_ms);
   termios settings;
   while (tcgetattr(master_, &settings) == 0 && (settings.c_lflag & ICANON)) {
     if (dovrik_deadline_remaining_ms(&deadline) == 0) return false;
@@ -107,7 +108,7 @@ void dovrik_test_pty::resize(int rows, int cols) {
 
 int dovrik_test_pty::finish() {
   timespec deadline;
-  dovrik_deadline_set(&deadline, kPatienceMs);
+  dovrik_deadline_set(&deadline, patience_ms);
   for (int status; child > 0 && dovrik_deadline_remaining_ms(&deadline) > 0;) {
     const bool ended = waitpid(child, &status, WNOHANG) == child;
     while (read_more(ended ? 0 : 20)) {

@@ -1,4 +1,4 @@
-// selftest/pty.h - runs a function as a user's program on a terminal of its own: the test types and
+// selftest/pty.h — runs a function as a user's program on a terminal of its own: the test types and
 // reads the screen's bytes.
 #pragma once
 

@@ -1,9 +1,9 @@
 // Runs every built test in a process of its own, several at a time, and reports in table order.
-#include <errno.h>
 #include <poll.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -26,7 +26,7 @@ constexpr size_t noise_cap = 4095;      // end of everything else it printed
 constexpr size_t listed_max = 64;       // failures and skips told in detail
 constexpr int workers_max = 32;
 
-struct Result {
+struct result_t {
   bool ran = false, started = true, truncated = false, skipped = false;
   int exit_code = -1;
   std::string output;  // TAP lines
@@ -34,29 +34,29 @@ struct Result {
   std::string skip_reason;
 };
 
-struct Slot {
+struct slot_t {
   dovrik_proc_t* child = nullptr;
   size_t test = 0;
   std::string line;  // not yet ended
 };
 
-struct Totals {
+struct totals_t {
   int passed = 0, failed = 0, skipped = 0, not_run = 0;
   int layer_run[6] = {}, layer_failed[6] = {};
   std::vector<size_t> failures, skips;  // table indexes
 };
 
 // Tests make their temporary files below the private folder of this process.
-class PrivateTmp {
+class private_tmp_t {
  public:
-  PrivateTmp() {
+  private_tmp_t() {
     char dir[4096];
     if (dovrik_platform_session_tmpdir(dir, sizeof dir) != 0) return;
     if (const char* old = getenv("TMPDIR")) old_ = old, had_ = true;
     setenv("TMPDIR", dir, 1);
     changed_ = true;
   }
-  ~PrivateTmp() {
+  ~private_tmp_t() {
     if (!changed_) return;
     if (had_)
       setenv("TMPDIR", old_.c_str(), 1);
@@ -69,9 +69,9 @@ class PrivateTmp {
   bool had_ = false, changed_ = false;
 };
 
-class Run {
+class run_t {
  public:
-  explicit Run(std::string program)
+  explicit run_t(std::string program)
       : program_(std::move(program)), results_(dovrik_selftest_count) {
     for (size_t i = dovrik_selftest_count; i-- > 0;)
       if (dovrik_selftest_table[i].run || dovrik_selftest_table[i].run_argv) queue_.push_back(i);
@@ -83,17 +83,17 @@ class Run {
     int workers = std::min<long>(std::max(1L, sysconf(_SC_NPROCESSORS_ONLN)), workers_max);
     if (int limit = dovrik_platform_proc_limit(); limit > 0) workers = std::min(workers, limit);
     slots_.resize(workers);
-    for (Slot& slot : slots_) start_next(slot);
+    for (slot_t& slot : slots_) start_next(slot);
     while (wait_for_output()) {
     }
   }
 
-  const std::vector<Result>& results() const { return results_; }
+  const std::vector<result_t>& results() const { return results_; }
   size_t built() const { return built_; }
   bool interrupted() const { return interrupted_; }
 
  private:
-  void start_next(Slot& slot) {
+  void start_next(slot_t& slot) {
     while (!queue_.empty()) {
       slot.test = queue_.back();
       queue_.pop_back();
@@ -108,8 +108,8 @@ class Run {
   // One wait on all pipes. False when nothing runs any more.
   bool wait_for_output() {
     std::vector<pollfd> fds;
-    std::vector<Slot*> running;
-    for (Slot& slot : slots_) {
+    std::vector<slot_t*> running;
+    for (slot_t& slot : slots_) {
       if (!slot.child) continue;
       fds.push_back({dovrik_platform_proc_stdout_fd(slot.child), POLLIN, 0});
       running.push_back(&slot);
@@ -119,7 +119,7 @@ class Run {
     if (dovrik_is_interrupted() || (ready < 0 && errno != EINTR)) {
       interrupted_ = dovrik_is_interrupted();
       queue_.clear();
-      for (Slot* slot : running) finish(*slot, true);
+      for (slot_t* slot : running) finish(*slot, true);
       return false;
     }
     for (size_t i = 0; ready > 0 && i < fds.size(); ++i) {
@@ -136,7 +136,7 @@ class Run {
     return true;
   }
 
-  void take(Slot& slot, std::string_view text) {
+  void take(slot_t& slot, std::string_view text) {
     while (!text.empty()) {
       size_t end = text.find('\n');
       slot.line += text.substr(0, end);
@@ -150,8 +150,8 @@ class Run {
     }
   }
 
-  void end_line(Slot& slot) {
-    Result& result = results_[slot.test];
+  void end_line(slot_t& slot) {
+    result_t& result = results_[slot.test];
     slot.line += '\n';
     if (!is_tap_line({slot.line.data(), slot.line.size() - 1})) {
       result.noise += slot.line;
@@ -164,8 +164,8 @@ class Run {
     slot.line.clear();
   }
 
-  void finish(Slot& slot, bool kill) {
-    Result& result = results_[slot.test];
+  void finish(slot_t& slot, bool kill) {
+    result_t& result = results_[slot.test];
     if (!slot.line.empty()) end_line(slot);
     if (kill)
       dovrik_platform_proc_kill(slot.child);
@@ -179,30 +179,30 @@ class Run {
   }
 
   std::string program_;
-  std::vector<Result> results_;
+  std::vector<result_t> results_;
   std::vector<size_t> queue_;  // the next test last
-  std::vector<Slot> slots_;
+  std::vector<slot_t> slots_;
   size_t built_ = 0;
   bool interrupted_ = false;
 };
 
-std::string failure_reason(const Result& result) {
+std::string failure_reason(const result_t& result) {
   if (!result.started) return "capture error (read/poll failure)";
   if (result.exit_code < 0) return "child process killed (crash or signal)";
   return std::string(extract_first_not_ok(result.output).substr(0, 255));
 }
 
-std::string_view stderr_tail(const Result& result) {
+std::string_view stderr_tail(const result_t& result) {
   constexpr size_t shown = 511;
   std::string_view tail = result.noise;
   return tail.substr(tail.size() - std::min(tail.size(), shown));
 }
 
 // Prints what the tests reported, in table order, and counts.
-Totals report_tests(const Run& run, bool fail_fast) {
-  Totals totals;
+totals_t report_tests(const run_t& run, bool fail_fast) {
+  totals_t totals;
   for (size_t i = 0; i < run.results().size(); ++i) {
-    const Result& result = run.results()[i];
+    const result_t& result = run.results()[i];
     if (!result.ran) continue;
     const dovrik_selftest_entry_t& entry = dovrik_selftest_table[i];
     fwrite(result.output.data(), 1, result.output.size(), stdout);
@@ -230,7 +230,7 @@ void json_member(const char* lead, std::string_view text) {
   dovrik_selftest_json_str(std::string(text).c_str());
 }
 
-void report_json(const Run& run, const Totals& t, long long elapsed_ms) {
+void report_json(const run_t& run, const totals_t& t, long long elapsed_ms) {
   printf(
       "{\"total\":%zu,\"passed\":%d,\"failed\":%d,\"skipped\":%d,\"not_run\":%d,"
       "\"interrupted\":%s,\"elapsed_ms\":%lld,\"failures\":[",
@@ -240,7 +240,7 @@ void report_json(const Run& run, const Totals& t, long long elapsed_ms) {
   size_t skips = std::min(t.skips.size(), listed_max);
   for (size_t i = 0; i < failures; ++i) {
     const dovrik_selftest_entry_t& entry = dovrik_selftest_table[t.failures[i]];
-    const Result& result = run.results()[t.failures[i]];
+    const result_t& result = run.results()[t.failures[i]];
     json_member(i ? ",{\"name\":" : "{\"name\":", entry.name);
     printf(",\"exit\":%d,\"layer\":\"L%d\",\"kind\":\"%s\"", result.exit_code, entry.layer,
            dovrik_selftest_kinds[entry.kind]);
@@ -260,7 +260,7 @@ void report_json(const Run& run, const Totals& t, long long elapsed_ms) {
   printf("],\"skip_truncated\":%zu,\"elapsed_ms\":%lld}\n", t.skips.size() - skips, elapsed_ms);
 }
 
-void report_text(const Run& run, const Totals& t, long long elapsed_ms) {
+void report_text(const run_t& run, const totals_t& t, long long elapsed_ms) {
   printf(
       "\n=== dovrik selftest summary ===\n%zu tests: %d passed, %d failed, %d skipped, "
       "%d not-run%s in %.2fs\n",
@@ -278,7 +278,7 @@ void report_text(const Run& run, const Totals& t, long long elapsed_ms) {
   if (shown) puts("\nFailure details:");
   for (size_t i = 0; i < shown; ++i) {
     const dovrik_selftest_entry_t& entry = dovrik_selftest_table[t.failures[i]];
-    const Result& result = run.results()[t.failures[i]];
+    const result_t& result = run.results()[t.failures[i]];
     printf("\n[FAIL] %s (L%d, %s) — exit %d\n", entry.name, entry.layer,
            dovrik_selftest_kinds[entry.kind], result.exit_code);
     if (std::string reason = failure_reason(result); !reason.empty())
@@ -336,10 +336,10 @@ int dovrik_selftest_run_all(int fail_fast, int json) {
   }
   program[n] = '\0';
   const int64_t started = dovrik_platform_monotonic_ms();
-  PrivateTmp tmp;
-  Run run(program);
+  private_tmp_t tmp;
+  run_t run(program);
   run.execute();
-  Totals totals = report_tests(run, fail_fast != 0);
+  totals_t totals = report_tests(run, fail_fast != 0);
   (json ? report_json : report_text)(run, totals, dovrik_platform_monotonic_ms() - started);
   return totals.failed || totals.not_run ? 1 : 0;
 }

@@ -1,4 +1,4 @@
-// selftest/screen_model.h - what a user sees after a program wrote to a terminal.
+// selftest/screen_model.h — what a user sees after a program wrote to a terminal.
 #pragma once
 
 #include <string>

@@ -1,4 +1,4 @@
-// selftest/selftest.h - the test suite that the executable carries: listing it, running one entry
+// selftest/selftest.h — the test suite that the executable carries: listing it, running one entry
 // in this process, running all of them side by side in processes of their own.
 #pragma once
 

@@ -1,4 +1,4 @@
-// selftest/shell.h - for black-box tests: runs a command as a user types it.
+// selftest/shell.h — for black-box tests: runs a command as a user types it.
 #pragma once
 
 #include <sys/wait.h>

@@ -1,4 +1,4 @@
-// selftest/tap.h - what a self-test reports through: TAP lines on standard output, and temporary
+// selftest/tap.h — what a self-test reports through: TAP lines on standard output, and temporary
 // places that leave nothing behind.
 //
 // A test plans its assertions, reports each, and returns dovrik_test_done():

@@ -1,4 +1,4 @@
-// selftest/tap_reader.h - reads what a test printed: which lines are TAP, whether the test was
+// selftest/tap_reader.h — reads what a test printed: which lines are TAP, whether the test was
 // skipped, where it failed.
 #pragma once
 

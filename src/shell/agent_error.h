@@ -1,4 +1,4 @@
-// shell/agent_error.h - what the codes of a failed turn mean to the user.
+// shell/agent_error.h — what the codes of a failed turn mean to the user.
 #pragma once
 
 // The text of a code of the agent loop, the model client or the transport; null for others.

@@ -1,4 +1,4 @@
-// shell/footer.h - what the agent is doing, for the status lines at the bottom of the screen.
+// shell/footer.h — what the agent is doing, for the status lines at the bottom of the screen.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// shell/oneshot.h - one prompt, one turn, no questions about what to do next: `dovrik -p "…"`.
+// shell/oneshot.h — one prompt, one turn, no questions about what to do next: `dovrik -p "…"`.
 #pragma once
 
 struct dovrik_cli_options_t;

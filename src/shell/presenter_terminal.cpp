@@ -31,7 +31,7 @@ namespace {
 
 using presenter_t = dovrik_presenter_terminal_t;
 
-constexpr std::string_view kExitMark = "\n[exit code: ";
+constexpr std::string_view exit_mark = "\n[exit code: ";
 
 presenter_t* self(void* user) {
   return static_cast<presenter_t*>(user);
@@ -157,8 +157,8 @@ std::optional<int> number_at(std::string_view text) {
 std::string summarize(bool ok, long elapsed_ms, const char* output) {
   const std::string time = std::to_string(elapsed_ms) + "ms · ";
   const std::string_view text = output ? output : "";
-  if (const size_t mark = text.rfind(kExitMark); mark != std::string_view::npos)
-    if (const auto code = number_at(text.substr(mark + kExitMark.size())))
+  if (const size_t mark = text.rfind(exit_mark); mark != std::string_view::npos)
+    if (const auto code = number_at(text.substr(mark + exit_mark.size())))
       return time + "exit:" + std::to_string(*code);
   if (!ok) {
     // Errors are written for the model, as an object. One of its members is for people.
@@ -193,7 +193,7 @@ void each_line(std::string_view text, F show) {
 void show_output(dovrik_lr_t* lr, std::string_view text, bool whole) {
   constexpr size_t max = 9, head = 5, tail = 3;
   const int widest = std::max(20, 3 * (dovrik_lr_box_width(lr) - 4));  // three rows
-  if (!whole) text = text.substr(0, text.rfind(kExitMark));
+  if (!whole) text = text.substr(0, text.rfind(exit_mark));
   size_t count = 0, i = 0;
   each_line(text, [&](std::string_view) { count++; });
   each_line(text, [&](std::string_view line) {

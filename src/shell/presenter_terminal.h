@@ -1,4 +1,4 @@
-// shell/presenter_terminal.h - the presenter that draws a turn on the terminal: events become
+// shell/presenter_terminal.h — the presenter that draws a turn on the terminal: events become
 // blocks of a live region, waiting is shown by a spinner, questions are asked through the picker.
 //
 // A turn is show_preparing, the events, then turn_summary or error. Main thread only.

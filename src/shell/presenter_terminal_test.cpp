@@ -78,7 +78,7 @@ int tool_results() {
   return 0;
 }
 
-constexpr const char* kToolResults =
+constexpr const char* tool_results_text =
     "│ 1                                   │\n"
     "│ 2                                   │\n"
     "│ 3                                   │\n"
@@ -123,7 +123,7 @@ void test_screens() {
       {"a turn", turn,
        "before\nHello\n╭─■ notify_user  mind this ■──────────╮\n"
        "╰─▶ ✓ done · ok ◀─────────────────────╯\n\nDone.\n"},
-      {"tool results", tool_results, kToolResults},
+      {"tool results", tool_results, tool_results_text},
   };
   for (const auto& c : cases) {
     dovrik_test_pty terminal(60, 40, c.body);

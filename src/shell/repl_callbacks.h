@@ -1,4 +1,4 @@
-// shell/repl_callbacks.h - what the shell hands to a running turn: hooks that show it, and the
+// shell/repl_callbacks.h — what the shell hands to a running turn: hooks that show it, and the
 // answers to its questions.
 #pragma once
 

@@ -1,4 +1,4 @@
-// shell/repl_state.h - the turns of one conversation as the shell sets them up: the same for the
+// shell/repl_state.h — the turns of one conversation as the shell sets them up: the same for the
 // REPL and the one-shot run.
 #pragma once
 

@@ -1,4 +1,4 @@
-// state/hook_payload.h - what the user's hook commands get to read about a session: one JSON object
+// state/hook_payload.h — what the user's hook commands get to read about a session: one JSON object
 // each, in the arena. A null text is written as ""; null when memory runs out.
 #pragma once
 

@@ -18,10 +18,10 @@
 
 namespace {
 
-constexpr size_t kMaxFiles = 64;
-constexpr size_t kMaxBytes = 64 << 10;
+constexpr size_t max_files = 64;
+constexpr size_t max_bytes = 64 << 10;
 
-constexpr std::string_view kUserReadme = R"(# Your dovrik folder
+constexpr std::string_view user_readme = R"(# Your dovrik folder
 
 What lies here holds in every project; `./.dovrik/` of a project has the same folders for that
 project alone.
@@ -35,7 +35,7 @@ project alone.
 How an instruction file looks: `instructions/README.md`.
 )";
 
-constexpr std::string_view kInstructionsReadme = R"(# Instructions
+constexpr std::string_view instructions_readme = R"(# Instructions
 
 Every `.md` file in this folder is part of the system prompt, but for this one. A head is optional:
 
@@ -76,8 +76,8 @@ bool read_entry(const std::string& folder, const std::string& name, int scope,
                 dovrik_arena_t* arena, dovrik_instruction_t* out) {
   const std::string path = folder + "/" + name;
   char* text = scope == DOVRIK_INSTRUCTIONS_PROJECT
-                   ? dovrik_prompt_file_read_project(path.c_str(), kMaxBytes, arena)
-                   : dovrik_prompt_file_read(path.c_str(), kMaxBytes, arena);
+                   ? dovrik_prompt_file_read_project(path.c_str(), max_bytes, arena)
+                   : dovrik_prompt_file_read(path.c_str(), max_bytes, arena);
   if (!text) return false;
   const char* head;
   dovrik_prompt_file_split(text, &head, &out->body);
@@ -110,7 +110,7 @@ int dovrik_instructions_collect(int scope, int, dovrik_arena_t* arena, dovrik_in
     return -EINVAL;
   const std::string folder = folder_of(scope);
   const std::vector<std::string> names = names_in(folder);
-  const size_t wanted = std::min(names.size(), kMaxFiles);
+  const size_t wanted = std::min(names.size(), max_files);
   auto* entries = dovrik_arena_array<dovrik_instruction_t>(arena, wanted);
   if (!entries && wanted > 0) return -ENOMEM;
   size_t read = 0;
@@ -129,7 +129,7 @@ int dovrik_instructions_collect(int scope, int, dovrik_arena_t* arena, dovrik_in
 int dovrik_instructions_init_project(const char* folder) {
   const std::string place = std::string(folder) + "/instructions";
   if (dovrik_path_mkdir_p(place.c_str(), 0755) != 0) return -errno;
-  return provide(place + "/README.md", kInstructionsReadme);
+  return provide(place + "/README.md", instructions_readme);
 }
 
 int dovrik_instructions_init_global(const char* home) {
@@ -139,7 +139,7 @@ int dovrik_instructions_init_global(const char* home) {
   if (access((place + "/instructions").c_str(), F_OK) == 0) return 0;
   for (const char* name : {"", "/agents", "/memories", "/skills"})
     if (dovrik_path_mkdir_p((place + name).c_str(), 0700) != 0) return -errno;
-  const int readme = provide(place + "/README.md", kUserReadme);
+  const int readme = provide(place + "/README.md", user_readme);
   const int made = dovrik_instructions_init_project(place.c_str());
   return readme < 0 ? readme : made < 0 ? made : 1;
 }

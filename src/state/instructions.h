@@ -1,4 +1,4 @@
-// state/instructions.h - the user's and the project's standing instructions: Markdown files in
+// state/instructions.h — the user's and the project's standing instructions: Markdown files in
 // ~/.config/dovrik/instructions and ./.dovrik/instructions, each with an optional head of
 // "key: value" lines between "---" lines.
 #pragma once
@@ -21,8 +21,8 @@ struct dovrik_instruction_t {
 };
 
 // Reads the files of one scope, ordered by priority, then name; README.md and dotfiles don't count.
-// *truncated tells that there were more than 64. 0 (also without a folder), -22 or a negative errno.
-// `reserved` is 0.
+// *truncated tells that there were more than 64. 0 (also without a folder), -22 or a negative
+// errno. `reserved` is 0.
 int dovrik_instructions_collect(int scope, int reserved, dovrik_arena_t* arena,
                                 dovrik_instruction_t** out, size_t* count, int* truncated);
 

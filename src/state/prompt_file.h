@@ -1,4 +1,4 @@
-// state/prompt_file.h - reads the text files that become part of a prompt: instructions, project
+// state/prompt_file.h — reads the text files that become part of a prompt: instructions, project
 // documents, attachments.
 //
 // Files that people write for the agent may begin with a head: "key: value" lines between two lines

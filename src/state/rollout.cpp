@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr int64_t kKeepSeconds = 7 * 24 * 3600;
+constexpr int64_t keep_seconds = 7 * 24 * 3600;
 
 std::mutex g_mutex;
 dovrik_fd_t g_log;
@@ -78,7 +78,7 @@ void dovrik_rollout_close() {
 size_t dovrik_rollout_cleanup_old() {
   dovrik_platform_dir_t* dir = dovrik_platform_dir_open(dovrik_rollout_dir());
   if (!dir) return 0;
-  const int64_t oldest = dovrik_time_now() - kKeepSeconds;
+  const int64_t oldest = dovrik_time_now() - keep_seconds;
   size_t removed = 0;
   while (const auto* entry = dovrik_platform_dir_next(dir)) {
     const std::string path = std::string(dovrik_rollout_dir()) + "/" + entry->name;

@@ -1,4 +1,4 @@
-// state/rollout.h - the event log of a session: what was asked, which tools ran, what it cost.
+// state/rollout.h — the event log of a session: what was asked, which tools ran, what it cost.
 //
 // One file a session, "<id>.jsonl", under ~/.local/share/dovrik/rollout; one JSON object a line,
 // always appended. Safe from any thread. The replay and usage commands read these lines as text:

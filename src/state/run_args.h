@@ -1,4 +1,4 @@
-// state/run_args.h - what the command line says about a run. Overrides the configuration where set;
+// state/run_args.h — what the command line says about a run. Overrides the configuration where set;
 // the strings belong to the argument vector.
 #pragma once
 

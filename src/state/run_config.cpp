@@ -17,8 +17,8 @@
 
 namespace {
 
-constexpr int64_t kLineCap = 64 << 20;
-constexpr int64_t kEventCap = 128 << 20;
+constexpr int64_t line_cap = 64 << 20;
+constexpr int64_t event_cap = 128 << 20;
 
 dovrik_run_config_t g_process;  // for requests without a session
 
@@ -38,12 +38,12 @@ size_t limit_from_env(const char* name, int64_t fallback, int64_t cap) {
 void set_stream_limits(dovrik_api_config_t* out) {
   int64_t line = 794624, event = 1581056;
   if (out->context_tokens > 0) {
-    const int64_t window = std::min<int64_t>(out->context_tokens, kLineCap);
-    line = std::min(6 * window + 8192, kLineCap);
-    event = std::min(12 * window + 8192, kEventCap);
+    const int64_t window = std::min<int64_t>(out->context_tokens, line_cap);
+    line = std::min(6 * window + 8192, line_cap);
+    event = std::min(12 * window + 8192, event_cap);
   }
-  out->stream_line_max = limit_from_env("DOVRIK_STREAM_LINE_MAX", line, kLineCap);
-  out->stream_event_max = limit_from_env("DOVRIK_STREAM_EVENT_MAX", event, kEventCap);
+  out->stream_line_max = limit_from_env("DOVRIK_STREAM_LINE_MAX", line, line_cap);
+  out->stream_event_max = limit_from_env("DOVRIK_STREAM_EVENT_MAX", event, event_cap);
 }
 
 bool is_default_endpoint(const char* api_base) {

@@ -1,4 +1,4 @@
-// state/run_config.h - what runs beside a turn (HTTP workers and file watchers), and the settings
+// state/run_config.h — what runs beside a turn (HTTP workers and file watchers), and the settings
 // of the model client made from configuration and command line.
 #pragma once
 

@@ -17,8 +17,8 @@
 
 namespace {
 
-constexpr size_t kStoreKeys = 128;
-constexpr size_t kQueueEvents = 256;
+constexpr size_t store_keys = 128;
+constexpr size_t queue_events = 256;
 
 const dovrik_term_backend_ops_t* geometry_of(dovrik_session_t* session) {
   return &session->geometry;
@@ -52,8 +52,8 @@ dovrik_session_t* dovrik_session_alloc(dovrik_arena_t* arena) {
   session->created = dovrik_time_now();
   session->context = dovrik_context_new();
   session->file_locks = dovrik_file_lock_manager_alloc();
-  session->shared_memory = dovrik_shm_alloc(kStoreKeys);
-  session->events = dovrik_agentq_alloc(kQueueEvents);
+  session->shared_memory = dovrik_shm_alloc(store_keys);
+  session->events = dovrik_agentq_alloc(queue_events);
   if (!session->context || !session->file_locks || !session->shared_memory || !session->events) {
     dovrik_session_free(session);
     return nullptr;

@@ -1,16 +1,16 @@
-// state/session.h - the runtime session: one record per run that owns what outlives a turn.
+// state/session.h — the runtime session: one record per run that owns what outlives a turn.
 //
 // Subagents get a session of their own whose `parent` points up. All of it belongs to the main
 // thread, except where a member has a lock of its own (file locks, shared memory, event queue).
 #pragma once
 
+#include <cstddef>
+#include <cstdint>
+
 #include "config/config.h"
 #include "state/run_config.h"
 #include "term/picker.h"
 #include "term/terminal.h"
-
-#include <cstddef>
-#include <cstdint>
 
 struct dovrik_agentq_t;
 struct dovrik_arena_t;

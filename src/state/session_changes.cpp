@@ -13,8 +13,8 @@
 
 namespace {
 
-constexpr int kTimeoutMs = 2000;
-constexpr size_t kShown = 20;
+constexpr int timeout_ms = 2000;
+constexpr size_t shown = 20;
 
 using changes_t = std::map<std::string, std::string>;  // path, "+12 -3" or "new"
 
@@ -45,7 +45,7 @@ bool ask_git(const std::string& root, std::vector<std::string> words, changes_t*
   opts.cwd = root.c_str();
   dovrik_proc_t* proc;
   if (dovrik_platform_proc_spawn_opts("git", argv.data(), true, &opts, &proc) != 0) return false;
-  const dovrik_proc_capture_opts_t capture = {0, kTimeoutMs, true, add_line, out};
+  const dovrik_proc_capture_opts_t capture = {0, timeout_ms, true, add_line, out};
   size_t length;
   int code;
   const int rc = dovrik_platform_proc_capture(proc, &capture, nullptr, &length, &code);
@@ -119,10 +119,10 @@ void dovrik_session_change_summary() {
   std::erase_if(now, [](const auto& file) { return g_baseline.has(file.first, file.second); });
   if (now.empty()) return;
   dovrik_out_puts(stdout, "Changes in this session:\n");
-  size_t left = kShown;
+  size_t left = shown;
   for (const auto& [path, what] : now) {
     if (left-- == 0) break;
     dovrik_out_printf(stdout, "  %-9s %s\n", what.c_str(), path.c_str());
   }
-  if (now.size() > kShown) dovrik_out_printf(stdout, "  … and %zu more\n", now.size() - kShown);
+  if (now.size() > shown) dovrik_out_printf(stdout, "  … and %zu more\n", now.size() - shown);
 }

@@ -23,7 +23,7 @@ struct section_t {
 };
 #define SECTION(title, member) \
   { title, offsetof(dovrik_task_state_t, member), sizeof(dovrik_task_state_t::member) }
-constexpr section_t kSections[] = {
+constexpr section_t sections[] = {
     SECTION("Objective", objective),
     SECTION("Next Action", next_action),
     SECTION("Key Decisions", key_decisions),
@@ -31,7 +31,7 @@ constexpr section_t kSections[] = {
 };
 #undef SECTION
 
-constexpr size_t kMaxFile = 1 << 20;  // we never write as much
+constexpr size_t max_file = 1 << 20;  // we never write as much
 
 // A text may hold lines that look like headings; Markdown takes them as text behind a backslash.
 bool looks_like_heading(std::string_view line) {
@@ -76,7 +76,7 @@ int dovrik_session_memory_save(const char* path, const dovrik_session_t* session
       session ? dovrik_context_task_state(session->context) : nullptr;
   if (!path || !state) return 0;
   std::string text = "# Session memory\n";
-  for (const section_t& section : kSections) {
+  for (const section_t& section : sections) {
     text.append("\n## ").append(section.title).append("\n");
     append_text(&text, reinterpret_cast<const char*>(state) + section.offset);
   }
@@ -87,7 +87,7 @@ int dovrik_session_memory_save(const char* path, const dovrik_session_t* session
     text.append(box_of(session->todo[i].status)).append(item).append("\n");
   }
   std::string saved;
-  if (dovrik_fileio_read_text(path, kMaxFile, &saved) == 0 && saved == text) return 0;
+  if (dovrik_fileio_read_text(path, max_file, &saved) == 0 && saved == text) return 0;
   const std::string folder(path, strrchr(path, '/') ? strrchr(path, '/') - path : 0);
   if (!folder.empty() && dovrik_data_dir_make(folder) != 0) return -EACCES;
   return dovrik_fileio_write_buf(path, text.data(), text.size(), false);
@@ -95,7 +95,7 @@ int dovrik_session_memory_save(const char* path, const dovrik_session_t* session
 
 int dovrik_session_memory_load(const char* path, dovrik_task_state_t* out) {
   std::string text;
-  if (dovrik_fileio_read_text(path, kMaxFile, &text) != 0 || text.empty()) return -ENOENT;
+  if (dovrik_fileio_read_text(path, max_file, &text) != 0 || text.empty()) return -ENOENT;
   dovrik_task_state_t state = {};
   std::string_view rest = text;
   const section_t* current = nullptr;
@@ -109,7 +109,7 @@ int dovrik_session_memory_load(const char* path, dovrik_task_state_t* out) {
     std::string_view line = next_line(&rest);
     if (line.starts_with("#")) {
       finish();
-      for (const section_t& section : kSections)
+      for (const section_t& section : sections)
         if (line.starts_with("## ") && line.substr(3) == section.title) current = &section;
     } else if (current) {
       if (line.starts_with('\\') && looks_like_heading(line)) line.remove_prefix(1);

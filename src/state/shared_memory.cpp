@@ -15,8 +15,8 @@
 
 namespace {
 
-constexpr int kSliceMs = 100;  // between two looks at the interrupt flag
-constexpr size_t kMaxBarriers = 16;
+constexpr int slice_ms = 100;  // between two looks at the interrupt flag
+constexpr size_t max_barriers = 16;
 
 struct free_t {
   void operator()(void* p) const { free(p); }
@@ -112,7 +112,7 @@ struct dovrik_agentq_t {
   bool closed;
   size_t capacity;
   std::deque<event_t> events;
-  barrier_t barriers[kMaxBarriers];
+  barrier_t barriers[max_barriers];
 
   ~dovrik_agentq_t() {
     dovrik_cond_free(changed);
@@ -125,10 +125,10 @@ struct dovrik_agentq_t {
     timespec deadline;
     dovrik_deadline_set(&deadline, std::max(timeout_ms, 0));
     while (!ready()) {
-      const long left = timeout_ms < 0 ? kSliceMs : dovrik_deadline_remaining_ms(&deadline);
+      const long left = timeout_ms < 0 ? slice_ms : dovrik_deadline_remaining_ms(&deadline);
       if (closed || left == 0 || dovrik_is_interrupted()) return false;
       timespec slice;
-      dovrik_deadline_set(&slice, std::min<long>(left, kSliceMs));
+      dovrik_deadline_set(&slice, std::min<long>(left, slice_ms));
       dovrik_cond_timedwait(changed, mutex, &slice);
     }
     return true;

@@ -1,4 +1,4 @@
-// state/shared_memory.h - what the agents of a run tell each other: a key/value store, and a queue
+// state/shared_memory.h — what the agents of a run tell each other: a key/value store, and a queue
 // of events with barriers. Both are safe from any thread.
 #pragma once
 

@@ -24,15 +24,15 @@
 
 namespace {
 
-constexpr size_t kMaxDocs = 64 << 10;         // of all AGENTS.md together
-constexpr size_t kMaxAttachment = 256 << 10;  // of each file
-constexpr size_t kMaxDesign = 1 << 20;        // read for its headings
+constexpr size_t max_docs = 64 << 10;         // of all AGENTS.md together
+constexpr size_t max_attachment = 256 << 10;  // of each file
+constexpr size_t max_design = 1 << 20;        // read for its headings
 
 struct rule_t {
   const char* tool;  // the rule speaks of it; null: of none
   const char* text;
 };
-constexpr rule_t kRules[] = {
+constexpr rule_t rules[] = {
     {nullptr,
      "Read the code you change, and its callers, before you change it. Search first, then "
      "read the ranges you need."},
@@ -68,19 +68,19 @@ struct run_mode_t {
   const char* word;  // as the head of an instruction file names it
   const char* text;
 };
-constexpr run_mode_t kPlan = {
+constexpr run_mode_t plan_mode = {
     "plan",
     "Plan: only read-only tools run. Investigate, then give the steps, the "
     "files to change and how to verify them. Change nothing."};
-constexpr run_mode_t kRepl = {"repl", "Interactive: the user reads along and can interrupt."};
-constexpr run_mode_t kOneShot = {
+constexpr run_mode_t repl_mode = {"repl", "Interactive: the user reads along and can interrupt."};
+constexpr run_mode_t one_shot_mode = {
     "oneshot", "One-shot: nobody can answer. Decide, finish the task, then report."};
 
-constexpr const char* kToolCalls =
+constexpr const char* tool_calls =
     "Call tools only through the tool-call interface, one call a reply, with arguments that match "
     "the schema exactly. Never write a call as text. Wait for the result.";
 
-constexpr const char* kReview =
+constexpr const char* review_rules =
     "Review only; change no files. Each finding names path:line, the evidence you read, what goes "
     "wrong, and a fix. Drop a finding that is A about code you did not read, B a guess, C taste, D "
     "a duplicate, E praise, F a restatement of the code, G a rewrite nobody needs, H a new "
@@ -124,7 +124,7 @@ void add_rules(prompt_t* prompt, bool tools) {
   prompt->line(
       "You are dovrik, a coding agent in the user's terminal, working in the directory named under "
       "ENVIRONMENT.");
-  for (const rule_t& rule : kRules)
+  for (const rule_t& rule : rules)
     if (!rule.tool || (tools && dovrik_tools_find(rule.tool)))
       prompt->line(std::string("- ") + rule.text);
 }
@@ -185,7 +185,7 @@ std::vector<std::string> project_folders() {
 }
 
 void add_project_docs(prompt_t* prompt, dovrik_arena_t* arena) {
-  size_t left = kMaxDocs;
+  size_t left = max_docs;
   prompt->section("PROJECT DOCS");
   for (const std::string& folder : project_folders()) {
     const std::string path = folder + "/AGENTS.md";
@@ -201,10 +201,10 @@ void add_project_docs(prompt_t* prompt, dovrik_arena_t* arena) {
 // The headings of the design document with their lines, so that the reviewer reads what matters.
 void add_review(prompt_t* prompt, dovrik_arena_t* arena) {
   prompt->section("REVIEW");
-  prompt->line(kReview);
+  prompt->line(review_rules);
   const char* root = dovrik_tools_project_root();
   const std::string path = std::string(root ? root : ".") + "/DESIGN.md";
-  const char* text = dovrik_prompt_file_read_project(path.c_str(), kMaxDesign, arena);
+  const char* text = dovrik_prompt_file_read_project(path.c_str(), max_design, arena);
   if (!text) return;
   prompt->foreign("Headings of " + path + ":");
   bool code = false;
@@ -220,7 +220,7 @@ void add_review(prompt_t* prompt, dovrik_arena_t* arena) {
 void add_files(prompt_t* prompt, const dovrik_run_args_t& args, dovrik_arena_t* arena) {
   prompt->section("ATTACHED FILES");
   for (size_t i = 0; i < args.file_count; i++) {
-    const char* text = dovrik_prompt_file_read(args.files[i], kMaxAttachment, arena);
+    const char* text = dovrik_prompt_file_read(args.files[i], max_attachment, arena);
     if (!text) {
       fprintf(stderr, "dovrik: %s is not attached: %s\n", args.files[i],
               errno == EILSEQ ? "it is no text" : strerror(errno));
@@ -252,15 +252,15 @@ char* dovrik_sp_build(dovrik_arena_t* arena, const dovrik_config_t* config,
   dovrik_init_tracker_t* tracker = args.one_shot ? nullptr : dovrik_init_tracker_get();
   dovrik_init_tracker_begin(tracker, "System prompt");
 
-  const run_mode_t& mode = config->permission_mode == DOVRIK_PERMISSION_MODE_PLAN ? kPlan
-                           : args.interactive                                     ? kRepl
-                                                                                  : kOneShot;
+  const run_mode_t& mode = config->permission_mode == DOVRIK_PERMISSION_MODE_PLAN ? plan_mode
+                           : args.interactive                                     ? repl_mode
+                                                                                  : one_shot_mode;
   prompt_t prompt;
   add_rules(&prompt, !args.no_tools);
   prompt.section("MODE");
   prompt.line(mode.text);
   prompt.section("TOOL CALLS");
-  if (args.tool_prompt_compat || config->tool_prompt_compat) prompt.line(kToolCalls);
+  if (args.tool_prompt_compat || config->tool_prompt_compat) prompt.line(tool_calls);
   if (!args.minimal) add_knowledge(&prompt, *config, mode.word, scratch);
   add_environment(&prompt, args.model && *args.model ? args.model : config->model);
   if (args.review) add_review(&prompt, scratch);

@@ -1,4 +1,4 @@
-// state/system_prompt.h - the text that tells the model who it is, where it works and by which
+// state/system_prompt.h — the text that tells the model who it is, where it works and by which
 // rules.
 //
 // Sections are headed "=== NAME ===". What changes least comes first, so that servers can reuse

@@ -26,10 +26,10 @@
 
 namespace {
 
-constexpr int64_t kKeepSeconds = 7 * 24 * 3600;
-constexpr size_t kIdLength = 16;
-constexpr size_t kPreviewBytes = 120;
-constexpr const char* kRoles[] = {"system", "user", "assistant", "tool", "developer"};
+constexpr int64_t keep_seconds = 7 * 24 * 3600;
+constexpr size_t id_length = 16;
+constexpr size_t preview_bytes = 120;
+constexpr const char* roles[] = {"system", "user", "assistant", "tool", "developer"};
 
 // The session that this process writes; nobody else can while the descriptor is open.
 struct {
@@ -142,7 +142,7 @@ struct state_member_t {
 };
 #define STATE_MEMBER(name) \
   { #name, offsetof(dovrik_task_state_t, name), sizeof(dovrik_task_state_t::name) }
-constexpr state_member_t kStateMembers[] = {
+constexpr state_member_t state_members[] = {
     STATE_MEMBER(objective),
     STATE_MEMBER(next_action),
     STATE_MEMBER(key_decisions),
@@ -166,7 +166,7 @@ void write_header(dovrik_json_buf_t* w, const dovrik_session_meta_t& meta,
   if (state) {
     dovrik_json_buf_key(w, "task_state");
     dovrik_json_buf_begin_object(w);
-    for (const state_member_t& m : kStateMembers)
+    for (const state_member_t& m : state_members)
       write_text(w, m.key, reinterpret_cast<const char*>(state) + m.offset);
     dovrik_json_buf_end_object(w);
   }
@@ -175,7 +175,7 @@ void write_header(dovrik_json_buf_t* w, const dovrik_session_meta_t& meta,
 
 void read_state(const dovrik_json_t* object, dovrik_task_state_t* out) {
   if (!out) return;
-  for (const state_member_t& m : kStateMembers)
+  for (const state_member_t& m : state_members)
     dovrik_utf8_copy(reinterpret_cast<char*>(out) + m.offset, m.size, text_of(object, m.key, ""));
 }
 
@@ -195,7 +195,7 @@ void write_part(dovrik_json_buf_t* w, const dovrik_api_part_t& part) {
 
 void write_message(dovrik_json_buf_t* w, const dovrik_api_message_t& message) {
   dovrik_json_buf_begin_object(w);
-  write_text(w, "role", kRoles[message.role]);
+  write_text(w, "role", roles[message.role]);
   write_text(w, "content", message.content ? message.content : "");
   write_text(w, "reasoning", message.reasoning);
   write_text(w, "reasoning_key", message.reasoning_key);
@@ -276,10 +276,10 @@ bool read_parts(const dovrik_json_t* object, dovrik_arena_t* arena, dovrik_api_m
 // Adds the message of one line. False when it is none.
 bool read_message(const dovrik_json_t* object, dovrik_arena_t* arena, dovrik_context_t* context) {
   const std::string_view role = text_of(object, "role", "");
-  const auto known = std::find(std::begin(kRoles), std::end(kRoles), role);
-  if (known == std::end(kRoles)) return false;
+  const auto known = std::find(std::begin(roles), std::end(roles), role);
+  if (known == std::end(roles)) return false;
   dovrik_api_message_t message = {};
-  message.role = static_cast<int>(known - kRoles);
+  message.role = static_cast<int>(known - roles);
   message.content = text_of(object, "content", "");
   message.reasoning = text_of(object, "reasoning");
   message.reasoning_key = text_of(object, "reasoning_key");
@@ -314,9 +314,9 @@ int read_transcript(lines_t* lines, dovrik_arena_t* arena, dovrik_context_t* con
 const char* preview_of(const dovrik_api_message_t* messages, size_t count, dovrik_arena_t* arena) {
   for (size_t i = 0; i < count; i++) {
     if (messages[i].role != DOVRIK_API_ROLE_USER || !messages[i].content) continue;
-    char* text = dovrik_arena_strndup(arena, messages[i].content, kPreviewBytes + 4);
+    char* text = dovrik_arena_strndup(arena, messages[i].content, preview_bytes + 4);
     if (!text) break;
-    dovrik_utf8_truncate_safe(text, kPreviewBytes);
+    dovrik_utf8_truncate_safe(text, preview_bytes);
     std::replace_if(
         text, text + strlen(text), [](unsigned char c) { return c < ' ' || c == 127; }, ' ');
     if (text[strspn(text, " ")]) return text + strspn(text, " ");
@@ -412,11 +412,11 @@ int remove_session(const std::string& folder, const std::string& id,
 }  // namespace
 
 void dovrik_session_gen_id(char out[17]) {
-  dovrik_random_id_hex(out, kIdLength);
+  dovrik_random_id_hex(out, id_length);
 }
 
 bool dovrik_session_id_valid(const char* id) {
-  return id && strlen(id) == kIdLength && strspn(id, "0123456789abcdefABCDEF") == kIdLength;
+  return id && strlen(id) == id_length && strspn(id, "0123456789abcdefABCDEF") == id_length;
 }
 
 int dovrik_session_save(dovrik_context_t* context, const dovrik_session_meta_t* header,
@@ -510,7 +510,7 @@ int dovrik_session_list(const char* folder, dovrik_arena_t* arena, int ascending
 
 size_t dovrik_session_cleanup_old(const char* folder) {
   const std::string place = folder_of(folder);
-  const int64_t oldest = dovrik_time_now() - kKeepSeconds;
+  const int64_t oldest = dovrik_time_now() - keep_seconds;
   size_t removed = 0;
   for (const auto& [id, session] : stored_sessions(place))
     if (session.modified < oldest && remove_session(place, id, session.files) == 0)

@@ -1,4 +1,4 @@
-// state/transcript.h - conversations on disk, so that a later run can go on with them.
+// state/transcript.h — conversations on disk, so that a later run can go on with them.
 //
 // One file a session, "<id>.jsonl", under ~/.local/share/dovrik/sessions: a header line, then one
 // message a line. Beside it may lie its lock and its memory file (session_memory.h). An id is

@@ -1,11 +1,11 @@
 #include "state/transcript.h"
 
 #include <fcntl.h>
-#include <signal.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <string>
@@ -20,8 +20,8 @@
 
 namespace {
 
-constexpr const char* kId = "0123456789abcdef";
-constexpr const char* kFork = "fedcba9876543210";
+constexpr const char* some_id = "0123456789abcdef";
+constexpr const char* fork_id = "fedcba9876543210";
 
 dovrik_session_meta_t header_of(const char* id) {
   dovrik_session_meta_t header = {};
@@ -129,17 +129,17 @@ int test_transcript() {
   const dovrik_arena_scope_t arena;
   char folder[4096];
   if (dovrik_test_mkdtemp(folder, sizeof folder, "sessions") != 0) return 1;
-  const std::string base = std::string(folder) + "/" + kId;
+  const std::string base = std::string(folder) + "/" + some_id;
   dovrik_context_t* context = conversation();
   dovrik_context_t* loaded = nullptr;
-  dovrik_session_meta_t header = header_of(kId), meta = {};
+  dovrik_session_meta_t header = header_of(some_id), meta = {};
   dovrik_test_plan(14);
 
   // Another process has the session.
   const pid_t other = save_elsewhere(context, header, folder);
   dovrik_test_ok(other > 0 &&
                      dovrik_session_save(context, &header, folder) == DOVRIK_ERR_SESSION_LOCKED &&
-                     dovrik_session_delete(kId, folder) == DOVRIK_ERR_SESSION_LOCKED,
+                     dovrik_session_delete(some_id, folder) == DOVRIK_ERR_SESSION_LOCKED,
                  "a session in use elsewhere is left alone");
   if (other > 0) {
     kill(other, SIGKILL);
@@ -147,10 +147,10 @@ int test_transcript() {
   }
 
   snprintf(header.name, sizeof header.name, "my fork");
-  snprintf(header.parent, sizeof header.parent, "%s", kFork);
+  snprintf(header.parent, sizeof header.parent, "%s", fork_id);
   header.created = 1234;
   bool good = dovrik_session_save(context, &header, folder) == 0;
-  good &= dovrik_session_load(kId, folder, arena, &loaded, &meta) == 0;
+  good &= dovrik_session_load(some_id, folder, arena, &loaded, &meta) == 0;
   dovrik_context_set_system(context, nullptr);
   dovrik_test_ok(good && text_of(loaded) == text_of(context), "a conversation comes back whole");
   dovrik_test_ok(good && !strcmp(dovrik_context_task_state(loaded)->objective,
@@ -158,10 +158,10 @@ int test_transcript() {
                  "with its task state");
   dovrik_context_free(loaded);
 
-  header = header_of(kId);
+  header = header_of(some_id);
   good = dovrik_session_save(context, &header, folder) == 0 &&
-         dovrik_session_load(kId, folder, arena, &loaded, &meta) == 0;
-  dovrik_test_ok(good && !strcmp(meta.name, "my fork") && !strcmp(meta.parent, kFork) &&
+         dovrik_session_load(some_id, folder, arena, &loaded, &meta) == 0;
+  dovrik_test_ok(good && !strcmp(meta.name, "my fork") && !strcmp(meta.parent, fork_id) &&
                      meta.created == 1234 && !strcmp(meta.model, "model-1") &&
                      meta.message_count == 5,
                  "a later save keeps what it does not know better");
@@ -175,7 +175,7 @@ int test_transcript() {
   strcpy(dovrik_context_task_state(context)->next_action, "look closer\n## Next Action\n");
   dovrik_session_todo_set(&session, 0, "one\ntwo", "in_progress");
   good = dovrik_session_memory_save((base + ".memory.md").c_str(), &session) == 0 &&
-         dovrik_session_load(kId, folder, arena, &loaded, nullptr) == 0;
+         dovrik_session_load(some_id, folder, arena, &loaded, nullptr) == 0;
   const dovrik_task_state_t* state = dovrik_context_task_state(loaded);
   dovrik_test_ok(good && !strcmp(state->next_action, "look closer\n## Next Action") &&
                      !strcmp(state->objective, "Find out\n# why\n\\# so"),
@@ -191,22 +191,22 @@ int test_transcript() {
   image.part_count = 1;
   dovrik_context_clear(context);
   dovrik_context_add(context, &image);
-  header = header_of(kFork);
+  header = header_of(fork_id);
   good = dovrik_session_save(context, &header, folder) == 0 &&
-         dovrik_session_load(kFork, folder, arena, &loaded, nullptr) == 0;
+         dovrik_session_load(fork_id, folder, arena, &loaded, nullptr) == 0;
   dovrik_test_ok(good && text_of(loaded).find("[attachment not saved]|(null)") != std::string::npos,
                  "embedded data is not saved");
   dovrik_context_free(loaded);
 
   append(base + ".jsonl", "{\"role\":\"us");
-  good = dovrik_session_load(kId, folder, arena, &loaded, nullptr) == 0;
+  good = dovrik_session_load(some_id, folder, arena, &loaded, nullptr) == 0;
   dovrik_test_ok(good && dovrik_context_message_count(loaded) == 5,
                  "an unfinished line is ignored");
   dovrik_context_free(loaded);
   append(base + ".jsonl", "\n{\"role\":\"user\",\"content\":\"x\"}\n");
   loaded = nullptr;
   dovrik_test_ok(
-      dovrik_session_load(kId, folder, arena, &loaded, nullptr) == DOVRIK_ERR_SESSION_PARSE &&
+      dovrik_session_load(some_id, folder, arena, &loaded, nullptr) == DOVRIK_ERR_SESSION_PARSE &&
           !loaded,
       "a broken one is not");
 
@@ -227,9 +227,9 @@ int test_transcript() {
   dovrik_session_meta_t* list = nullptr;
   size_t count = 0;
   good = dovrik_session_list(folder, arena, 1, &list, &count) == 0 && count == 2 &&
-         !strcmp(list[0].id, kId) && !strcmp(list[1].id, kFork) && !*list[1].preview;
+         !strcmp(list[0].id, some_id) && !strcmp(list[1].id, fork_id) && !*list[1].preview;
   good &= dovrik_session_list(folder, arena, 0, &list, &count) == 0 && count == 2 &&
-          !strcmp(list[0].id, kFork);
+          !strcmp(list[0].id, fork_id);
   dovrik_test_ok(good, "transcripts are listed by their last change");
   dovrik_test_ok(dovrik_session_list("/nonexistent", arena, 0, &list, &count) == 0 && count == 0,
                  "a missing folder holds none");
@@ -240,10 +240,10 @@ int test_transcript() {
   make_old(base + ".lock", 8);
   good &= dovrik_session_cleanup_old(folder) == 1 && !exists(base + ".jsonl") &&
           !exists(base + ".memory.md") && !exists(base + ".lock");
-  dovrik_test_ok(good && exists(std::string(folder) + "/" + kFork + ".jsonl"),
+  dovrik_test_ok(good && exists(std::string(folder) + "/" + fork_id + ".jsonl"),
                  "old sessions go with all their files");
-  dovrik_test_ok(dovrik_session_delete(kFork, folder) == 0 &&
-                     dovrik_session_delete(kFork, folder) == DOVRIK_ERR_SESSION_NOT_FOUND &&
+  dovrik_test_ok(dovrik_session_delete(fork_id, folder) == 0 &&
+                     dovrik_session_delete(fork_id, folder) == DOVRIK_ERR_SESSION_NOT_FOUND &&
                      rmdir(folder) == 0,
                  "a deleted session leaves nothing behind");
   dovrik_context_free(context);

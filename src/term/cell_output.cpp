@@ -29,7 +29,7 @@ void first_size(dovrik_output_t* out, int* rows, int* cols) {
     unknown_size(out, rows, cols);
 }
 
-constexpr dovrik_output_t kNull = {
+constexpr dovrik_output_t null = {
     .query_size = unknown_size,
     .set_resize_cb = [](dovrik_output_t*, dovrik_output_resize_fn, void*) {},
     .mode_begin = [](dovrik_output_t*) {},
@@ -46,7 +46,7 @@ constexpr dovrik_output_t kNull = {
     .destroy = [](dovrik_output_t* out) { delete out; },
 };
 
-constexpr dovrik_output_t kFanout = {
+constexpr dovrik_output_t fanout = {
     .query_size = first_size,
     .set_resize_cb = to_all<&dovrik_output_t::set_resize_cb>,
     .mode_begin = to_all<&dovrik_output_t::mode_begin>,
@@ -66,10 +66,10 @@ constexpr dovrik_output_t kFanout = {
 }  // namespace
 
 dovrik_output_t* dovrik_output_null_new() {
-  return new (std::nothrow) dovrik_output_t(kNull);
+  return new (std::nothrow) dovrik_output_t(null);
 }
 
 dovrik_output_t* dovrik_output_fanout_new(dovrik_output_t* const* children, int count) {
   if (!children || count <= 0) return nullptr;
-  return new (std::nothrow) fanout_t{kFanout, {children, children + count}};
+  return new (std::nothrow) fanout_t{fanout, {children, children + count}};
 }

@@ -1,4 +1,4 @@
-// term/cell_output.h - an output that cells and bytes can be sent to: a terminal, nothing, or
+// term/cell_output.h — an output that cells and bytes can be sent to: a terminal, nothing, or
 // several others.
 #pragma once
 

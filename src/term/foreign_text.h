@@ -1,4 +1,4 @@
-// term/foreign_text.h - brings text of models and tools to the screen: first a filter takes away
+// term/foreign_text.h — brings text of models and tools to the screen: first a filter takes away
 // what could drive a terminal, then the styler turns inline markdown into styles.
 //
 // Both take a text in pieces and carry what a piece leaves open. All zero is a fresh state.

@@ -19,8 +19,8 @@
 
 namespace {
 
-constexpr char kEsc = 27;
-constexpr size_t kLongestSequence = 64;
+constexpr char esc = 27;
+constexpr size_t longest_sequence = 64;
 
 // --- Decoding ---
 
@@ -37,14 +37,14 @@ uint32_t look_up(const code_t (&table)[N], int from, uint32_t otherwise) {
 }
 
 // Final letters of "\e[…" and "\eO…".
-constexpr code_t kLetters[] = {
+constexpr code_t letter_codes[] = {
     {'A', DOVRIK_KEY_UP},        {'B', DOVRIK_KEY_DOWN}, {'C', DOVRIK_KEY_RIGHT},
     {'D', DOVRIK_KEY_LEFT},      {'H', DOVRIK_KEY_HOME}, {'F', DOVRIK_KEY_END},
     {'Z', DOVRIK_KEY_SHIFT_TAB},
 };
 
 // Numbers of "\e[…~".
-constexpr code_t kNumbers[] = {
+constexpr code_t number_codes[] = {
     {1, DOVRIK_KEY_HOME},        {2, DOVRIK_KEY_INSERT},  {3, DOVRIK_KEY_DELETE},
     {4, DOVRIK_KEY_END},         {5, DOVRIK_KEY_PAGE_UP}, {6, DOVRIK_KEY_PAGE_DOWN},
     {7, DOVRIK_KEY_HOME},        {8, DOVRIK_KEY_END},     {200, DOVRIK_KEY_PASTE_BEGIN},
@@ -52,7 +52,7 @@ constexpr code_t kNumbers[] = {
 };
 
 // The keypad as the extended protocol numbers it.
-constexpr code_t kKeypad[] = {
+constexpr code_t keypad_codes[] = {
     {57414, '\r'},
     {57417, DOVRIK_KEY_LEFT},
     {57418, DOVRIK_KEY_RIGHT},
@@ -69,7 +69,7 @@ constexpr code_t kKeypad[] = {
 // Brings a key of the extended protocols into the classic form: Ctrl-C becomes byte 3.
 dovrik_term_key_t classic_key(int code, int mods) {
   if (code >= 57344 && code <= 63743)  // private use: keys without a character
-    return {look_up(kKeypad, code, DOVRIK_KEY_UNKNOWN), mods};
+    return {look_up(keypad_codes, code, DOVRIK_KEY_UNKNOWN), mods};
   if (code == '\t' && (mods & DOVRIK_MOD_SHIFT))
     return {DOVRIK_KEY_SHIFT_TAB, mods & ~DOVRIK_MOD_SHIFT};
   if ((mods & DOVRIK_MOD_CTRL) && code >= '@' && code < 127)
@@ -101,8 +101,8 @@ dovrik_term_key_t decode_csi(std::string_view body, char final) {
   const int mods = params[1] > 0 ? (params[1] - 1) & 7 : 0;
   if (final == 'u') return classic_key(params[0], mods);
   if (final == '~' && params[0] == 27) return classic_key(params[2], mods);
-  if (final == '~') return {look_up(kNumbers, params[0], DOVRIK_KEY_UNKNOWN), mods};
-  return {look_up(kLetters, final, DOVRIK_KEY_UNKNOWN), mods};
+  if (final == '~') return {look_up(number_codes, params[0], DOVRIK_KEY_UNKNOWN), mods};
+  return {look_up(letter_codes, final, DOVRIK_KEY_UNKNOWN), mods};
 }
 
 size_t decode_character(std::string_view bytes, dovrik_term_key_t* key) {
@@ -165,9 +165,9 @@ size_t give_up(std::string_view bytes, dovrik_term_key_t* key) {
 // impatient user: it interrupts.
 void act_on_key(const dovrik_term_keywatch_t& watch, const char* bytes,
                 const dovrik_term_key_t& key) {
-  const bool escaped = bytes[0] == kEsc && (key.mods & DOVRIK_MOD_ALT) && bytes[1] != '[';
+  const bool escaped = bytes[0] == esc && (key.mods & DOVRIK_MOD_ALT) && bytes[1] != '[';
   if (key.code == DOVRIK_KEY_SHIFT_TAB && watch.toggle) watch.toggle(watch.user);
-  if ((key.code == 3 || key.code == kEsc || escaped) && watch.cancel)
+  if ((key.code == 3 || key.code == esc || escaped) && watch.cancel)
     dovrik_flag_set(watch.cancel, 1);
 }
 
@@ -187,7 +187,7 @@ bool drain(dovrik_term_keybuf_t* buf, int fd, bool ready) {
 size_t dovrik_term_key_decode(const char* bytes, size_t length, dovrik_term_key_t* key) {
   const std::string_view in(bytes, length);
   if (length == 0) return 0;
-  if (in[0] != kEsc) return decode_character(in, key);
+  if (in[0] != esc) return decode_character(in, key);
   if (length == 1) return 0;
   if (in[1] == '[') {
     if (in.starts_with("\x1b[[")) {  // function keys of the Linux console
@@ -196,7 +196,7 @@ size_t dovrik_term_key_decode(const char* bytes, size_t length, dovrik_term_key_
     }
     size_t end = 2;
     while (end < length && in[end] >= 0x20 && in[end] < 0x40) end++;
-    if (end == length && length < kLongestSequence) return 0;
+    if (end == length && length < longest_sequence) return 0;
     *key = {DOVRIK_KEY_UNKNOWN, 0};
     if (end == length || in[end] < 0x40 || in[end] == 127) return end;  // broken off
     *key = decode_csi(in.substr(2, end - 2), in[end]);
@@ -204,14 +204,14 @@ size_t dovrik_term_key_decode(const char* bytes, size_t length, dovrik_term_key_
   }
   if (in[1] == 'O') {
     if (length == 2) return 0;
-    const uint32_t code = look_up(kLetters, in[2], DOVRIK_KEY_UNKNOWN);
+    const uint32_t code = look_up(letter_codes, in[2], DOVRIK_KEY_UNKNOWN);
     if (code != DOVRIK_KEY_UNKNOWN || (in[2] >= 'P' && in[2] <= 'S')) {
       *key = {code, 0};
       return 3;
     }
   }
-  if (in[1] == kEsc) {
-    *key = {kEsc, 0};
+  if (in[1] == esc) {
+    *key = {esc, 0};
     return 1;
   }
   const size_t n = decode_character(in.substr(1), key);

@@ -1,4 +1,4 @@
-// term/keys.h - key presses: decoding them, watching for interrupt keys while the agent works, and
+// term/keys.h — key presses: decoding them, watching for interrupt keys while the agent works, and
 // the terminal settings of standard input that both need.
 //
 // Everything here belongs to the main thread except where noted.

@@ -40,7 +40,7 @@ enum kind_t {
   SEPARATOR
 };
 
-constexpr size_t kNowhere = static_cast<size_t>(-1);
+constexpr size_t nowhere = static_cast<size_t>(-1);
 
 struct block_t {
   kind_t kind;
@@ -51,10 +51,10 @@ struct block_t {
   bool closed = false;  // no more text joins it
   size_t mark = 0;      // bytes of the mark before reasoning
   int rows = 0;         // that the cursor moved down while it was written
-  // Text: where it can still be reached on the screen (the start of a line; kNowhere until the next
+  // Text: where it can still be reached on the screen (the start of a line; nowhere until the next
   // one begins), and from where on its tables are drawn.
   size_t reach = 0;
-  size_t tables = kNowhere;
+  size_t tables = nowhere;
 };
 
 struct line_t {
@@ -98,7 +98,7 @@ dovrik_lr_t* dovrik_lr_current;
 
 namespace {
 
-constexpr dovrik_screen_widget_ops_t kWidget = {
+constexpr dovrik_screen_widget_ops_t widget = {
     [](void* user) { dovrik_lr_mark_resize(static_cast<dovrik_lr_t*>(user)); }};
 
 // --- Writing ---
@@ -161,7 +161,7 @@ int follow(cursor_t* cursor, std::string_view bytes) {
 // Follows the cursor over bytes of a block.
 void advance(dovrik_lr_t* lr, block_t& block, std::string_view bytes) {
   const int rows = follow(&lr->cursor, bytes);
-  if (block.reach == kNowhere) return;
+  if (block.reach == nowhere) return;
   block.rows += rows;
   lr->rows += rows;
 }
@@ -320,7 +320,7 @@ void settle(dovrik_lr_t* lr) {
   if (block_t* block = open_text(lr)) {
     lr->reach--;
     lr->stream.lines.clear();
-    block->reach = kNowhere;
+    block->reach = nowhere;
     if (!block->text.ends_with('\n')) return;
     block->reach = block->text.size();
     lr->stream.lines.push_back({block->reach, 0});
@@ -352,7 +352,7 @@ void put_text(dovrik_lr_t* lr, block_t& block, size_t start) {
     advance(lr, block, std::string_view(out).substr(before));
     i = end;
     if (text[end - 1] != '\n') break;
-    if (block.reach == kNowhere) block.reach = end;
+    if (block.reach == nowhere) block.reach = end;
     lr->stream.lines.push_back({end, block.rows});
   }
   write(lr, stream_of(lr, block.kind), out);
@@ -457,7 +457,7 @@ void close_text(dovrik_lr_t* lr) {
   if (!block->text.ends_with('\n')) block->text += '\n';
   const bool drawn = block->kind == ASSISTANT && lr->active && draw_tables(lr, *block);
   if (!drawn && !complete) put(lr, *block, "\n");
-  if (block->reach == kNowhere) settle(lr);
+  if (block->reach == nowhere) settle(lr);
 }
 
 void receive(dovrik_lr_t* lr, kind_t kind, const char* text) {
@@ -514,7 +514,7 @@ int rows_to_redraw(dovrik_lr_t* lr, int old_columns) {
   if (lr->rows > rows_available(lr)) return -1;
   for (size_t i = lr->reach; i < lr->blocks.size(); i++) {
     block_t& block = lr->blocks[i];
-    if (block.reach == kNowhere) return -1;
+    if (block.reach == nowhere) return -1;
     cursor_t old_cursor = {lr->cursor.columns}, cursor = old_cursor;
     was += follow(&old_cursor, compose(lr, block, old_columns));
     if (block.kind == ASSISTANT && block.closed)
@@ -555,13 +555,13 @@ dovrik_lr_t* dovrik_lr_alloc() {
   auto* lr = new (std::nothrow) dovrik_lr_t{};
   if (!lr) return nullptr;
   lr->min_rows = 3;
-  dovrik_screen_register(&kWidget, lr);
+  dovrik_screen_register(&widget, lr);
   return lr;
 }
 
 void dovrik_lr_free(dovrik_lr_t* lr) {
   if (!lr) return;
-  dovrik_screen_unregister(&kWidget, lr);
+  dovrik_screen_unregister(&widget, lr);
   delete lr;
 }
 

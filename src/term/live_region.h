@@ -1,4 +1,4 @@
-// term/live_region.h - the part of the terminal that one turn of the agent writes into: the answer
+// term/live_region.h — the part of the terminal that one turn of the agent writes into: the answer
 // as it streams, the reasoning, tool boxes, messages and the statistics line.
 //
 // The region remembers what it wrote, so that it can draw it again: after a resize, when an answer

@@ -1,8 +1,8 @@
 #include "term/live_region.h"
 
-#include <signal.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <cstring>
 #include <string>
@@ -18,8 +18,8 @@
 
 namespace {
 
-constexpr const char* kTable = "| Name | **What** |\n|---|---|\n| snake_case | x |\n";
-constexpr const char* kDrawn =
+constexpr const char* table_text = "| Name | **What** |\n|---|---|\n| snake_case | x |\n";
+constexpr const char* drawn_table =
     "┌────────────┬──────┐\n│    Name    │ What │\n├────────────┼──────┤\n"
     "│ snake_case │ x    │\n└────────────┴──────┘\n";
 
@@ -52,14 +52,14 @@ int end(dovrik_lr_t* lr) {
 
 int table_on_screen() {
   dovrik_lr_t* lr = begin();
-  answer(lr, wide_lines(4) + kTable + "end");
+  answer(lr, wide_lines(4) + table_text + "end");
   dovrik_lr_assistant_end(lr);
   return end(lr);
 }
 
 int table_below_long_answer() {
   dovrik_lr_t* lr = begin();
-  answer(lr, wide_lines(30) + "\n" + kTable);
+  answer(lr, wide_lines(30) + "\n" + table_text);
   dovrik_lr_assistant_end(lr);
   return end(lr);
 }
@@ -139,9 +139,9 @@ void test_screens() {
     std::string screen;
   } cases[] = {
       {"a table takes the place of its source and nothing else's", 24, 40, table_on_screen,
-       "before\n" + wide + kDrawn + "end\nafter\n"},
+       "before\n" + wide + drawn_table + "end\nafter\n"},
       {"also below an answer that has scrolled off", 12, 32, table_below_long_answer,
-       wrapped + "\n" + kDrawn + "after\n"},
+       wrapped + "\n" + drawn_table + "after\n"},
       {"a table that is taller than the screen stays as it came", 20, 40, table_too_tall,
        raw + "after\n"},
       {"a preview is taken back, unless it has scrolled off", 12, 30, taken_back,
@@ -214,12 +214,12 @@ void test_plain_text() {
     std::string text;
     std::string out;
   } cases[] = {
-      {"text and a table", std::string("**as** it\x1b[31m is\n\n") + kTable + "\x1b]0;t\aend",
-       std::string("**as** it is\n\n") + kDrawn + "end\n"},
-      {"a table whose first cell was written already", std::string("prefix ") + kTable,
-       std::string("prefix ") + kTable},
-      {"a table in fenced code", std::string("```\ncode\n") + kTable + "```\n",
-       std::string("```\ncode\n") + kTable + "```\n"},
+      {"text and a table", std::string("**as** it\x1b[31m is\n\n") + table_text + "\x1b]0;t\aend",
+       std::string("**as** it is\n\n") + drawn_table + "end\n"},
+      {"a table whose first cell was written already", std::string("prefix ") + table_text,
+       std::string("prefix ") + table_text},
+      {"a table in fenced code", std::string("```\ncode\n") + table_text + "```\n",
+       std::string("```\ncode\n") + table_text + "```\n"},
   };
   for (const auto& c : cases) {
     captured_t region;

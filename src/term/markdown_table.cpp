@@ -14,9 +14,9 @@
 
 namespace {
 
-constexpr int kMinColumn = 3;
-constexpr int kMinWidth = 20;
-constexpr size_t kMaxLinkPart = 4096;  // bytes of a label or target; keeps "[[[[…" linear
+constexpr int min_column = 3;
+constexpr int min_width = 20;
+constexpr size_t max_link_part = 4096;  // bytes of a label or target; keeps "[[[[…" linear
 
 bool dovrik_md_is_off_value(const char* value) {
   if (!value) return false;
@@ -160,7 +160,7 @@ std::string_view bracketed(std::string_view text, size_t open, char closing, siz
   *end = std::string_view::npos;
   const char opening = text[open];
   int depth = 0;
-  for (size_t i = open; i < std::min(text.size(), open + kMaxLinkPart); i++) {
+  for (size_t i = open; i < std::min(text.size(), open + max_link_part); i++) {
     if (text[i] == '\\' && closing == ']') {
       i++;
     } else if (text[i] == opening) {
@@ -300,7 +300,7 @@ table_t dovrik_md_parse_table(const scanner_t& scan) {
   table_t table;
   for (const std::string_view cell : dovrik_md_split_cells(scan.lines[scan.first + 1]))
     table.aligns += alignment(cell);
-  table.widths.assign(table.aligns.size(), kMinColumn);
+  table.widths.assign(table.aligns.size(), min_column);
   for (size_t line = scan.first; line < scan.end; line++) {
     if (line == scan.first + 1) continue;
     std::vector<std::string>& row = table.rows.emplace_back();
@@ -317,15 +317,15 @@ bool fit(std::vector<int>* widths, int width) {
   const int count = static_cast<int>(widths->size());
   const int available = width - (3 * count + 1);
   const int64_t natural = std::accumulate(widths->begin(), widths->end(), int64_t{0});
-  if (width < kMinWidth || available < kMinColumn * count) return false;
+  if (width < min_width || available < min_column * count) return false;
   if (natural <= available) return true;
   int sum = 0;
   for (int& column : *widths)
     sum += column =
-        std::max<int>(kMinColumn, static_cast<int>(column * int64_t{available} / natural));
+        std::max<int>(min_column, static_cast<int>(column * int64_t{available} / natural));
   while (sum > available)
     for (int& column : *widths)
-      if (column > kMinColumn) column--, sum--;
+      if (column > min_column) column--, sum--;
   widths->back() += available - sum;
   return true;
 }

@@ -1,4 +1,4 @@
-// term/markdown_table.h - draws the tables of markdown text as boxes whose columns fit the width.
+// term/markdown_table.h — draws the tables of markdown text as boxes whose columns fit the width.
 //
 // Text outside tables passes unchanged, and so do tables in fenced code, tables that don't fit and
 // lines that only look like a table. DOVRIK_MARKDOWN_RENDER or DOVRIK_MARKDOWN_TABLES set to "0",

@@ -42,7 +42,7 @@ dovrik_style_code_t color_code(const char* format, int code) {
   return result;
 }
 
-constexpr const char* kTheme[] = {
+constexpr const char* theme[] = {
     "\x1b[2m",    "\x1b[1;31m", "\x1b[1;32m", "\x1b[33m", "\x1b[34m",
     "\x1b[1;36m", "\x1b[32m",   "\x1b[36m",   "\x1b[35m", "\x1b[1m",
 };
@@ -200,8 +200,8 @@ dovrik_style_code_t dovrik_style_bg_plain(int color) {
 // Escapes leave the mid-line flag alone: they print nothing.
 
 void dovrik_style_put(FILE* stream, int number) {
-  if (number >= 0 && number < static_cast<int>(std::size(kTheme)))
-    fputs(style(kTheme[number]), stream);
+  if (number >= 0 && number < static_cast<int>(std::size(theme)))
+    fputs(style(theme[number]), stream);
 }
 
 void dovrik_style_puts(FILE* stream, int number, const char* text) {

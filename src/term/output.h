@@ -1,4 +1,4 @@
-// term/output.h - how visible text is written: stream writers that know whether a line is open, and
+// term/output.h — how visible text is written: stream writers that know whether a line is open, and
 // the styles.
 //
 // Standard output and standard error carry a mid-line flag: 1 when the last byte written was no CR

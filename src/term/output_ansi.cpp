@@ -19,16 +19,16 @@ ansi_t* self(dovrik_output_t* out) {
   return static_cast<ansi_t*>(out);
 }
 
-constexpr dovrik_screen_widget_ops_t kWidget = {[](void* user) {
+constexpr dovrik_screen_widget_ops_t widget = {[](void* user) {
   auto* ansi = static_cast<ansi_t*>(user);
   ansi->on_resize(dovrik_term_height(), dovrik_term_content_width(), ansi->resize_user);
 }};
 
 void set_resize_cb(dovrik_output_t* out, dovrik_output_resize_fn callback, void* user) {
-  dovrik_screen_unregister(&kWidget, out);
+  dovrik_screen_unregister(&widget, out);
   self(out)->on_resize = callback;
   self(out)->resize_user = user;
-  if (callback) dovrik_screen_register(&kWidget, out);
+  if (callback) dovrik_screen_register(&widget, out);
 }
 
 // One of the two colours of a cell; `base` is 30 for the foreground, 40 for the background.
@@ -90,7 +90,7 @@ void write_if_tty(FILE* stream, const char* sequence) {
   if (dovrik_term_stream_is_tty(stream)) fputs(sequence, stream);
 }
 
-constexpr dovrik_output_t kAnsi = {
+constexpr dovrik_output_t ansi_output = {
     .query_size =
         [](dovrik_output_t*, int* rows, int* cols) {
           *rows = dovrik_term_height();
@@ -135,7 +135,7 @@ constexpr dovrik_output_t kAnsi = {
     .reflow_end = [](dovrik_output_t* out) { fflush(self(out)->stream); },
     .destroy =
         [](dovrik_output_t* out) {
-          dovrik_screen_unregister(&kWidget, out);
+          dovrik_screen_unregister(&widget, out);
           fclose(self(out)->stream);
           delete self(out);
         },
@@ -144,7 +144,7 @@ constexpr dovrik_output_t kAnsi = {
 }  // namespace
 
 dovrik_output_t* dovrik_output_ansi_new(int fd) {
-  auto* ansi = new (std::nothrow) ansi_t{kAnsi, nullptr, nullptr, nullptr, nullptr};
+  auto* ansi = new (std::nothrow) ansi_t{ansi_output, nullptr, nullptr, nullptr, nullptr};
   if (!ansi) return nullptr;
   ansi->stream = fdopen(fd, "a");
   if (ansi->stream) return ansi;

@@ -1,8 +1,8 @@
 #include "term/output.h"
 
-#include <string.h>
 #include <unistd.h>
 
+#include <cstring>
 #include <string>
 
 #include "selftest/pty.h"

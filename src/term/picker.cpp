@@ -22,8 +22,8 @@
 
 namespace {
 
-constexpr int kMinRows = 7;
-constexpr int kWaiting = -100;  // no result yet
+constexpr int min_rows = 7;
+constexpr int waiting = -100;  // no result yet
 
 dovrik_picker_notify_lookup_fn g_notify_lookup;
 int (*g_stop_lookup)(dovrik_session_t*);
@@ -63,7 +63,7 @@ class picker_t {
   int run() {
     open();
     int result;
-    while ((result = step()) == kWaiting) {
+    while ((result = step()) == waiting) {
     }
     close();
     if (result >= 0) deliver(result);
@@ -83,12 +83,12 @@ class picker_t {
       dovrik_out_putc(stdout, '\n');
     for (int* flag : flags) dovrik_flag_set(flag, 0);
     dovrik_term_cursor_hide(stdout);
-    dovrik_screen_register(&kWidget, this);
+    dovrik_screen_register(&widget, this);
     draw();
   }
 
   void close() {
-    dovrik_screen_unregister(&kWidget, this);
+    dovrik_screen_unregister(&widget, this);
     std::string bytes = to_top();
     for (int i = 0; i < drawn_; i++) bytes += i + 1 < drawn_ ? "\x1b[2K\n" : "\x1b[2K";
     bytes += to_top();
@@ -190,7 +190,7 @@ class picker_t {
     if (dovrik_term_columns() == self->columns_) self->drawn_ = 0;
     self->stale_ = true;
   }
-  static constexpr dovrik_screen_widget_ops_t kWidget = {on_resize};
+  static constexpr dovrik_screen_widget_ops_t widget = {on_resize};
 
   // --- Input ---
 
@@ -224,14 +224,14 @@ class picker_t {
     for (dovrik_term_keybuf_t& buf : keys_)
       for (dovrik_term_key_t key; dovrik_term_keybuf_next(&buf, DOVRIK_KEY_WAIT_MS, &key);) {
         const int result = handle(key);
-        if (result != kWaiting) return result;
+        if (result != waiting) return result;
         stale_ = true;
       }
     if (stale_ || (deadline_ && seconds_left() != seconds_shown_)) {
       stale_ = false;
       draw();
     }
-    return kWaiting;
+    return waiting;
   }
 
   int wait_ms() const {
@@ -246,14 +246,14 @@ class picker_t {
     if ((key.mods & DOVRIK_MOD_ALT) && key.code <= 0x10FFFF) key = {27, 0};
     if (key.code == DOVRIK_KEY_PASTE_BEGIN || key.code == DOVRIK_KEY_PASTE_END) {
       pasting_ = key.code == DOVRIK_KEY_PASTE_BEGIN;
-      return kWaiting;
+      return waiting;
     }
     if (key.code == 3) {
       dovrik_set_interrupted(1);  // as when the terminal turns the key into a signal
       return DOVRIK_PICKER_CANCELLED;
     }
     if (editing_) return handle_edit(key);
-    return pasting_ ? kWaiting : handle_list(key);  // pasted text never chooses
+    return pasting_ ? waiting : handle_list(key);  // pasted text never chooses
   }
 
   int handle_list(const dovrik_term_key_t& key) {
@@ -261,7 +261,7 @@ class picker_t {
     const int code = static_cast<int>(key.code);
     if (const int index = dovrik_picker_find_shortcut(spec_.items, count, code); index >= 0)
       return index;
-    if (code >= '1' && code <= '9') return code - '1' < count ? code - '1' : kWaiting;
+    if (code >= '1' && code <= '9') return code - '1' < count ? code - '1' : waiting;
     switch (code) {
       case DOVRIK_KEY_UP:
       case 'k':
@@ -297,7 +297,7 @@ class picker_t {
       case 'q':
         return DOVRIK_PICKER_CANCELLED;
     }
-    return kWaiting;
+    return waiting;
   }
 
   int handle_edit(const dovrik_term_key_t& key) {
@@ -321,7 +321,7 @@ class picker_t {
       const size_t n = dovrik_utf8_encode(enter ? ' ' : key.code, bytes);
       if (edit_.size() + n < spec_.edit_cap) edit_.append(bytes, n);
     }
-    return kWaiting;
+    return waiting;
   }
 
   const char* label_of(int index) const {
@@ -358,7 +358,7 @@ int dovrik_picker_run(const dovrik_picker_spec_t* spec) {
   if (!spec || !spec->items || spec->item_count <= 0) return DOVRIK_PICKER_NO_ROOM;
   if (!isatty(STDIN_FILENO) || !isatty(STDOUT_FILENO) || dovrik_term_is_dumb())
     return DOVRIK_PICKER_UNAVAILABLE;
-  if (dovrik_term_session_usable_rows(spec->session) < kMinRows) return DOVRIK_PICKER_NO_ROOM;
+  if (dovrik_term_session_usable_rows(spec->session) < min_rows) return DOVRIK_PICKER_NO_ROOM;
   termios settings;
   if (tcgetattr(STDIN_FILENO, &settings) != 0) return DOVRIK_PICKER_NO_ROOM;
   settings.c_lflag &= ~static_cast<tcflag_t>(ICANON | ECHO);

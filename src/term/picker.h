@@ -1,4 +1,4 @@
-// term/picker.h - lets the user choose from a short list.
+// term/picker.h — lets the user choose from a short list.
 #pragma once
 
 #include <cstddef>

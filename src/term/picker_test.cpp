@@ -1,8 +1,7 @@
 #include "term/picker.h"
 
-#include <signal.h>
-#include <string.h>
-
+#include <csignal>
+#include <cstring>
 #include <string>
 
 #include "base/io_interrupt.h"
@@ -13,7 +12,7 @@
 
 namespace {
 
-constexpr dovrik_picker_item_t kItems[] = {
+constexpr dovrik_picker_item_t some_items[] = {
     {"Yes", "allow once", nullptr, 'y', 0},
     {"Edit me", nullptr, nullptr, 'e', DOVRIK_PICKER_EDITABLE},
     {"No", nullptr, nullptr, 'N', 0},
@@ -27,7 +26,7 @@ int ask() {
   dovrik_picker_spec_t spec = {};
   spec.title = "Run it?\n\x1b[31mrm\x1b[0m -r \x1b]0;evil\abuild";
   spec.hint = "hint";
-  spec.items = kItems;
+  spec.items = some_items;
   spec.item_count = 3;
   spec.countdown_ms = g_countdown_ms;
   spec.countdown_index = 2;
@@ -114,7 +113,7 @@ void test_screen_afterwards() {
 
 int ask_in_little_room() {
   dovrik_picker_spec_t spec = {};
-  spec.items = kItems;
+  spec.items = some_items;
   spec.item_count = 3;
   return dovrik_picker_run(&spec) == DOVRIK_PICKER_NO_ROOM ? 0 : 1;
 }
@@ -123,14 +122,14 @@ int ask_in_little_room() {
 
 int test_picker() {
   dovrik_test_plan(17);
-  dovrik_test_ok(dovrik_picker_find_shortcut(kItems, 3, 'E') == 1 &&
-                     dovrik_picker_find_shortcut(kItems, 3, 'n') == 2 &&
-                     dovrik_picker_find_shortcut(kItems, 3, 'x') == -1 &&
-                     dovrik_picker_find_shortcut(kItems, 3, 0) == -1,
+  dovrik_test_ok(dovrik_picker_find_shortcut(some_items, 3, 'E') == 1 &&
+                     dovrik_picker_find_shortcut(some_items, 3, 'n') == 2 &&
+                     dovrik_picker_find_shortcut(some_items, 3, 'x') == -1 &&
+                     dovrik_picker_find_shortcut(some_items, 3, 0) == -1,
                  "shortcuts are found in either case");
   dovrik_picker_spec_t spec = {};
   const int empty = dovrik_picker_run(&spec);
-  spec.items = kItems;
+  spec.items = some_items;
   spec.item_count = 3;
   // The runner gives tests no terminal; a person at one is not asked.
   const int blind = isatty(0) && isatty(1) ? -2 : dovrik_picker_run(&spec);

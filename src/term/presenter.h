@@ -1,4 +1,4 @@
-// term/presenter.h - what the agent reports while it works.
+// term/presenter.h — what the agent reports while it works.
 //
 // The agent loop, the tool dispatcher and the tools call these slots with `user` last; whoever
 // shows the turn (a terminal, a test, several at once) fills them. An empty slot skips the event.

@@ -1,9 +1,8 @@
 #include "term/screen.h"
 
-#include <signal.h>
-
 #include <algorithm>
 #include <array>
+#include <csignal>
 #include <iterator>
 
 #include "base/io_interrupt.h"

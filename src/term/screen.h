@@ -1,4 +1,4 @@
-// term/screen.h - who is told when the terminal changes its size.
+// term/screen.h — who is told when the terminal changes its size.
 #pragma once
 
 struct dovrik_screen_widget_ops_t {

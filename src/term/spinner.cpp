@@ -63,7 +63,7 @@ void set_ticker_wish(bool& wish, bool on) {
 std::mutex g_draw;  // guards the spinners and what they have on the screen
 std::atomic<dovrik_spinner_t*> g_active;
 
-constexpr const char* kFrames[2][10] = {
+constexpr const char* frames[2][10] = {
     {"|", "/", "-", "\\", "|", "/", "-", "\\", "|", "/"},
     {"⠋", "⠙", "⠹", "⠸", "⠼", "⠴", "⠦", "⠧", "⠇", "⠏"},
 };
@@ -280,7 +280,7 @@ dovrik_spinner_t* dovrik_term_set_active_spinner(dovrik_spinner_t* spinner) {
 }
 
 const char* dovrik_term_spinner_frame(int index) {
-  return kFrames[dovrik_term_utf8_enabled()][index >= 0 && index < 10 ? index : 0];
+  return frames[dovrik_term_utf8_enabled()][index >= 0 && index < 10 ? index : 0];
 }
 
 int dovrik_term_format_spinner_line(char* buf, int frame, const char* label,

@@ -1,4 +1,4 @@
-// term/spinner.h - the 100 ms ticker and the spinners that it animates.
+// term/spinner.h — the 100 ms ticker and the spinners that it animates.
 #pragma once
 
 #include <cstddef>

@@ -1,4 +1,4 @@
-// term/tcell.h - one cell of a screen: its text, width, colours and attributes.
+// term/tcell.h — one cell of a screen: its text, width, colours and attributes.
 #pragma once
 
 #include <cstddef>

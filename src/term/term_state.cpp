@@ -30,7 +30,7 @@ termios g_wanted[2];
 struct sequence_t {
   std::string_view on, off;
 };
-constexpr sequence_t kSequences[DOVRIK_TERM_STATE_COUNT] = {
+constexpr sequence_t sequences[DOVRIK_TERM_STATE_COUNT] = {
     {"\x1b[>1u\x1b[>4;2m", "\x1b[<1u\x1b[>4;0m"},
     {"\x1b[?2004h", "\x1b[?2004l"},
     {"\x1b[?25l", "\x1b[?25h"},
@@ -42,7 +42,7 @@ void write_sequences(std::string_view sequence_t::*direction) {
   char bytes[256];
   size_t length = 0;
   for (int what = 0; what < DOVRIK_TERM_STATE_COUNT; what++) {
-    const std::string_view text = kSequences[what].*direction;
+    const std::string_view text = sequences[what].*direction;
     for (int n = g_state[what]; n > 0 && length + text.size() <= sizeof bytes; n--) {
       memcpy(bytes + length, text.data(), text.size());
       length += text.size();

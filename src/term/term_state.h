@@ -1,4 +1,4 @@
-// term/term_state.h - what this process changed about the terminal, so that it can be undone and
+// term/term_state.h — what this process changed about the terminal, so that it can be undone and
 // redone from anywhere, signal handlers included. For the terminal base itself; everybody else
 // needs dovrik_term_signal_restore and dovrik_term_signal_resume alone (term/keys.h).
 //

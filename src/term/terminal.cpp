@@ -121,7 +121,7 @@ struct glyph_t {
   const char* utf8;
   const char* ascii;
 };
-constexpr glyph_t kGlyphs[] = {
+constexpr glyph_t glyphs[] = {
     {"❯", ">"},  {"✓", "+"},   {"✗", "x"}, {"✖", "x"},   {"→", "->"}, {"↑", "^"},   {"↓", "v"},
     {"←", "<-"}, {"↔", "<>"},  {"•", "*"}, {"…", "..."}, {"—", "--"}, {"–", "-"},   {"⚠", "!!"},
     {"ℹ", "i"},  {"●", "*"},   {"○", "o"}, {"■", "#"},   {"◆", "*"},  {"◇", "o"},   {"▶", ">"},
@@ -129,10 +129,10 @@ constexpr glyph_t kGlyphs[] = {
     {"├", "+"},  {"┤", "+"},   {"└", "+"}, {"█", "#"},   {"░", "-"},  {"°", "deg"}, {"·", "."},
     {"×", "x"},  {"±", "+/-"}, {"−", "-"}, {"≠", "!="},  {"≤", "<="}, {"≥", ">="},  {"≈", "~"},
 };
-static_assert(std::size(kGlyphs) == 42);
+static_assert(std::size(glyphs) == 42);
 
 // Box corners that are drawn without a number of their own.
-constexpr std::string_view kMoreCorners = "╯┌┬┐┼┴┘";
+constexpr std::string_view more_corners = "╯┌┬┐┼┴┘";
 
 }  // namespace
 
@@ -277,16 +277,16 @@ void dovrik_term_publish_geometry(dovrik_session_t* session) {
 // --- Glyphs ---
 
 const char* dovrik_term_glyph(int index) {
-  if (index < 0 || index >= static_cast<int>(std::size(kGlyphs))) return "";
-  return dovrik_term_utf8_enabled() ? kGlyphs[index].utf8 : kGlyphs[index].ascii;
+  if (index < 0 || index >= static_cast<int>(std::size(glyphs))) return "";
+  return dovrik_term_utf8_enabled() ? glyphs[index].utf8 : glyphs[index].ascii;
 }
 
 const char* dovrik_term_glyph_fallback(uint32_t codepoint) {
   char text[5] = {};
   dovrik_utf8_encode(codepoint, text);
-  for (const glyph_t& glyph : kGlyphs)
+  for (const glyph_t& glyph : glyphs)
     if (strcmp(glyph.utf8, text) == 0) return glyph.ascii;
-  return codepoint >= 0x80 && contains(kMoreCorners, text) ? "+" : nullptr;
+  return codepoint >= 0x80 && contains(more_corners, text) ? "+" : nullptr;
 }
 
 // --- Escape writers ---

@@ -1,4 +1,4 @@
-// term/terminal.h - what the terminal can do, how big it is, and the escape sequences that steer
+// term/terminal.h — what the terminal can do, how big it is, and the escape sequences that steer
 // it. Includes the rest of the terminal base: text widths, keys, ticker and spinner.
 //
 // Decisions about the terminal are taken on first use and kept.

@@ -1,10 +1,10 @@
 #include "term/terminal.h"
 
-#include <signal.h>
-#include <string.h>
 #include <termios.h>
 #include <unistd.h>
 
+#include <csignal>
+#include <cstring>
 #include <iterator>
 #include <string>
 
@@ -223,11 +223,11 @@ int work_on_terminal() {
 }
 
 void test_raw_mode() {
-  constexpr const char* kPush = "\x1b[>1u\x1b[>4;2m";
-  constexpr const char* kPop = "\x1b[<1u\x1b[>4;0m";
+  constexpr const char* push = "\x1b[>1u\x1b[>4;2m";
+  constexpr const char* pop = "\x1b[<1u\x1b[>4;0m";
   dovrik_test_pty terminal(24, 80, work_on_terminal);
   bool right =
-      terminal.expect(kPush) && terminal.expect("\x1b[?2004h") && terminal.expect("working");
+      terminal.expect(push) && terminal.expect("\x1b[?2004h") && terminal.expect("working");
   terminal.type("\x1b[A\x1b[B\x1b[Z");
   right &= terminal.expect("toggled");
   terminal.type("\x1b");  // the rest of the arrow key comes late
@@ -236,11 +236,11 @@ void test_raw_mode() {
   usleep(150'000);
   right &= terminal.output.find("cancelled") == std::string::npos;
   terminal.type("\x1b");
-  right &= terminal.expect("cancelled") && terminal.expect(kPop) && terminal.expect(kPush);
+  right &= terminal.expect("cancelled") && terminal.expect(pop) && terminal.expect(push);
   dovrik_test_ok(right, "one Esc interrupts, arrow keys in two pieces don't");
-  right = terminal.expect("stopping") && terminal.expect(kPop) && terminal.expect("\x1b[?2004l") &&
-          terminal.expect(kPush) && terminal.expect("\x1b[?2004h") && terminal.expect("ending") &&
-          terminal.expect(kPop) && terminal.expect("\x1b[?2004l") && terminal.finish() == 0;
+  right = terminal.expect("stopping") && terminal.expect(pop) && terminal.expect("\x1b[?2004l") &&
+          terminal.expect(push) && terminal.expect("\x1b[?2004h") && terminal.expect("ending") &&
+          terminal.expect(pop) && terminal.expect("\x1b[?2004l") && terminal.finish() == 0;
   dovrik_test_ok(right, "stopping and ending give the terminal back, continuing takes it again");
 }
 

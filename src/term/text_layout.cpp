@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr size_t kLongestName = 64;  // keeps "__a__a__a…" linear
+constexpr size_t longest_name = 64;  // keeps "__a__a__a…" linear
 
 // Bytes of the longest beginning that fits into `columns`.
 size_t bytes_that_fit(std::string_view line, int columns) {
@@ -68,7 +68,7 @@ std::vector<std::string_view> dovrik_text_wrap(std::string_view line, int width)
 }
 
 size_t dovrik_text_special_name(std::string_view text) {
-  const std::string_view name = text.substr(0, kLongestName);
+  const std::string_view name = text.substr(0, longest_name);
   const size_t end =
       std::min(name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_"), name.size());
   const bool special = end > 4 && name.starts_with("__") && name.substr(0, end).ends_with("__");

@@ -1,4 +1,4 @@
-// term/text_layout.h - brings text into rows of a given width.
+// term/text_layout.h — brings text into rows of a given width.
 #pragma once
 
 #include <cstdio>

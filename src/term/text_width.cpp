@@ -9,13 +9,13 @@
 
 namespace {
 
-constexpr uint8_t kAmbiguous = 255;
+constexpr uint8_t ambiguous_width = 255;
 struct range_t {
   uint32_t first, last;
   uint8_t columns;
 };
 // Sorted; what isn't listed takes one column.
-constexpr range_t kRanges[] = {
+constexpr range_t ranges[] = {
 #include "term/text_width_table.inc"
 };
 
@@ -29,10 +29,10 @@ int dovrik_term_wcwidth(uint32_t codepoint) {
   const int ambiguous = dovrik_term_ambiguous_width();
   if (codepoint < 0x300 && (codepoint < 0xA0 || ambiguous == 1)) return 1;
   const range_t* range =
-      std::lower_bound(std::begin(kRanges), std::end(kRanges), codepoint,
+      std::lower_bound(std::begin(ranges), std::end(ranges), codepoint,
                        [](const range_t& r, uint32_t value) { return r.last < value; });
-  if (range == std::end(kRanges) || codepoint < range->first) return 1;
-  return range->columns == kAmbiguous ? ambiguous : range->columns;
+  if (range == std::end(ranges) || codepoint < range->first) return 1;
+  return range->columns == ambiguous_width ? ambiguous : range->columns;
 }
 
 int dovrik_term_codepoint_width(uint32_t codepoint) {

@@ -1,4 +1,4 @@
-// term/text_width.h - how many columns a text takes on the terminal.
+// term/text_width.h — how many columns a text takes on the terminal.
 #pragma once
 
 #include <cstddef>

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int kNarrow = 24;  // below it a box is an indented list
+constexpr int narrow_width = 24;  // below it a box is an indented list
 
 std::string fit(std::string_view text, int columns) {
   return dovrik_text_fit(stderr, text, false, columns);
@@ -38,7 +38,7 @@ std::string dashes(int count) {
 class rows_t {
  public:
   rows_t(const dovrik_tool_box_t& box, bool second_stream)
-      : bordered_(!box.compact && box.width >= kNarrow),
+      : bordered_(!box.compact && box.width >= narrow_width),
         room_(bordered_ ? box.width - 4 : std::max(box.width, 3) - 2),
         border_(border(box)),
         reset_(style(box, dovrik_style_reset())),
@@ -122,7 +122,7 @@ std::string dovrik_tool_box_header(const dovrik_tool_box_t& box, std::string_vie
                                    std::string_view summary) {
   const std::string edge = border(box), reset = style(box, dovrik_style_reset()),
                     bold = style(box, dovrik_style_bold());
-  const bool narrow = box.width < kNarrow, bordered = !narrow && !box.compact;
+  const bool narrow = box.width < narrow_width, bordered = !narrow && !box.compact;
   const std::string title = fit(name, box.width - (bordered ? 8 : 4));
   const int used = dovrik_text_columns(title) + (bordered ? 10 : 6);
   std::string argument;
@@ -153,7 +153,7 @@ std::string dovrik_tool_box_footer(const dovrik_tool_box_t& box, bool ok,
                                    std::string_view summary) {
   const std::string edge = border(box), reset = style(box, dovrik_style_reset()),
                     dim = style(box, dovrik_style_dim());
-  const bool narrow = box.width < kNarrow, bordered = !narrow && !box.compact;
+  const bool narrow = box.width < narrow_width, bordered = !narrow && !box.compact;
   std::string mark =
       reset + style(box, dovrik_style_bold()) + style(box, dovrik_style_fg(ok ? 2 : 1));
   mark += (ok ? "✓ done" : "✗ failed") + reset;

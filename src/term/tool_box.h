@@ -1,4 +1,4 @@
-// term/tool_box.h - the rows of the box around a tool's output, as text that ends each row with a
+// term/tool_box.h — the rows of the box around a tool's output, as text that ends each row with a
 // line feed.
 //
 // Everything that comes from outside is filtered here. A styled box may hold colours; one without

@@ -28,13 +28,13 @@ struct dovrik_view_t {
 
 namespace {
 
-constexpr size_t kMaxLine = 4000;
+constexpr size_t max_line = 4000;
 
 // How much of a long box is shown: all up to `whole` lines, else its two ends.
 struct excerpt_t {
   size_t whole, head, tail;
 };
-constexpr excerpt_t kShort = {9, 5, 3}, kLong = {21, 12, 8};
+constexpr excerpt_t short_excerpt = {9, 5, 3}, kLong = {21, 12, 8};
 
 dovrik_view_t* g_view;
 
@@ -66,7 +66,7 @@ __attribute__((format(printf, 1, 2))) void capture(const char* format, ...) {
 
 std::string_view pushed_line(const char* bytes, size_t length) {
   if (!bytes) return {};
-  return {bytes, length ? std::min(length, kMaxLine) : strnlen(bytes, kMaxLine)};
+  return {bytes, length ? std::min(length, max_line) : strnlen(bytes, max_line)};
 }
 
 void put_line(std::string_view line, int stream) {
@@ -74,7 +74,7 @@ void put_line(std::string_view line, int stream) {
 }
 
 void put_lines(const dovrik_view_box_t* box) {
-  const excerpt_t& excerpt = g_view->options.verbosity < 2 ? kShort : kLong;
+  const excerpt_t& excerpt = g_view->options.verbosity < 2 ? short_excerpt : kLong;
   const bool whole = box->pushed <= excerpt.whole;
   for (size_t i = 0; i < box->lines.size(); i++) {
     if (whole || i < excerpt.head || i + excerpt.tail >= box->lines.size())

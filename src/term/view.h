@@ -1,4 +1,4 @@
-// term/view.h - shows things for code that has no presenter at hand.
+// term/view.h — shows things for code that has no presenter at hand.
 //
 // There is one view per process. It forwards to a live region and to the footer, or, in capture
 // mode, writes one line of markup per call into a buffer that tests read. Without a view every call

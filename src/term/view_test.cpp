@@ -11,14 +11,14 @@ namespace {
 
 std::string g_footer;
 
-constexpr dovrik_view_footer_t kFooter = {
+constexpr dovrik_view_footer_t footer = {
     [](int state, const char* detail) { g_footer += std::to_string(state) + detail + ";"; },
     [](int depth, int count) { g_footer += std::to_string(depth * 10 + count) + ";"; },
     [](dovrik_session_t*, int kind) { g_footer += "c" + std::to_string(kind) + ";"; },
 };
 
 void test_capture() {
-  const dovrik_view_options_t options = {0, DOVRIK_VIEW_CAPTURE, 0, nullptr, &kFooter};
+  const dovrik_view_options_t options = {0, DOVRIK_VIEW_CAPTURE, 0, nullptr, &footer};
   dovrik_view_init(&options);
   dovrik_view_t* other = dovrik_view_alloc();
   dovrik_view_assistant_chunk("hello");
@@ -58,7 +58,7 @@ void test_display() {
   dovrik_lr_t* lr = dovrik_lr_alloc();
   dovrik_lr_set_output(lr, &output);
   dovrik_lr_set_compact(lr, 1);
-  const dovrik_view_options_t options = {1, DOVRIK_VIEW_DISPLAY, 0, lr, &kFooter};
+  const dovrik_view_options_t options = {1, DOVRIK_VIEW_DISPLAY, 0, lr, &footer};
   dovrik_view_init(&options);
   dovrik_view_box_t* box = dovrik_view_box_begin(0, 0, 9, "tool", "");
   for (int i = 1; i <= 2000; i++) {

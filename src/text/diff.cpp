@@ -1,12 +1,13 @@
 #include "text/diff.h"
 
-#include <errno.h>
 #include <fcntl.h>
-#include <limits.h>
-#include <string.h>
 #include <sys/stat.h>
 #include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <cstring>
 #include <functional>
 #include <string_view>
 #include <vector>
@@ -68,15 +69,15 @@ int split(const char* text, size_t len, line_end_t (*find_end)(const char*, size
 
 // ---- Finding the changes
 
-constexpr int32_t kNone = -1;
+constexpr int32_t none = -1;
 
-enum class outcome_t { kDone, kTooManyEdits, kInterrupted };
+enum class outcome_t { kDone, kTooManyEdits, interrupted_rc };
 
-// Fills in, for each old line, the new line that it stays, or kNone: a longest common subsequence,
+// Fills in, for each old line, the new line that it stays, or none: a longest common subsequence,
 // by the greedy algorithm of Myers. For every number of edits it knows how far each diagonal gets;
 // which of two ways led there takes one bit, and the way is walked again once its end is known.
 //
-// Texts with very many changes are done in stages: after kMaxEdits the way that has got furthest
+// Texts with very many changes are done in stages: after edits_limit the way that has got furthest
 // counts as found. That keeps time linear and memory small where nobody looks for the shortest
 // list any more.
 template <class Equal>
@@ -89,7 +90,7 @@ class matcher_t {
   template <class Found>
   outcome_t run(Found found) {
     while (x_ < old_count_ && y_ < new_count_) {
-      if (search(kMaxEdits) == outcome_t::kInterrupted) return outcome_t::kInterrupted;
+      if (search(edits_limit) == outcome_t::interrupted_rc) return outcome_t::interrupted_rc;
       walk(found);
     }
     return outcome_t::kDone;
@@ -104,7 +105,7 @@ class matcher_t {
   }
 
  private:
-  static constexpr int32_t kMaxEdits = 4096;
+  static constexpr int32_t edits_limit = 4096;
 
   struct row_t {
     int32_t low;   // its lowest diagonal
@@ -121,14 +122,14 @@ class matcher_t {
   outcome_t search(int32_t max_edits) {
     const int32_t n = old_count_ - x_, m = new_count_ - y_;
     const int32_t limit = std::min(max_edits, n + m);
-    reach_.assign(static_cast<size_t>(2 * limit + 3), kNone);
+    reach_.assign(static_cast<size_t>(2 * limit + 3), none);
     int32_t* const reach = reach_.data() + limit + 1;  // by diagonal, x counted from x_
     rows_.clear();
     ways_.clear();
     reach[1] = 0;
     int32_t low = 0, high = 0;
     for (int32_t d = 0; d <= limit; d++) {
-      if (dovrik_is_interrupted()) return outcome_t::kInterrupted;
+      if (dovrik_is_interrupted()) return outcome_t::interrupted_rc;
       // Diagonals that have left the table can't lead back.
       low = -(d - 2 * std::max(0, d - m));
       high = d - 2 * std::max(0, d - n);
@@ -148,7 +149,7 @@ class matcher_t {
         }
       }
     }
-    int32_t furthest = kNone;
+    int32_t furthest = none;
     for (int32_t k = low; k <= high; k += 2) {
       const int32_t x = reach[k], y = x - k;
       if (x > n || y > m || x + y <= furthest) continue;
@@ -269,11 +270,11 @@ void number_common_lines(const side_t& old_side, const side_t& new_side, std::ve
 template <class Found>
 outcome_t match_sides(const side_t& old_side, const side_t& new_side, Found found) {
   // Mostly little has changed. Then a plain comparison is done before any number is given.
-  static constexpr int32_t kFewEdits = 512;
+  static constexpr int32_t few_edits = 512;
   matcher_t quick(old_side.lines->count, new_side.lines->count, [&](int32_t i, int32_t j) {
     return old_side.text(i) == new_side.text(j) && old_side.newline(i) == new_side.newline(j);
   });
-  const outcome_t outcome = quick.run_within(kFewEdits, found);
+  const outcome_t outcome = quick.run_within(few_edits, found);
   if (outcome != outcome_t::kTooManyEdits) return outcome;
 
   std::vector<kept_t> a, b;
@@ -307,7 +308,7 @@ int build_hunks(const dovrik_diff_lines_t& old_lines, const dovrik_diff_lines_t&
   size_t changed = 0;
   for (int32_t i = 0; i <= old_lines.count; i++) {
     const int32_t j = i < old_lines.count ? matches[static_cast<size_t>(i)] : new_lines.count;
-    if (j == kNone) continue;
+    if (j == none) continue;
     if (i > old_at || j > new_at) {
       hunks.push_back({old_at, i - old_at, new_at, j - new_at, nullptr, i - old_at + j - new_at});
       changed += static_cast<size_t>(hunks.back().line_count);
@@ -427,7 +428,7 @@ int dovrik_diff_compute_cmp(const dovrik_diff_lines_t* old_lines,
   *out = {};
   const int32_t n = old_lines->count, m = new_lines->count;
   if (n > INT32_MAX - m) return -1;
-  std::vector<int32_t> matches(static_cast<size_t>(n), kNone);
+  std::vector<int32_t> matches(static_cast<size_t>(n), none);
   auto record = [&](int32_t i, int32_t j) { matches[static_cast<size_t>(i)] = j; };
   outcome_t outcome;
   if (!cmp) {
@@ -449,8 +450,8 @@ int dovrik_diff_compute_cmp(const dovrik_diff_lines_t* old_lines,
 
 int dovrik_diff_normalize_line(const char* src, size_t len, char* dst, size_t cap,
                                const dovrik_diff_normalize_opts_t* opts) {
-  static constexpr dovrik_diff_normalize_opts_t kNothing{};
-  const dovrik_diff_normalize_opts_t& o = opts ? *opts : kNothing;
+  static constexpr dovrik_diff_normalize_opts_t plain_opts{};
+  const dovrik_diff_normalize_opts_t& o = opts ? *opts : plain_opts;
   if (o.strip_trailing_cr && len > 0 && src[len - 1] == '\r') len--;
   if (o.ignore_all_space || o.ignore_space_change || o.ignore_trailing_space)
     while (len > 0 && is_white(src[len - 1])) len--;

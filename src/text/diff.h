@@ -1,4 +1,4 @@
-// text/diff.h - line differences between two texts.
+// text/diff.h — line differences between two texts.
 //
 // One comparison goes: read both files, test them for binary content, split both, compute; with
 // comparison options first normalise both sides and compute with dovrik_diff_normalized_equal; then
@@ -6,8 +6,8 @@
 // scratch memory is gone on return. Line numbers in records start at 0.
 #pragma once
 
-#include <stddef.h>
-#include <stdint.h>
+#include <cstddef>
+#include <cstdint>
 
 struct dovrik_arena_t;
 

@@ -1,10 +1,11 @@
 #include "text/diff_format.h"
 
-#include <stdio.h>
-#include <string.h>
 #include <sys/stat.h>
-#include <time.h>
+
 #include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <ctime>
 #include <string_view>
 #include <vector>
 
@@ -15,9 +16,9 @@
 
 namespace {
 
-constexpr int kDefaultContext = 3;
-constexpr size_t kMaxFunctionLine = 80;
-constexpr std::string_view kNoNewline = "\\ No newline at end of file\n";
+constexpr int default_context = 3;
+constexpr size_t max_function_line = 80;
+constexpr std::string_view no_newline_marker = "\\ No newline at end of file\n";
 
 // Ends every writer: the text, or NULL when it is not complete.
 char* finish(const dovrik_buffer_t& out, dovrik_arena_t* arena) {
@@ -56,7 +57,7 @@ void put_line(dovrik_buffer_t& out, std::string_view prefix, const dovrik_diff_l
   out.append(prefix);
   put_expanded(out, {line.text, line.len}, tab_width);
   out.append('\n');
-  if (line.no_newline) out.append(kNoNewline);
+  if (line.no_newline) out.append(no_newline_marker);
 }
 
 void put_label(dovrik_buffer_t& out, std::string_view prefix, const char* label, int64_t mtime) {
@@ -92,7 +93,7 @@ class block_reader_t {
       : result_(result),
         old_lines_(old_lines),
         context_(!old_lines    ? 0
-                 : context < 0 ? kDefaultContext
+                 : context < 0 ? default_context
                                : context) {}
 
   bool next(block_t* block) {
@@ -146,7 +147,7 @@ class function_finder_t {
       if (lines_.len[i] == 0 || strchr(" \t{}", lines_.line[i][0])) continue;
       found_ = {lines_.line[i],
                 dovrik_utf8_safe_len_n(lines_.line[i], static_cast<size_t>(lines_.len[i]),
-                                       kMaxFunctionLine)};
+                                       max_function_line)};
       break;
     }
     seen_ = std::max(seen_, line);
@@ -252,8 +253,8 @@ char* dovrik_diff_format_unified(const dovrik_diff_result_t* result,
 
   const int32_t tab_width = opts ? opts->tab_width : 0;
   const bool functions = old_lines && opts && (opts->show_c_function || opts->show_function_line);
-  static constexpr dovrik_diff_lines_t kNoLines{};
-  function_finder_t finder(functions ? *old_lines : kNoLines);
+  static constexpr dovrik_diff_lines_t no_lines{};
+  function_finder_t finder(functions ? *old_lines : no_lines);
   block_reader_t reader(*result, old_lines, context);
   for (block_t block; reader.next(&block);) {
     // An empty range names the line before it.

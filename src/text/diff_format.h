@@ -1,4 +1,4 @@
-// text/diff_format.h - writes differences in the classic formats.
+// text/diff_format.h — writes differences in the classic formats.
 //
 // Each writer returns a NUL-terminated text in the arena: "" for equal texts, NULL when memory runs
 // out or the thread is interrupted. `old_lines` and `new_lines` are those the result was computed

@@ -1,8 +1,8 @@
 #include "text/diff_hunk.h"
 
-#include <ctype.h>
-#include <string.h>
 #include <algorithm>
+#include <cctype>
+#include <cstring>
 #include <string_view>
 #include <vector>
 
@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr std::string_view kNoNewline = "\\ No newline at end of file";
+constexpr std::string_view no_newline_marker = "\\ No newline at end of file";
 
 // ---- Reading
 
@@ -78,7 +78,7 @@ class parser_t {
   }
 
   bool read_line(std::string_view line) {
-    if (line.starts_with(kNoNewline)) {
+    if (line.starts_with(no_newline_marker)) {
       if (!hunk_ || hunk_->line_count == 0) return false;
       next_[-1].no_newline = true;
       return true;

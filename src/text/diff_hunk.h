@@ -1,4 +1,4 @@
-// text/diff_hunk.h - reads the unified diff of one file and applies hunks to a text.
+// text/diff_hunk.h — reads the unified diff of one file and applies hunks to a text.
 //
 // Lines end with LF here; a CR before it belongs to the line. Results are 0 or one of the
 // DOVRIK_ERR_DIFF_ codes; texts that come out are NUL-terminated in the arena and set only on

@@ -1,8 +1,9 @@
 #include "text/diff.h"
 
-#include <stdio.h>
-#include <string.h>
 #include <sys/stat.h>
+
+#include <cstdio>
+#include <cstring>
 #include <string>
 #include <string_view>
 

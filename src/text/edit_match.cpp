@@ -1,10 +1,10 @@
 #include "text/edit_match.h"
 
-#include <ctype.h>
-#include <limits.h>
-#include <stdio.h>
-#include <string.h>
 #include <algorithm>
+#include <cctype>
+#include <climits>
+#include <cstdio>
+#include <cstring>
 #include <memory>
 #include <new>
 #include <string>
@@ -22,10 +22,10 @@
 
 namespace {
 
-constexpr int kDefaultThreshold = 85;
-constexpr size_t kMaxFuzzyNeedle = 512;
-constexpr size_t kMaxFuzzyRegion = 16384;
-constexpr size_t kPollBlock = size_t{4} << 20;
+constexpr int default_threshold = 85;
+constexpr size_t max_fuzzy_needle = 512;
+constexpr size_t max_fuzzy_region = 16384;
+constexpr size_t poll_block = size_t{4} << 20;
 
 enum {
   kFailed = -1,
@@ -289,7 +289,7 @@ class search_t {
     int64_t distance;
     int rank;  // lower is better among equally distant ones
   };
-  std::vector<pick_t> picks_;  // at most three for each byte of a region of kMaxFuzzyRegion
+  std::vector<pick_t> picks_;  // at most three for each byte of a region of max_fuzzy_region
   size_t next_pick_ = 0, best_pick_ = 0;
 };
 
@@ -315,11 +315,12 @@ int search_t::open(std::string_view needle, dovrik_match_mode_t mode,
   if (plain && options) {
     if (options->normalize_escape) {
       for (size_t i = 0; i < needle.size(); i++) {
-        static constexpr std::string_view kNames = "nrt\\", kBytes = "\n\r\t\\";
-        const size_t name =
-            needle[i] == '\\' && i + 1 < needle.size() ? kNames.find(needle[i + 1]) : kNames.npos;
-        needle_copy_.append(name == kNames.npos ? needle[i] : kBytes[name]);
-        i += name != kNames.npos;
+        static constexpr std::string_view name_list = "nrt\\", kBytes = "\n\r\t\\";
+        const size_t name = needle[i] == '\\' && i + 1 < needle.size()
+                                ? name_list.find(needle[i + 1])
+                                : name_list.npos;
+        needle_copy_.append(name == name_list.npos ? needle[i] : kBytes[name]);
+        i += name != name_list.npos;
       }
       if (needle_copy_.failed()) return fail(kNoMemory, nullptr);
       needle_ = needle_copy_.view();
@@ -454,7 +455,7 @@ int search_t::choose(span_t* match, int* count) {
 
 int search_t::next_exact(span_t* match) {
   while (hay_.size() - pos_ >= needle_.size()) {
-    const size_t block = std::min(hay_.size() - pos_, kPollBlock + needle_.size() - 1);
+    const size_t block = std::min(hay_.size() - pos_, poll_block + needle_.size() - 1);
     const void* found = memmem(hay_.data() + pos_, block, needle_.data(), needle_.size());
     if (found) {
       const size_t start = static_cast<size_t>(static_cast<const char*>(found) - hay_.data());
@@ -533,24 +534,24 @@ int search_t::misfit(span_t span) const {
 
 // Finds every place that is like enough. Of places that overlap only the best one counts.
 int search_t::open_fuzzy(int threshold) {
-  if (needle_.size() > kMaxFuzzyNeedle)
+  if (needle_.size() > max_fuzzy_needle)
     return fail(kFuzzyLimit,
                 dovrik_arena_sprintf(arena_,
                                      "fuzzy match rejected: old_string too long (%zu bytes, max "
                                      "%zu) - use exact or line_anchor mode",
-                                     needle_.size(), kMaxFuzzyNeedle));
-  if (hay_.size() - pos_ > kMaxFuzzyRegion)
+                                     needle_.size(), max_fuzzy_needle));
+  if (hay_.size() - pos_ > max_fuzzy_region)
     return fail(kFuzzyLimit, dovrik_arena_sprintf(
                                  arena_,
                                  "fuzzy match rejected: search region too large (%zu bytes, "
                                  "max %zu) - narrow with location or use exact/line_anchor mode",
-                                 hay_.size() - pos_, kMaxFuzzyRegion));
+                                 hay_.size() - pos_, max_fuzzy_region));
   if (hay_.size() - pos_ < needle_.size()) return 0;
 
   distance_meter_t meter;
   if (!meter.open(needle_)) return fail(kNoMemory, nullptr);
   const int64_t size = static_cast<int64_t>(needle_.size());
-  if (threshold <= 0) threshold = kDefaultThreshold;
+  if (threshold <= 0) threshold = default_threshold;
   const int64_t allowed = size - (threshold * size + 99) / 100;
   int64_t best = size;
   for (size_t start = pos_; start < hay_.size(); start++) {
@@ -660,7 +661,7 @@ dovrik_match_options_t* dovrik_match_options_parse(const dovrik_json_t* args,
   out->normalize_unicode = flag("normalize_unicode", false);
   out->normalize_crlf = flag("normalize_crlf", true);
   out->normalize_escape = flag("normalize_escape", false);
-  out->fuzzy_threshold = read_int(from, "fuzzy_threshold", kDefaultThreshold);
+  out->fuzzy_threshold = read_int(from, "fuzzy_threshold", default_threshold);
   out->regex_flags = dovrik_json_str(dovrik_json_object_get(from, "regex_flags"), "");
   return out;
 }

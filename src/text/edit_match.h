@@ -1,12 +1,12 @@
-// text/edit_match.h - finds the place of an edit in a file's text and builds the edited text.
+// text/edit_match.h — finds the place of an edit in a file's text and builds the edited text.
 //
 // Callers search first (dovrik_match_find) and refuse the edit when nothing is found, or when the
 // text is found more than once and neither replace_all nor nth_occurrence is set; then they replace
 // (dovrik_match_replace). Both walk the same matches: what was found is what is replaced.
 #pragma once
 
-#include <stddef.h>
-#include <stdint.h>
+#include <cstddef>
+#include <cstdint>
 #include <string_view>
 
 struct dovrik_arena_t;

@@ -1,8 +1,8 @@
 #include "text/edit_match.h"
 
-#include <stdlib.h>
-#include <string.h>
 #include <algorithm>
+#include <cstdlib>
+#include <cstring>
 #include <string>
 #include <string_view>
 #include <vector>

@@ -1,8 +1,8 @@
 #include "text/line_search.h"
 
-#include <ctype.h>
-#include <string.h>
 #include <algorithm>
+#include <cctype>
+#include <cstring>
 #include <optional>
 
 #include "base/strutils.h"

@@ -1,8 +1,8 @@
-// text/line_search.h - finds the lines of a text that match a pattern, without looking at most of
+// text/line_search.h — finds the lines of a text that match a pattern, without looking at most of
 // them: it first searches for the literal parts that every match must contain.
 #pragma once
 
-#include <stddef.h>
+#include <cstddef>
 #include <string>
 #include <string_view>
 #include <vector>

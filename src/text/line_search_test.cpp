@@ -1,12 +1,13 @@
 #include "text/line_search.h"
-#include "base/arena.h"
-#include "selftest/tap.h"
-#include "text/regex.h"
-#include "text/regex_dialect.h"
 
 #include <iterator>
 #include <string>
 #include <string_view>
+
+#include "base/arena.h"
+#include "selftest/tap.h"
+#include "text/regex.h"
+#include "text/regex_dialect.h"
 
 namespace {
 

@@ -1,9 +1,10 @@
 #include "text/mime.h"
 
 #include <fcntl.h>
-#include <string.h>
 #include <strings.h>
 #include <unistd.h>
+
+#include <cstring>
 #include <string_view>
 
 #include "platform/shim.h"
@@ -81,7 +82,7 @@ constexpr struct {
 };
 
 // Brands of the MP4 container that are no films: sound and still pictures.
-constexpr std::string_view kOtherBrands[] = {
+constexpr std::string_view other_brands[] = {
     "M4A "sv, "M4B "sv, "M4P "sv, "F4A "sv, "F4B "sv, "heic"sv, "heix"sv, "heim"sv, "heis"sv,
     "hevc"sv, "hevx"sv, "mif1"sv, "msf1"sv, "avif"sv, "avis"sv, "crx "sv, "jxl "sv};
 
@@ -95,7 +96,7 @@ const char* dovrik_mime_detect_buf(const uint8_t* bytes, size_t len) {
   if (!bytes) return nullptr;
   const std::string_view buf(reinterpret_cast<const char*>(bytes), len);
   if (has_at(buf, 4, "ftyp"))
-    for (const std::string_view brand : kOtherBrands)
+    for (const std::string_view brand : other_brands)
       if (has_at(buf, 8, brand)) return nullptr;  // the name tells more
   for (const auto& s : kSignatures)
     if (has_at(buf, s.offset, s.signature) && has_at(buf, s.offset2, s.signature2)) return s.mime;

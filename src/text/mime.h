@@ -1,10 +1,10 @@
-// text/mime.h - MIME types of files and buffers: by their first bytes, else by their name.
+// text/mime.h — MIME types of files and buffers: by their first bytes, else by their name.
 //
 // All results are constant strings, or NULL when nothing is known. Nothing is allocated.
 #pragma once
 
-#include <stddef.h>
-#include <stdint.h>
+#include <cstddef>
+#include <cstdint>
 
 enum { DOVRIK_MIME_SNIFF_BYTES = 12 };  // how much of a file the signatures look at
 

@@ -1,7 +1,7 @@
 #include "text/mime.h"
 
-#include <stdio.h>
-#include <string.h>
+#include <cstdio>
+#include <cstring>
 #include <string_view>
 
 #include "selftest/tap.h"

@@ -1,12 +1,13 @@
 #include "text/regex.h"
 
-#include <ctype.h>
-#include <limits.h>
 #include <regex.h>
-#include <stdint.h>
-#include <stdlib.h>
-#include <string.h>
+
 #include <algorithm>
+#include <cctype>
+#include <climits>
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
 #include <iterator>
 #include <memory>
 #include <new>
@@ -40,9 +41,9 @@ struct cost_t {
   bool loops = false;
 };
 
-constexpr int kMaxDepth = 250;
-constexpr uint64_t kMaxNodes = 2'000'000;
-constexpr uint64_t kMaxChoices = 10'000;
+constexpr int max_depth = 250;
+constexpr uint64_t max_nodes = 2'000'000;
+constexpr uint64_t max_choices = 10'000;
 
 // Reads a pattern just well enough to add up its cost. Invalid patterns are left to the compiler.
 class cost_meter_t {
@@ -51,8 +52,8 @@ class cost_meter_t {
 
   bool acceptable() {
     while (*p_) {
-      if (!token() || depth_ > kMaxDepth) return false;
-      if (group_[depth_].nodes > kMaxNodes || group_[depth_].choices > kMaxChoices) return false;
+      if (!token() || depth_ > max_depth) return false;
+      if (group_[depth_].nodes > max_nodes || group_[depth_].choices > max_choices) return false;
     }
     return true;
   }
@@ -81,7 +82,7 @@ class cost_meter_t {
     switch (c) {
       case '(':
         item({});
-        if (++depth_ > kMaxDepth) return false;
+        if (++depth_ > max_depth) return false;
         group_[depth_] = last_[depth_] = {};
         return true;
       case ')':
@@ -134,7 +135,7 @@ class cost_meter_t {
     }
     last.nodes = last.nodes * copies + optional;
     last.choices = last.choices * copies + optional;
-    return last.nodes <= kMaxNodes && last.choices <= kMaxChoices;
+    return last.nodes <= max_nodes && last.choices <= max_choices;
   }
 
   void item(cost_t next) {
@@ -159,8 +160,8 @@ class cost_meter_t {
   const char* p_;
   const bool extended_;
   int depth_ = 0;
-  cost_t group_[kMaxDepth + 2];  // sums of the open groups
-  cost_t last_[kMaxDepth + 2];   // their last items
+  cost_t group_[max_depth + 2];  // sums of the open groups
+  cost_t last_[max_depth + 2];   // their last items
 };
 
 void set_message(const char** out, dovrik_arena_t* arena, const char* what, int code,

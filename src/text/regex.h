@@ -1,4 +1,4 @@
-// text/regex.h - the one place where POSIX regular expressions are compiled and run.
+// text/regex.h — the one place where POSIX regular expressions are compiled and run.
 //
 // Texts are bytes with an explicit length; NUL bytes in them are ordinary. Offsets count from the
 // start of the text that was passed, never from the start offset. Results and messages live in the
@@ -6,7 +6,7 @@
 // so threads may share it.
 #pragma once
 
-#include <stddef.h>
+#include <cstddef>
 
 struct dovrik_arena_t;
 struct dovrik_regex_t;

@@ -1,6 +1,6 @@
 #include "text/regex_dialect.h"
 
-#include <string.h>
+#include <cstring>
 
 namespace {
 

@@ -1,4 +1,4 @@
-// text/regex_dialect.h - regular expressions in the notation that people and models are used to.
+// text/regex_dialect.h — regular expressions in the notation that people and models are used to.
 #pragma once
 
 #include <string>

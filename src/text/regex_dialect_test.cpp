@@ -1,11 +1,12 @@
 #include "text/regex_dialect.h"
-#include "base/arena.h"
-#include "selftest/tap.h"
-#include "text/regex.h"
 
 #include <iterator>
 #include <string>
 #include <string_view>
+
+#include "base/arena.h"
+#include "selftest/tap.h"
+#include "text/regex.h"
 
 int test_regex_dialect() {
   static constexpr struct {

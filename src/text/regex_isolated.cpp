@@ -1,11 +1,12 @@
 #include "text/regex_isolated.h"
 
-#include <errno.h>
-#include <stdio.h>
-#include <stdlib.h>
-#include <string.h>
 #include <sys/resource.h>
 #include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
 #include <iterator>
 #include <string_view>
 
@@ -18,8 +19,8 @@
 
 namespace {
 
-constexpr size_t kMemoryLimit = size_t{512} << 20;
-constexpr size_t kMarkerRoom = 160;  // kept free in the report for the truncation marker
+constexpr size_t memory_limit = size_t{512} << 20;
+constexpr size_t marker_room = 160;  // kept free in the report for the truncation marker
 
 struct job_t {
   const char* pattern;
@@ -43,7 +44,7 @@ void limit_memory() {
   fclose(file);
   rlimit limit;
   if (!known || getrlimit(RLIMIT_AS, &limit) != 0) return;
-  const rlim_t wanted = pages * static_cast<rlim_t>(sysconf(_SC_PAGESIZE)) + kMemoryLimit;
+  const rlim_t wanted = pages * static_cast<rlim_t>(sysconf(_SC_PAGESIZE)) + memory_limit;
   if (wanted >= limit.rlim_cur) return;
   limit.rlim_cur = wanted;
   setrlimit(RLIMIT_AS, &limit);
@@ -73,7 +74,7 @@ class report_t {
 
   // A piece is written whole or not at all, so that a long match does not hide its groups.
   void put(std::string_view piece) {
-    if (out_.size() + piece.size() + kMarkerRoom <= cap_) {
+    if (out_.size() + piece.size() + marker_room <= cap_) {
       out_.append(piece);
     } else {
       truncated = true;
@@ -99,7 +100,7 @@ class report_t {
 
   std::string_view finish(size_t matches) {
     if (truncated) {
-      char marker[kMarkerRoom];
+      char marker[marker_room];
       snprintf(marker, sizeof marker,
                "[dovrik-truncated: kind=matches captured=%zu total=unknown "
                "hint=\"narrow the pattern or shorten the text\"]\n",
@@ -271,11 +272,11 @@ int dovrik_regex_isolated_replace(const char* pattern, const dovrik_regex_option
       run(replace_in_child, &job, timeout_ms, out_buf, out_cap, &used, out_msg, arena);
   if (status == DOVRIK_REGEX_ISOLATED_OK || status == DOVRIK_REGEX_ISOLATED_TRUNCATED) {
     char line[48];
-    static constexpr std::string_view kPrefix = "replacements=";
+    static constexpr std::string_view prefix = "replacements=";
     if (!take_line(out_buf, &used, line, sizeof line) ||
-        !std::string_view(line).starts_with(kPrefix))
+        !std::string_view(line).starts_with(prefix))
       return DOVRIK_REGEX_ISOLATED_ERROR;
-    if (out_count) *out_count = strtoull(line + kPrefix.size(), nullptr, 10);
+    if (out_count) *out_count = strtoull(line + prefix.size(), nullptr, 10);
     if (used < out_cap) out_buf[used] = 0;
   }
   if (out_len) *out_len = used;

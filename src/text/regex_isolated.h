@@ -1,4 +1,4 @@
-// text/regex_isolated.h - regular expressions from outside, run in a child process with limits on
+// text/regex_isolated.h — regular expressions from outside, run in a child process with limits on
 // time and memory.
 //
 // A pattern can be built to run for years or to need more memory than there is. Here it only costs

@@ -1,6 +1,6 @@
 #include "text/regex.h"
 
-#include <string.h>
+#include <cstring>
 #include <string>
 #include <string_view>
 

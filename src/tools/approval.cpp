@@ -1,5 +1,12 @@
 #include "tools/approval.h"
 
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <iterator>
+#include <string>
+#include <string_view>
+
 #include "base/arena.h"
 #include "base/utf8.h"
 #include "platform/shim.h"
@@ -11,13 +18,6 @@
 #include "tools/tool_gate.h"
 #include "tools/tool_output.h"
 #include "tools/tool_paths.h"
-
-#include <errno.h>
-#include <stdio.h>
-#include <string.h>
-#include <iterator>
-#include <string>
-#include <string_view>
 
 namespace {
 

@@ -1,4 +1,4 @@
-// tools/approval.h - what the file-changing tools show and ask by themselves: pickers, a diff of
+// tools/approval.h — what the file-changing tools show and ask by themselves: pickers, a diff of
 // the change, and the user's editor.
 //
 // Questions appear on standard error. Whatever fails counts as "no". `ctx` may be NULL.

@@ -1,18 +1,19 @@
 #include "tools/approval.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <iterator>
+#include <string>
+
 #include "base/arena.h"
 #include "selftest/pty.h"
 #include "selftest/tap.h"
 #include "term/presenter.h"
-
-#include <fcntl.h>
-#include <stdio.h>
-#include <stdlib.h>
-#include <string.h>
-#include <sys/stat.h>
-#include <unistd.h>
-#include <iterator>
-#include <string>
 
 namespace {
 

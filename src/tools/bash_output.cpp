@@ -1,12 +1,12 @@
 #include "tools/bash_output.h"
 
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <string_view>
+
 #include "base/utf8.h"
 #include "tools/tool_output.h"
-
-#include <stdlib.h>
-#include <string.h>
-#include <algorithm>
-#include <string_view>
 
 namespace {
 

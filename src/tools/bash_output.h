@@ -1,7 +1,7 @@
-// tools/bash_output.h - turns what a command printed into text for the model.
+// tools/bash_output.h — turns what a command printed into text for the model.
 #pragma once
 
-#include <stddef.h>
+#include <cstddef>
 #include <string>
 
 // Removes terminal escape sequences in place. buf[*len] must be writable.

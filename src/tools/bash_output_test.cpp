@@ -1,8 +1,8 @@
 #include "tools/bash_output.h"
 
-#include "selftest/tap.h"
-
 #include <string>
+
+#include "selftest/tap.h"
 
 namespace {
 

@@ -1,18 +1,11 @@
 #include "tools/bash_policy.h"
 
-#include "base/arena.h"
-#include "base/json.h"
-#include "platform/process.h"
-#include "platform/shim.h"
-#include "tools/tool_output.h"
-#include "tools/tool_paths.h"
-#include "tools/tool_registry.h"
-
-#include <limits.h>
 #include <strings.h>
 #include <sys/prctl.h>
+
 #include <algorithm>
 #include <atomic>
+#include <climits>
 #include <cstring>
 #include <initializer_list>
 #include <iterator>
@@ -20,6 +13,14 @@
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "base/arena.h"
+#include "base/json.h"
+#include "platform/process.h"
+#include "platform/shim.h"
+#include "tools/tool_output.h"
+#include "tools/tool_paths.h"
+#include "tools/tool_registry.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-// tools/bash_policy.h - what the bash tool refuses or asks about, which variables its commands see,
+// tools/bash_policy.h — what the bash tool refuses or asks about, which variables its commands see,
 // and the sandbox or wrapper that they run in.
 #pragma once
 

@@ -1,14 +1,14 @@
 #include "tools/bash_policy.h"
 
-#include "base/arena.h"
-#include "base/json.h"
-#include "selftest/tap.h"
-
-#include <stdlib.h>
-#include <string.h>
+#include <cstdlib>
+#include <cstring>
 #include <iterator>
 #include <string>
 #include <string_view>
+
+#include "base/arena.h"
+#include "base/json.h"
+#include "selftest/tap.h"
 
 namespace {
 

@@ -1,19 +1,20 @@
 #include "tools/bgproc.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <iterator>
+#include <mutex>
+
 #include "base/io_interrupt.h"
 #include "platform/process.h"
 #include "platform/shim.h"
 #include "tools/tool_registry.h"
-
-#include <errno.h>
-#include <fcntl.h>
-#include <signal.h>
-#include <stdio.h>
-#include <stdlib.h>
-#include <sys/stat.h>
-#include <algorithm>
-#include <iterator>
-#include <mutex>
 
 namespace {
 

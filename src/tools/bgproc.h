@@ -1,13 +1,13 @@
-// tools/bgproc.h - the commands that the bash tool left running in the background.
+// tools/bgproc.h — the commands that the bash tool left running in the background.
 //
 // One registry of 64 places for the process, safe to use from any thread. Only its processes may be
 // signalled, read or written to. Ended ones stay listed until their place is needed. Nothing here
 // blocks for long.
 #pragma once
 
-#include "tools/tool.h"
-
 #include <sys/types.h>
+
+#include "tools/tool.h"
 
 // A copy, valid for as long as the caller likes.
 struct dovrik_bgproc_status_t {

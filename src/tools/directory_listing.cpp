@@ -1,8 +1,9 @@
 #include "tools/directory_listing.h"
 
-#include <limits.h>
 #include <sys/stat.h>
+
 #include <algorithm>
+#include <climits>
 #include <memory>
 #include <string>
 #include <string_view>

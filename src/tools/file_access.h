@@ -1,11 +1,12 @@
-// tools/file_access.h - how tools read and replace the files of the working tree.
+// tools/file_access.h — how tools read and replace the files of the working tree.
 //
 // Paths are normalised ones (tools/tool_paths.h). None of these follows a link, not even one that
 // has taken a folder's place since.
 #pragma once
 
-#include <stdio.h>
 #include <sys/stat.h>
+
+#include <cstdio>
 #include <string>
 #include <string_view>
 

@@ -1,6 +1,7 @@
 #include "tools/ignore_rules.h"
 
 #include <unistd.h>
+
 #include <algorithm>
 
 #include "base/buffer.h"

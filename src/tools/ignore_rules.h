@@ -1,8 +1,8 @@
-// tools/ignore_rules.h - knows which files a git repository ignores, so that searches stay out of
+// tools/ignore_rules.h — knows which files a git repository ignores, so that searches stay out of
 // what was built or installed there.
 #pragma once
 
-#include <stddef.h>
+#include <cstddef>
 #include <string>
 #include <string_view>
 #include <vector>

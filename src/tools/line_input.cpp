@@ -1,18 +1,18 @@
 #include "tools/line_input.h"
 
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <string_view>
+
 #include "base/io_interrupt.h"
 #include "base/utf8.h"
 #include "platform/shim.h"
 #include "term/output.h"
 #include "term/terminal.h"
 #include "tools/tool_output.h"
-
-#include <errno.h>
-#include <stdlib.h>
-#include <string.h>
-#include <algorithm>
-#include <string>
-#include <string_view>
 
 namespace {
 

@@ -1,7 +1,7 @@
-// tools/line_input.h - reads one line of the user's, with editing on a terminal.
+// tools/line_input.h — reads one line of the user's, with editing on a terminal.
 #pragma once
 
-#include <stddef.h>
+#include <cstddef>
 
 // Hand it in empty and free() data afterwards. `data` may stay NULL for an empty line.
 struct dovrik_line_buf_t {

@@ -1,15 +1,16 @@
 #include "tools/line_input.h"
 
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <iterator>
+#include <string>
+
 #include "base/io_interrupt.h"
 #include "selftest/pty.h"
 #include "selftest/tap.h"
-
-#include <stdio.h>
-#include <stdlib.h>
-#include <string.h>
-#include <unistd.h>
-#include <iterator>
-#include <string>
 
 namespace {
 

@@ -1,13 +1,13 @@
 #include "tools/read_paths.h"
 
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <span>
+
 #include "platform/thread.h"
 #include "tools/tool_paths.h"
-
-#include <stdio.h>
-#include <stdlib.h>
-#include <string.h>
-#include <algorithm>
-#include <span>
 
 namespace {
 

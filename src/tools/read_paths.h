@@ -1,12 +1,12 @@
-// tools/read_paths.h - remembers which files the session has read, and in which state, so that the
+// tools/read_paths.h — remembers which files the session has read, and in which state, so that the
 // editing tools can insist on reading first.
 //
 // One registry a run, shared by all threads. Modification times are in seconds. A NULL registry
 // means that the rule is off.
 #pragma once
 
-#include <stddef.h>
-#include <stdint.h>
+#include <cstddef>
+#include <cstdint>
 
 struct dovrik_mutex_t;
 

@@ -1,4 +1,4 @@
-// tools/shell_commands.h - finds the single commands in a shell text, for rules that speak of one
+// tools/shell_commands.h — finds the single commands in a shell text, for rules that speak of one
 // command.
 #pragma once
 

@@ -1,10 +1,10 @@
 #include "tools/shell_commands.h"
 
-#include "selftest/tap.h"
-
 #include <algorithm>
 #include <iterator>
 #include <string>
+
+#include "selftest/tap.h"
 
 namespace {
 

@@ -1,14 +1,14 @@
-// tools/tool.h - the records of the tool framework: what a tool is, one call of it, its result, and
+// tools/tool.h — the records of the tool framework: what a tool is, one call of it, its result, and
 // the context that every call runs in.
 //
 // The model names a tool and sends JSON arguments; dovrik_tools_dispatch turns that call into one
 // result. A tool is a static dovrik_tool_def_t that its family registers at start-up.
 #pragma once
 
-#include "config/config.h"
+#include <cstddef>
+#include <cstdint>
 
-#include <stddef.h>
-#include <stdint.h>
+#include "config/config.h"
 
 struct dovrik_agentq_t;
 struct dovrik_api_config_t;

@@ -1,12 +1,12 @@
 #include "tools/tool_advice.h"
 
-#include "base/arena.h"
-#include "tools/tool_registry.h"
-
-#include <string.h>
 #include <algorithm>
+#include <cstring>
 #include <span>
 #include <string>
+
+#include "base/arena.h"
+#include "tools/tool_registry.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-// tools/tool_advice.h - advice for the model that names only tools which it can call: a round spent
+// tools/tool_advice.h — advice for the model that names only tools which it can call: a round spent
 // on any other is lost.
 #pragma once
 

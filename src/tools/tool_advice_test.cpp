@@ -1,12 +1,12 @@
 #include "tools/tool_advice.h"
 
+#include <cstring>
+#include <iterator>
+
 #include "base/arena.h"
 #include "selftest/tap.h"
 #include "tools/tool_dispatch.h"
 #include "tools/tool_registry.h"
-
-#include <string.h>
-#include <iterator>
 
 namespace {
 

@@ -1,13 +1,13 @@
 #include "tools/tool_class.h"
 
-#include "base/arena.h"
-#include "base/json.h"
-
-#include <string.h>
 #include <algorithm>
+#include <cstring>
 #include <initializer_list>
 #include <iterator>
 #include <string_view>
+
+#include "base/arena.h"
+#include "base/json.h"
 
 namespace {
 

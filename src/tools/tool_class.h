@@ -1,4 +1,4 @@
-// tools/tool_class.h - tables over tool names: what kind of state a tool touches, and how much of
+// tools/tool_class.h — tables over tool names: what kind of state a tool touches, and how much of
 // its result the user gets to see.
 #pragma once
 

@@ -1,17 +1,17 @@
 #include "tools/tool_diag.h"
 
+#include <algorithm>
+#include <cstdint>
+#include <cstdio>
+#include <cstring>
+#include <string>
+#include <string_view>
+#include <vector>
+
 #include "base/arena.h"
 #include "base/io_interrupt.h"
 #include "text/edit_match.h"
 #include "tools/tool_registry.h"
-
-#include <stdint.h>
-#include <stdio.h>
-#include <string.h>
-#include <algorithm>
-#include <string>
-#include <string_view>
-#include <vector>
 
 namespace {
 

@@ -1,4 +1,4 @@
-// tools/tool_diag.h - explains to model and user why a text match or an argument name failed.
+// tools/tool_diag.h — explains to model and user why a text match or an argument name failed.
 //
 // Each report shows a few progress lines and leaves one sentence for the tool's result. Every
 // pointer may be NULL; without an arena the sentence is a fixed text.

@@ -1,11 +1,11 @@
 #include "tools/tool_diag.h"
 
+#include <cstring>
+#include <string>
+
 #include "base/arena.h"
 #include "selftest/tap.h"
 #include "term/presenter.h"
-
-#include <string.h>
-#include <string>
 
 namespace {
 

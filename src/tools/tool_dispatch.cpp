@@ -1,5 +1,19 @@
 #include "tools/tool_dispatch.h"
 
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <climits>
+#include <cstdio>
+#include <cstring>
+#include <initializer_list>
+#include <mutex>
+#include <span>
+#include <string>
+#include <string_view>
+#include <unordered_set>
+#include <utility>
+
 #include "base/arena.h"
 #include "base/io_interrupt.h"
 #include "base/json.h"
@@ -14,20 +28,6 @@
 #include "tools/tool_results.h"
 #include "tools/tool_schema.h"
 #include "tools/tools_hooks.h"
-
-#include <errno.h>
-#include <stdio.h>
-#include <string.h>
-#include <algorithm>
-#include <chrono>
-#include <climits>
-#include <initializer_list>
-#include <mutex>
-#include <span>
-#include <string>
-#include <string_view>
-#include <unordered_set>
-#include <utility>
 
 namespace {
 

@@ -1,4 +1,4 @@
-// tools/tool_dispatch.h - one call of the model in, one result out.
+// tools/tool_dispatch.h — one call of the model in, one result out.
 //
 // The only caller of tool handlers. Finds the tool, checks the arguments, takes the permission
 // decision and asks the user when it says so, runs the operator's hooks around the handler, and

@@ -1,5 +1,14 @@
 #include "tools/tool_dispatch.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <ctime>
+#include <string>
+
 #include "base/arena.h"
 #include "base/json.h"
 #include "selftest/tap.h"
@@ -7,14 +16,6 @@
 #include "tools/tool_registry.h"
 #include "tools/tool_results.h"
 #include "tools/tool_testing.h"
-
-#include <stdio.h>
-#include <stdlib.h>
-#include <string.h>
-#include <sys/stat.h>
-#include <time.h>
-#include <unistd.h>
-#include <string>
 
 namespace {
 

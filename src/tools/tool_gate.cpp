@@ -1,5 +1,18 @@
 #include "tools/tool_gate.h"
 
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <climits>
+#include <cstring>
+#include <iterator>
+#include <mutex>
+#include <span>
+#include <string>
+#include <string_view>
+
 #include "base/arena.h"
 #include "base/json.h"
 #include "base/utf8.h"
@@ -15,18 +28,6 @@
 #include "tools/tool_permission.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_schema.h"
-
-#include <errno.h>
-#include <limits.h>
-#include <string.h>
-#include <sys/stat.h>
-#include <algorithm>
-#include <chrono>
-#include <iterator>
-#include <mutex>
-#include <span>
-#include <string>
-#include <string_view>
 
 namespace {
 

@@ -1,12 +1,12 @@
-// tools/tool_gate.h - asks the user about a call before it runs: once, for the session, for good,
+// tools/tool_gate.h — asks the user about a call before it runs: once, for the session, for good,
 // with edited arguments, or not at all.
 //
 // One prompt at a time owns the terminal; other threads wait for their turn.
 #pragma once
 
-#include "tools/tool.h"
-
 #include <cstdio>
+
+#include "tools/tool.h"
 
 enum {
   DOVRIK_GATE_PROCEED = 0,

@@ -1,18 +1,19 @@
 #include "tools/tool_gate.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <iterator>
+#include <string>
+
 #include "base/arena.h"
 #include "selftest/pty.h"
 #include "selftest/tap.h"
 #include "tools/tool_permission.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_testing.h"
-
-#include <stdlib.h>
-#include <string.h>
-#include <sys/stat.h>
-#include <unistd.h>
-#include <iterator>
-#include <string>
 
 namespace {
 

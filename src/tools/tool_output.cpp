@@ -1,5 +1,15 @@
 #include "tools/tool_output.h"
 
+#include <unistd.h>
+
+#include <algorithm>
+#include <climits>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string_view>
+
 #include "base/arena.h"
 #include "base/io_interrupt.h"
 #include "base/json.h"
@@ -7,15 +17,6 @@
 #include "platform/signals.h"
 #include "term/presenter.h"
 #include "term/text_width.h"
-
-#include <limits.h>
-#include <stdarg.h>
-#include <stdio.h>
-#include <stdlib.h>
-#include <string.h>
-#include <unistd.h>
-#include <algorithm>
-#include <string_view>
 
 namespace {
 

@@ -1,4 +1,4 @@
-// tools/tool_output.h - what all tools share to look and behave alike: notices, neutral terminal
+// tools/tool_output.h — what all tools share to look and behave alike: notices, neutral terminal
 // text, binary previews, the marker of cut output, the dry_run argument.
 //
 // Everything here may be called from any thread.

@@ -1,11 +1,11 @@
 #include "tools/tool_output.h"
 
-#include "base/arena.h"
-#include "selftest/tap.h"
-
-#include <string.h>
+#include <cstring>
 #include <string>
 #include <string_view>
+
+#include "base/arena.h"
+#include "selftest/tap.h"
 
 using namespace std::string_view_literals;
 

@@ -1,5 +1,17 @@
 #include "tools/tool_paths.h"
 
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+#include <optional>
+#include <string_view>
+#include <utility>
+
 #include "base/fnmatch.h"
 #include "base/json.h"
 #include "config/config.h"
@@ -7,17 +19,6 @@
 #include "platform/sysinfo.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
-
-#include <errno.h>
-#include <stdio.h>
-#include <stdlib.h>
-#include <string.h>
-#include <unistd.h>
-#include <algorithm>
-#include <mutex>
-#include <optional>
-#include <string_view>
-#include <utility>
 
 namespace {
 

@@ -1,15 +1,16 @@
 #include "tools/tool_paths.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
 #include "selftest/tap.h"
 #include "tools/file_access.h"
 #include "tools/read_paths.h"
-
-#include <errno.h>
-#include <stdlib.h>
-#include <string.h>
-#include <sys/stat.h>
-#include <unistd.h>
-#include <string>
 
 namespace {
 

@@ -1,5 +1,17 @@
 #include "tools/tool_permission.h"
 
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
 #include "base/arena.h"
 #include "base/fnmatch.h"
 #include "base/json.h"
@@ -7,17 +19,6 @@
 #include "tools/shell_commands.h"
 #include "tools/tool_output.h"
 #include "tools/tool_paths.h"
-
-#include <errno.h>
-#include <stdlib.h>
-#include <string.h>
-#include <unistd.h>
-#include <algorithm>
-#include <mutex>
-#include <span>
-#include <string>
-#include <string_view>
-#include <vector>
 
 namespace {
 

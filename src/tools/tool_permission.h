@@ -1,4 +1,4 @@
-// tools/tool_permission.h - decides whether a call may run, must be refused, or needs the user.
+// tools/tool_permission.h — decides whether a call may run, must be refused, or needs the user.
 //
 // The decision draws on the tool's own check_permission, the mode, and rules: of the configuration
 // file, of the session, and built-in ones for credential files; then those that name a permission

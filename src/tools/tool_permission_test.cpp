@@ -1,17 +1,18 @@
 #include "tools/tool_permission.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <vector>
+
 #include "base/arena.h"
 #include "base/json.h"
 #include "selftest/tap.h"
 #include "tools/tool_paths.h"
-
-#include <stdio.h>
-#include <stdlib.h>
-#include <string.h>
-#include <sys/stat.h>
-#include <unistd.h>
-#include <string>
-#include <vector>
 
 namespace {
 

@@ -1,5 +1,14 @@
 #include "tools/tool_registry.h"
 
+#include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <span>
+#include <string>
+#include <string_view>
+
 #include "base/arena.h"
 #include "base/fnmatch.h"
 #include "base/fnv1a.h"
@@ -8,15 +17,6 @@
 #include "tools/tool_advice.h"
 #include "tools/tool_diag.h"
 #include "tools/tool_output.h"
-
-#include <stdarg.h>
-#include <stdio.h>
-#include <stdlib.h>
-#include <string.h>
-#include <algorithm>
-#include <span>
-#include <string>
-#include <string_view>
 
 // Packs are found by the linker alone: one that is not part of the build has a null address.
 #define WEAK __attribute__((weak))

@@ -1,4 +1,4 @@
-// tools/tool_registry.h - the catalogue of tools: registering, finding and listing them, and the
+// tools/tool_registry.h — the catalogue of tools: registering, finding and listing them, and the
 // few process-wide services that tools share.
 //
 // Filled on the main thread at start-up and changed only between turns; everything else may be

@@ -1,13 +1,13 @@
 #include "tools/tool_registry.h"
 
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <vector>
+
 #include "base/arena.h"
 #include "base/json.h"
 #include "selftest/tap.h"
-
-#include <stdlib.h>
-#include <string.h>
-#include <string>
-#include <vector>
 
 namespace {
 

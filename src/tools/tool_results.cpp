@@ -1,5 +1,13 @@
 #include "tools/tool_results.h"
 
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <ctime>
+#include <string>
+#include <string_view>
+
 #include "base/arena.h"
 #include "base/fnv1a.h"
 #include "base/strutils.h"
@@ -7,14 +15,6 @@
 #include "platform/data_dir.h"
 #include "platform/fileio.h"
 #include "platform/shim.h"
-
-#include <errno.h>
-#include <stdio.h>
-#include <string.h>
-#include <time.h>
-#include <algorithm>
-#include <string>
-#include <string_view>
 
 namespace {
 

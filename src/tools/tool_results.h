@@ -1,4 +1,4 @@
-// tools/tool_results.h - the store for results that are too long for a conversation: one private
+// tools/tool_results.h — the store for results that are too long for a conversation: one private
 // file each under ~/.local/share/dovrik/tool_results, named by a hash of its content.
 #pragma once
 

@@ -1,14 +1,14 @@
 #include "tools/tool_schema.h"
 
-#include "base/arena.h"
-#include "base/json.h"
-#include "text/regex.h"
-
-#include <stdio.h>
-#include <string.h>
+#include <cstdio>
+#include <cstring>
 #include <span>
 #include <string>
 #include <string_view>
+
+#include "base/arena.h"
+#include "base/json.h"
+#include "text/regex.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-// tools/tool_schema.h - checks a call's arguments against the tool's JSON Schema.
+// tools/tool_schema.h — checks a call's arguments against the tool's JSON Schema.
 //
 // Understands type, oneOf, enum, minimum, maximum, minLength, maxLength, pattern, minItems,
 // maxItems, required, additionalProperties: false, properties and items; other keywords have no

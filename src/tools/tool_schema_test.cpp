@@ -1,10 +1,10 @@
 #include "tools/tool_schema.h"
 
+#include <cstring>
+
 #include "base/arena.h"
 #include "base/json.h"
 #include "selftest/tap.h"
-
-#include <string.h>
 
 int test_tool_schema() {
   static constexpr struct {

@@ -1,11 +1,11 @@
 #include "tools/tool_testing.h"
 
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
 #include "base/arena.h"
 #include "tools/tool_dispatch.h"
-
-#include <stdio.h>
-#include <stdlib.h>
-#include <string.h>
 
 static constexpr size_t page_bytes = 12000;  // of a stored result, when tests read it
 

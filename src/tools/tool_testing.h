@@ -1,4 +1,4 @@
-// tools/tool_testing.h - drives tools from self-tests the way the agent loop does: by name, through
+// tools/tool_testing.h — drives tools from self-tests the way the agent loop does: by name, through
 // the dispatcher.
 #pragma once
 

@@ -1,13 +1,13 @@
 // What every built-in tool must keep to, whoever wrote it.
 
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <string_view>
+
 #include "selftest/tap.h"
 #include "tools/tool_class.h"
 #include "tools/tool_registry.h"
-
-#include <stdio.h>
-#include <string.h>
-#include <algorithm>
-#include <string_view>
 
 namespace {
 

@@ -1,13 +1,13 @@
 #include "tools/tools_hooks.h"
 
-#include "platform/process.h"
-#include "tools/tool_registry.h"
-
-#include <errno.h>
-#include <stdio.h>
-#include <string.h>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
 #include <string>
 #include <string_view>
+
+#include "platform/process.h"
+#include "tools/tool_registry.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-// tools/tools_hooks.h - runs the operator's hook commands.
+// tools/tools_hooks.h — runs the operator's hook commands.
 //
 // A hook reads one JSON object on standard input and answers with its exit code, JSON on standard
 // output and a reason on standard error.

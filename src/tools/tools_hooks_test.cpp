@@ -1,15 +1,16 @@
 #include "tools/tools_hooks.h"
 
+#include <unistd.h>
+
+#include <cstring>
+#include <ctime>
+#include <string>
+
 #include "base/arena.h"
 #include "base/json.h"
 #include "selftest/tap.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_testing.h"
-
-#include <string.h>
-#include <time.h>
-#include <unistd.h>
-#include <string>
 
 namespace {
 

@@ -1,5 +1,17 @@
 // The bash tool: one shell command a call, in the foreground with captured output, or left running
 // in the background.
+#include <sys/syscall.h>
+#include <sys/wait.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <charconv>
+#include <climits>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <string>
+
 #include "base/arena.h"
 #include "base/json.h"
 #include "platform/process.h"
@@ -11,17 +23,6 @@
 #include "tools/tool_output.h"
 #include "tools/tool_paths.h"
 #include "tools/tool_registry.h"
-
-#include <errno.h>
-#include <limits.h>
-#include <stdlib.h>
-#include <string.h>
-#include <sys/syscall.h>
-#include <sys/wait.h>
-#include <algorithm>
-#include <charconv>
-#include <memory>
-#include <string>
 
 namespace {
 

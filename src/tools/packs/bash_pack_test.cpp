@@ -1,3 +1,12 @@
+#include <sys/stat.h>
+
+#include <climits>
+#include <cstdlib>
+#include <cstring>
+#include <iterator>
+#include <string>
+#include <string_view>
+
 #include "base/arena.h"
 #include "base/io_interrupt.h"
 #include "platform/process.h"
@@ -6,14 +15,6 @@
 #include "tools/bash_policy.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_testing.h"
-
-#include <limits.h>
-#include <stdlib.h>
-#include <string.h>
-#include <sys/stat.h>
-#include <iterator>
-#include <string>
-#include <string_view>
 
 namespace {
 

@@ -1,4 +1,15 @@
 // Tools that show what the working tree consists of: list_dir, glob and tree.
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
 #include "base/arena.h"
 #include "base/buffer.h"
 #include "base/fnmatch.h"
@@ -11,16 +22,6 @@
 #include "tools/tool_permission.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_results.h"
-
-#include <errno.h>
-#include <string.h>
-#include <sys/stat.h>
-#include <unistd.h>
-#include <algorithm>
-#include <memory>
-#include <string>
-#include <string_view>
-#include <vector>
 
 namespace {
 

@@ -1,4 +1,16 @@
 // Tools that change one file: edit_file replaces a text in it, write_file its whole content.
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <iterator>
+#include <memory>
+#include <string>
+#include <string_view>
+
 #include "base/arena.h"
 #include "base/buffer.h"
 #include "base/json.h"
@@ -11,17 +23,6 @@
 #include "tools/tool_output.h"
 #include "tools/tool_permission.h"
 #include "tools/tool_registry.h"
-
-#include <errno.h>
-#include <stdlib.h>
-#include <string.h>
-#include <sys/stat.h>
-#include <unistd.h>
-#include <algorithm>
-#include <iterator>
-#include <memory>
-#include <string>
-#include <string_view>
 
 // Further tools of the family; a null address when they are not part of the build.
 __attribute__((weak)) int dovrik_tools_register_multi_edit();

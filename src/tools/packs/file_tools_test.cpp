@@ -1,4 +1,16 @@
 // The tools for the files of the working tree, driven the way a model drives them.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <iterator>
+#include <string>
+#include <string_view>
+
 #include "base/arena.h"
 #include "platform/file_lock.h"
 #include "platform/thread.h"
@@ -8,17 +20,6 @@
 #include "tools/tool_registry.h"
 #include "tools/tool_results.h"
 #include "tools/tool_testing.h"
-
-#include <fcntl.h>
-#include <stdio.h>
-#include <stdlib.h>
-#include <string.h>
-#include <sys/stat.h>
-#include <sys/xattr.h>
-#include <unistd.h>
-#include <iterator>
-#include <string>
-#include <string_view>
 
 namespace {
 

@@ -1,5 +1,12 @@
 // Tools for the commands that bash left running in the background: list them, read their output,
 // signal them, write to them, wait for them, see what they use.
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <cstring>
+#include <string>
+#include <vector>
+
 #include "base/arena.h"
 #include "base/io_interrupt.h"
 #include "base/json.h"
@@ -12,13 +19,6 @@
 #include "tools/bgproc.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
-
-#include <errno.h>
-#include <signal.h>
-#include <string.h>
-#include <algorithm>
-#include <string>
-#include <vector>
 
 namespace {
 

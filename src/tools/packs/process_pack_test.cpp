@@ -1,17 +1,18 @@
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <string_view>
+#include <vector>
+
 #include "base/arena.h"
 #include "base/io_interrupt.h"
 #include "selftest/tap.h"
 #include "tools/bgproc.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_testing.h"
-
-#include <signal.h>
-#include <stdlib.h>
-#include <string.h>
-#include <unistd.h>
-#include <string>
-#include <string_view>
-#include <vector>
 
 namespace {
 

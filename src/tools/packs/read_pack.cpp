@@ -1,4 +1,18 @@
 // Tools that show a file: read_file with numbered lines, hex_dump with its bytes.
+#include <strings.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <climits>
+#include <cstring>
+#include <iterator>
+#include <string>
+#include <string_view>
+#include <vector>
+
 #include "base/base64.h"
 #include "base/buffer.h"
 #include "base/json.h"
@@ -13,19 +27,6 @@
 #include "tools/tool_permission.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_results.h"
-
-#include <errno.h>
-#include <limits.h>
-#include <string.h>
-#include <strings.h>
-#include <sys/stat.h>
-#include <unistd.h>
-#include <algorithm>
-#include <array>
-#include <iterator>
-#include <string>
-#include <string_view>
-#include <vector>
 
 namespace {
 

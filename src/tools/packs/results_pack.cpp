@@ -1,5 +1,15 @@
 // The tools that read the result store: what was too long for the conversation, page by page or by
 // the lines that hold a text.
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdint>
+#include <cstring>
+#include <iterator>
+#include <string>
+#include <string_view>
+
 #include "base/arena.h"
 #include "base/json.h"
 #include "base/strutils.h"
@@ -8,15 +18,6 @@
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_results.h"
-
-#include <errno.h>
-#include <stdint.h>
-#include <string.h>
-#include <sys/stat.h>
-#include <algorithm>
-#include <iterator>
-#include <string>
-#include <string_view>
 
 namespace {
 

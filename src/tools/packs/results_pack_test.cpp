@@ -1,14 +1,14 @@
 // Results that are too long for the conversation, the way a model gets at them.
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <string>
+
 #include "base/arena.h"
 #include "selftest/tap.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_results.h"
 #include "tools/tool_testing.h"
-
-#include <stdio.h>
-#include <string.h>
-#include <algorithm>
-#include <string>
 
 namespace {
 

@@ -1,6 +1,17 @@
 // The tool that searches file contents. Plain searches go to ripgrep where it is installed.
 #include "tools/packs/search_pack.h"
 
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cctype>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <string_view>
+#include <vector>
+
 #include "base/arena.h"
 #include "base/buffer.h"
 #include "base/json.h"
@@ -10,16 +21,6 @@
 #include "tools/tool_output.h"
 #include "tools/tool_permission.h"
 #include "tools/tool_results.h"
-
-#include <ctype.h>
-#include <errno.h>
-#include <stdlib.h>
-#include <string.h>
-#include <sys/stat.h>
-#include <algorithm>
-#include <string>
-#include <string_view>
-#include <vector>
 
 namespace {
 
