@@ -78,7 +78,7 @@ int test_config_file() {
        "[provider p]\nmodel = b\nno_tls = true\n"},
       {"a value that was refused is not lost", "timeout_ms = 5s\n", "timeout_ms = 5s\n"},
   };
-  dovrik_test_plan(static_cast<int>(std::size(files)) + 12);
+  dovrik_test_plan(static_cast<int>(std::size(files)) + 13);
 
   dovrik_config_t config, loaded;
   dovrik_config_defaults(&config);
@@ -124,6 +124,16 @@ int test_config_file() {
   dovrik_config_load_file("config", &loaded);
   dovrik_test_ok(loaded.timeout_ms == 5 && strcmp(loaded.api_base, "http://file") == 0,
                  "saving one key saves nothing else");
+
+  write("config", "[provider y]\nmodel = section\n" + read("config"));
+  dovrik_config_save_key("config", dovrik_config_key_find("mouse"), &config);
+  dovrik_config_load_file("config", &loaded);
+  dovrik_provider_t providers[2];
+  size_t provider_count = 2;
+  dovrik_config_load_providers("config", providers, &provider_count);
+  dovrik_test_ok(loaded.timeout_ms == 5 && strcmp(loaded.model, "file") == 0 &&
+                     provider_count == 2 && strcmp(providers[0].model, "section") == 0,
+                 "a section above the managed block takes nothing of it");
 
   write("config.tmp.1", "api_key = secret");
   dovrik_test_ok(symlink("config", "link") == 0 && dovrik_config_save("link", &config) == 0 &&

@@ -8,6 +8,7 @@
 
 #include "base/path.h"
 #include "config/config.h"
+#include "config/config_text.h"
 #include "platform/fileio.h"
 
 namespace {
@@ -44,9 +45,12 @@ void remove_leftovers(const std::string& path) {
 }  // namespace
 
 int dovrik_config_read_text(const char* path, std::string* text) {
-  const int error = dovrik_fileio_read_text(path, max_size, text);
+  std::string content;
+  const int error = dovrik_fileio_read_text(path, max_size, &content);
   if (error == -ENOENT || error == -ENOTDIR) return DOVRIK_ERR_CONFIG_NOT_FOUND;
-  return error == 0 ? 0 : DOVRIK_ERR_CONFIG_PARSE;
+  if (error != 0) return DOVRIK_ERR_CONFIG_PARSE;
+  *text = dovrik_config_sections_last(content);
+  return 0;
 }
 
 dovrik_config_edit_t::dovrik_config_edit_t(const char* path, bool make_folder)

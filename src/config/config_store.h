@@ -7,8 +7,8 @@
 
 #include "platform/shim.h"
 
-// Reads the whole file. 0, -1010 when there is none, -1011 when it can't be read; `text` is written
-// only on success.
+// Reads the whole file, sections last (dovrik_config_sections_last). 0, -1010 when there is none,
+// -1011 when it can't be read; `text` is written only on success.
 int dovrik_config_read_text(const char* path, std::string* text);
 
 // One change of a file, from the read to the replacement. While it lives, every other session waits

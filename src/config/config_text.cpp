@@ -129,16 +129,15 @@ std::string user_lines(std::string_view text) {
   std::string kept;
   dovrik_config_t scratch;
   dovrik_config_defaults(&scratch);
-  bool in_block = false, in_section = false, section_around_block = false;
+  bool in_block = false, in_section = false;
   while (!text.empty()) {
     const std::string_view line = dovrik_config_next_line(&text);
     if (is_marker(line, begin_marker)) {
       in_block = block_ends(text);
-      if (in_block) section_around_block = std::exchange(in_section, false);
       continue;
     }
     if (is_marker(line, end_marker)) {
-      if (std::exchange(in_block, false)) in_section |= section_around_block;
+      in_block = false;
       continue;
     }
     const std::string_view content = dovrik_config_trim(line);
@@ -192,6 +191,22 @@ bool dovrik_config_is_name(std::string_view text) {
   return !text.empty() && text.find_first_not_of(
                               "abcdefghijklmnopqrstuvwxyz0123456789-._"
                               "ABCDEFGHIJKLMNOPQRSTUVWXYZ") == text.npos;
+}
+
+std::string dovrik_config_sections_last(std::string_view text) {
+  std::string plain, sections;
+  bool in_block = false;
+  while (!text.empty()) {
+    const std::string_view line = dovrik_config_next_line(&text);
+    const bool is_header = dovrik_config_trim(line).starts_with('[');
+    if (is_marker(line, begin_marker)) in_block = block_ends(text);
+    if (is_header) in_block = false;
+    const bool is_plain = in_block || (sections.empty() && !is_header);
+    (is_plain ? plain : sections) += line;
+    if (is_marker(line, end_marker)) in_block = false;
+  }
+  if (!sections.empty() && !plain.empty() && !plain.ends_with('\n')) plain += '\n';
+  return plain + sections;
 }
 
 void dovrik_config_parse(std::string_view text, dovrik_config_t* config) {

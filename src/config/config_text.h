@@ -24,6 +24,10 @@ std::string dovrik_config_visible(std::string_view text);
 // Whether the text is a name: letters, digits, "-", "." and "_", at least one.
 bool dovrik_config_is_name(std::string_view text);
 
+// The text with the managed block before the sections: its keys are plain ones, also when people
+// put a section above it.
+std::string dovrik_config_sections_last(std::string_view text);
+
 // Sets the plain keys and approval timers that the text holds. Values that a key refuses are
 // skipped.
 void dovrik_config_parse(std::string_view text, dovrik_config_t* config);
