@@ -485,7 +485,8 @@ int search_t::open_regex(const char* flags) {
                                        flags && strchr(flags, 'm'), false};
   const char* why = nullptr;
   bool lazy;
-  const std::string pattern = dovrik_regex_to_posix(needle_, &lazy);
+  // "key = .*" means the rest of the line, not of the file.
+  const std::string pattern = dovrik_regex_to_posix(needle_, &lazy, "[^\n]");
   if (lazy)  // would replace more than was meant
     return fail(kInvalid,
                 "regex compile error: lazy repeats are not supported; use a negated set such as "

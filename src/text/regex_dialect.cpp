@@ -68,7 +68,7 @@ bool put_set(std::string_view set, std::string* out) {
 
 }  // namespace
 
-std::string dovrik_regex_to_posix(std::string_view p, bool* lazy) {
+std::string dovrik_regex_to_posix(std::string_view p, bool* lazy, const char* dot) {
   std::string out;
   bool repeats = false;  // a repeat comes right before
   bool found_lazy = false;
@@ -93,6 +93,9 @@ std::string dovrik_regex_to_posix(std::string_view p, bool* lazy) {
     } else if (p.substr(i).starts_with("(?:")) {
       out += '(';
       i += 3;
+    } else if (p[i] == '.') {
+      out += dot;
+      i++;
     } else {
       repeats = strchr("*+?", p[i]) && i > 0;
       out += p[i++];
