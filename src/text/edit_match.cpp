@@ -245,7 +245,7 @@ class search_t {
 
   const char* message = nullptr;
   int score = 0;      // of the chosen match
-  bool crlf = false;  // line feeds of the replacement become CR LF
+  bool crlf = false;  // line feeds of the replacement may have to become CR LF
 
  private:
   int fail(int code, const char* text) {
@@ -709,19 +709,23 @@ int dovrik_match_replace(dovrik_arena_t* arena, const char* text, size_t text_le
   int rc = search.open({needle, needle_len}, mode, options, location);
   if (rc < 0) return rc;
 
-  std::string_view with(replacement, replacement_len ? replacement_len : strlen(replacement));
+  const std::string_view with(replacement, replacement_len ? replacement_len : strlen(replacement));
   dovrik_buffer_t with_crlf, result;
-  if (search.crlf) {
-    dovrik_match_append_crlf(&with_crlf, with);
-    if (with_crlf.failed()) return kNoMemory;
-    with = with_crlf.view();
-  }
+  if (search.crlf) dovrik_match_append_crlf(&with_crlf, with);
+  if (with_crlf.failed()) return kNoMemory;
+  // Some texts have line ends of both kinds: new lines end like the one that they begin in.
+  const size_t last_newline = search.crlf ? whole.rfind('\n') : 0;
+  size_t newline = search.crlf ? whole.find('\n') : 0;
+  const auto in_crlf_line = [&](size_t at) {
+    if (newline < at) newline = at > last_newline ? last_newline : whole.find('\n', at);
+    return newline > 0 && whole[newline - 1] == '\r';
+  };
   size_t copied = 0;
   int count = 0;
   for (span_t match;
        (rc = replace_all ? search.next(&match) : search.choose(&match, nullptr)) > 0;) {
     result.append(whole.substr(copied, match.start - copied));
-    result.append(with);
+    result.append(search.crlf && in_crlf_line(match.start) ? with_crlf.view() : with);
     copied = match.end;
     if (count < INT_MAX) count++;
     if (!replace_all) break;

@@ -77,8 +77,8 @@ int dovrik_match_find(dovrik_arena_t* arena, const char* text, size_t text_len, 
                       const dovrik_match_location_t* location, dovrik_match_result_t* result);
 
 // Appends the text with the chosen match, or with replace_all every match of the region, replaced.
-// The replacement is inserted literally; in a text with CR LF line ends its line feeds become CR LF
-// too. A replacement_len of 0 means strlen(replacement). Returns the number of replacements or a
+// The replacement is inserted literally, but in a line that ends in CR LF its line feeds become CR
+// LF too. A replacement_len of 0 means strlen(replacement). Returns the number of replacements or a
 // negative code, and then `out` holds nothing of use. 0 means that nothing matched: callers must
 // not report that as an edit.
 int dovrik_match_replace(dovrik_arena_t* arena, const char* text, size_t text_len,

@@ -108,6 +108,8 @@ int test_edit_match() {
       {"new lines inside a line", "exact", "f(a)\r\nb\r\n", "a", "\n", "{}", 1, "f(\r\n)\r\nb\r\n"},
       {"mixed line ends outside stay", "exact", "a\r\nb\nfoo\r\nc\nfoo\r\n", "foo\n", "X\n", "{}",
        2, "a\r\nb\nX\r\nc\nX\r\n", true},
+      {"new lines in a text of mixed line ends are like those around them", "exact",
+       "a\r\nfoo\nb\n", "foo\nb", "foo\nc", "{}", 1, "a\r\nfoo\nc\n"},
       {"line ends as they are", "exact", "a\r\nb\r\n", "a\nb", "X",
        R"({"match_options":{"normalize_crlf":false}})", 0, "a\r\nb\r\n"},
       {"regex over line ends", "regex", "a1\r\nb\r\nc\r\n", "[0-9]\nb$", "\nx",
