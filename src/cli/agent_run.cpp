@@ -136,7 +136,7 @@ int run(dovrik_session_t* session, const dovrik_cli_options_t* options,
 }  // namespace
 
 int dovrik_agent_run(dovrik_cli_options_t* options, dovrik_config_t* config) {
-  dovrik_startup_confirm_project(options, config);
+  if (!dovrik_startup_confirm_project(options, config)) return 1;
   merge(options, config);
   if (options->no_color) dovrik_term_disable_color();
 

@@ -38,6 +38,9 @@ int test_remote_exec_cmd() {
        1,
        R"({"error":true,"error_code":"PERMISSION_DENIED)"
        "\n"},
+      // Nobody knows the rules of a file that can't be read.
+      {R"(echo '{"name":"bash","arguments":{"command":"touch no"}}' | DOVRIK_CONFIG_PATH=. $D remote-exec)",
+       70, ""},
       {"$D remote-exec </dev/null", 2, ""},
       {"echo '[1]' | $D remote-exec", 2, ""},
       {"echo '{\"name\":1}' | $D remote-exec", 2, ""},

@@ -111,11 +111,15 @@ void dovrik_startup_configure(dovrik_config_t* config) {
   dovrik_startup_use_provider(config);
 }
 
-void dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_config_t* config) {
+bool dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_config_t* config) {
   dovrik_config_t fresh;
   dovrik_config_project_t held;
-  if (dovrik_config_load(nullptr, &fresh) != 0 || !dovrik_config_project_pending(&fresh, &held))
-    return;
+  const int rc = dovrik_config_load(nullptr, &fresh);
+  if (rc != 0 && rc != DOVRIK_ERR_CONFIG_NOT_FOUND) {
+    fprintf(stderr, "dovrik: cannot read the configuration file %s\n", dovrik_config_path());
+    return false;
+  }
+  if (rc != 0 || !dovrik_config_project_pending(&fresh, &held)) return true;
   const bool approved = options->auto_approve || dovrik_parse_bool(getenv("DOVRIK_YES")) == 1;
   if (!approved) {
     const bool can_ask = isatty(STDIN_FILENO) && isatty(STDERR_FILENO);
@@ -124,9 +128,9 @@ void dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_
     if (!can_ask) {
       fputs("  Held back. Run dovrik here in a terminal to confirm, or pass --auto-approve.\n",
             stderr);
-      return;
+      return true;
     }
-    if (!ask("Let these settings act in this project?")) return;
+    if (!ask("Let these settings act in this project?")) return true;
     if (dovrik_config_project_confirm(&held) != 0)
       fputs("dovrik: the answer could not be saved and holds for this run only.\n", stderr);
   }
@@ -134,6 +138,7 @@ void dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_
   *config = fresh;
   dovrik_config_apply_env(config);
   dovrik_startup_use_provider(config);
+  return true;
 }
 
 void dovrik_startup_set_network_policy(dovrik_cli_options_t* options) {

@@ -22,8 +22,10 @@ void dovrik_startup_use_provider(dovrik_config_t* config);
 
 // Before anything that runs tools: lets the members of the project's settings act that could run
 // commands or send the key elsewhere, when the user says so. Asks once for each content; without a
-// terminal they stay out, with a warning. Call it before options change the record.
-void dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_config_t* config);
+// terminal they stay out, with a warning. Call it before options change the record. False, with a
+// message, when the configuration file can't be read: nothing may run then, for nobody knows what
+// its rules forbid and to whom the code may be sent.
+bool dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_config_t* config);
 
 // Reads the provider sections again; after every change of theirs.
 void dovrik_startup_reload_providers();
