@@ -28,6 +28,12 @@ size_t set_end(std::string_view p, size_t at) {
   return at < p.size() ? at + 1 : none;
 }
 
+// Is there a repeat count such as "{2}", "{2,}" or "{,3}"?
+bool is_count(std::string_view p, size_t at) {
+  const size_t end = p.find_first_not_of("0123456789,", at + 1);
+  return end != none && end > at + 1 && p[end] == '}';
+}
+
 // Writes a set without escapes: "]" can only come first then, "-" last, and "^" not at the start.
 // False when that is impossible.
 bool put_set(std::string_view set, std::string* out) {
@@ -95,6 +101,9 @@ std::string dovrik_regex_to_posix(std::string_view p, bool* lazy, const char* do
       i += 3;
     } else if (p[i] == '.') {
       out += dot;
+      i++;
+    } else if (p[i] == '{' && !is_count(p, i)) {
+      out += "\\{";
       i++;
     } else {
       repeats = strchr("*+?", p[i]) && i > 0;

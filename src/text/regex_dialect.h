@@ -5,8 +5,9 @@
 #include <string_view>
 
 // Rewrites a pattern for the extended syntax of the C library, which would take "\d" for "d", "\t"
-// for "t" and the backslash of "[\w.]" for a character of the set. Plain extended expressions stay
-// as they are, and so does what has no equivalent. *lazy (may be NULL) tells whether the pattern
-// has lazy repeats: they become greedy ones, which match in the same lines but may match more of
-// them. `dot` is written for ".", which the C library lets match a line feed in some modes.
+// for "t" and the backslash of "[\w.]" for a character of the set, and refuse the brace of "f {".
+// Plain extended expressions stay as they are, and so does what has no equivalent. *lazy (may be
+// NULL) tells whether the pattern has lazy repeats: they become greedy ones, which match in the
+// same lines but may match more of them. `dot` is written for ".", which the C library lets match a
+// line feed in some modes.
 std::string dovrik_regex_to_posix(std::string_view pattern, bool* lazy, const char* dot = ".");
