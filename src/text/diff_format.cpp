@@ -100,7 +100,8 @@ class block_reader_t {
     if (at_ >= result_.hunk_count || dovrik_is_interrupted()) return false;
     const dovrik_diff_hunk_t& first = result_.hunks[at_];
     const int32_t start = static_cast<int32_t>(std::max<int64_t>(first.old_start - context_, 0));
-    *block = {start, 0, first.new_start - (first.old_start - start), 0, {}};
+    // Not below 0 where a deletion in the context was filtered out.
+    *block = {start, 0, std::max(first.new_start - (first.old_start - start), 0), 0, {}};
     add_context(block, start, first.old_start);
     for (;;) {
       const dovrik_diff_hunk_t& hunk = result_.hunks[at_++];

@@ -115,7 +115,7 @@ int test_diff_format() {
       {'D', "a\nb\n", "b\nc\n", 0,
        "#ifndef X\na\n#endif /* ! X */\nb\n#ifdef X\nc\n#endif /* X */\n"},
   };
-  dovrik_test_plan(static_cast<int>(std::size(cases)) + 7);
+  dovrik_test_plan(static_cast<int>(std::size(cases)) + 8);
   const dovrik_arena_scope_t arena;
   for (const auto& c : cases)
     dovrik_test_ok(format(c.how, c.old_text, c.new_text, c.context, arena) == c.diff,
@@ -140,6 +140,15 @@ int test_diff_format() {
   dovrik_test_ok(strcmp(dovrik_diff_format_unified(&r, &a, &b, 1, &opts, arena),
                         "@@ -3,3 +3,1 @@ int main() {\n     b;\n-    c;\n-}\n") == 0,
                  "tabs are expanded and the function is named");
+
+  dovrik_diff_split_text("\na\nb\n", 5, arena, &a);
+  dovrik_diff_split_text("a\nX\n", 4, arena, &b);
+  dovrik_diff_compute(&a, &b, arena, &r);
+  const dovrik_diff_filter_opts_t no_blank_lines{1, nullptr, nullptr};
+  dovrik_diff_filter(&r, arena, &no_blank_lines, &r);
+  dovrik_test_ok(strcmp(dovrik_diff_format_unified(&r, &a, &b, 3, nullptr, arena),
+                        "@@ -1,3 +1,3 @@\n \n a\n-b\n+X\n") == 0,
+                 "ignored changes in the context leave a valid header");
 
   dovrik_test_ok(strcmp(dovrik_diff_unified("a\r\nb\r\n", "a\nX\n", "old", "new", 3, arena),
                         "--- old\n+++ new\n@@ -1,2 +1,2 @@\n a\n-b\n+X\n") == 0,
