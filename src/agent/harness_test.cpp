@@ -268,8 +268,9 @@ void test_additions() {
     turn.config.verify_command = "echo checked; exit 3";
     turn.run("hi");
     dovrik_test_ok(turn.conversation() ==
-                       "u:hi a:echo r:<1> u:[verify failed: exit 3]\nchecked\n a:echo r:<2> a:done",
-                   "a failing verify command is told once");
+                       "u:hi a:echo r:<1> u:[verify failed: exit 3]\nchecked\n a:echo r:<2> "
+                       "u:[verify failed again, with the same output] a:done",
+                   "each failure of the verify command is told, the same output once");
   }
   {
     dovrik_test_turn_t turn({call("write", "1"), call("echo", "2"), {.text = "done"}});

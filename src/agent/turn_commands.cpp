@@ -128,7 +128,9 @@ void dovrik_turn_verify(dovrik_turn_t* turn) {
                                  : "exit " + std::to_string(outcome.exit_code);
   dovrik_turn_info(turn, 1, ("Verify failed: " + result).c_str());
   std::string message = "[verify failed: " + result + "]\n" + outcome.output;
-  if (message == turn->verify_output) return;
-  dovrik_context_add_user(turn->context, message.c_str());
+  // Silence would mean that the last change has helped.
+  const bool known = message == turn->verify_output;
+  dovrik_context_add_user(turn->context,
+                          known ? "[verify failed again, with the same output]" : message.c_str());
   turn->verify_output = std::move(message);
 }
