@@ -71,7 +71,7 @@ int split(const char* text, size_t len, line_end_t (*find_end)(const char*, size
 
 constexpr int32_t none = -1;
 
-enum class outcome_t { kDone, kTooManyEdits, interrupted_rc };
+enum class outcome_t { done, too_many_edits, interrupted };
 
 // Fills in, for each old line, the new line that it stays, or none: a longest common subsequence,
 // by the greedy algorithm of Myers. For every number of edits it knows how far each diagonal gets;
@@ -90,17 +90,17 @@ class matcher_t {
   template <class Found>
   outcome_t run(Found found) {
     while (x_ < old_count_ && y_ < new_count_) {
-      if (search(edits_limit) == outcome_t::interrupted_rc) return outcome_t::interrupted_rc;
+      if (search(edits_limit) == outcome_t::interrupted) return outcome_t::interrupted;
       walk(found);
     }
-    return outcome_t::kDone;
+    return outcome_t::done;
   }
 
   // The same for texts that differ little; finds nothing when there are more edits.
   template <class Found>
   outcome_t run_within(int32_t edits, Found found) {
     const outcome_t outcome = search(edits);
-    if (outcome == outcome_t::kDone) walk(found);
+    if (outcome == outcome_t::done) walk(found);
     return outcome;
   }
 
@@ -129,7 +129,7 @@ class matcher_t {
     reach[1] = 0;
     int32_t low = 0, high = 0;
     for (int32_t d = 0; d <= limit; d++) {
-      if (dovrik_is_interrupted()) return outcome_t::interrupted_rc;
+      if (dovrik_is_interrupted()) return outcome_t::interrupted;
       // Diagonals that have left the table can't lead back.
       low = -(d - 2 * std::max(0, d - m));
       high = d - 2 * std::max(0, d - n);
@@ -145,7 +145,7 @@ class matcher_t {
         reach[k] = x;
         if (x >= n && x - k >= m) {
           end_ = {d, k};
-          return outcome_t::kDone;
+          return outcome_t::done;
         }
       }
     }
@@ -156,7 +156,7 @@ class matcher_t {
       furthest = x + y;
       end_ = {limit, k};
     }
-    return outcome_t::kTooManyEdits;
+    return outcome_t::too_many_edits;
   }
 
   template <class Found>
@@ -275,7 +275,7 @@ outcome_t match_sides(const side_t& old_side, const side_t& new_side, Found foun
     return old_side.text(i) == new_side.text(j) && old_side.newline(i) == new_side.newline(j);
   });
   const outcome_t outcome = quick.run_within(few_edits, found);
-  if (outcome != outcome_t::kTooManyEdits) return outcome;
+  if (outcome != outcome_t::too_many_edits) return outcome;
 
   std::vector<kept_t> a, b;
   number_common_lines(old_side, new_side, a, b);
@@ -444,7 +444,7 @@ int dovrik_diff_compute_cmp(const dovrik_diff_lines_t* old_lines,
         n, m, [=](int32_t i, int32_t j) { return cmp(old_lines, i, new_lines, j, user) != 0; });
     outcome = matcher.run(record);
   }
-  if (outcome != outcome_t::kDone) return -1;
+  if (outcome != outcome_t::done) return -1;
   return build_hunks(*old_lines, *new_lines, matches, arena, out);
 }
 

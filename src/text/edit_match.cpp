@@ -28,12 +28,12 @@ constexpr size_t max_fuzzy_region = 16384;
 constexpr size_t poll_block = size_t{4} << 20;
 
 enum {
-  kFailed = -1,
-  kNoMarker = -2,
-  kInterrupted = -4,
-  kFuzzyLimit = -7,
-  kNoMemory = -12,
-  kInvalid = -22
+  failed_rc = -1,
+  no_marker_rc = -2,
+  interrupted_rc = -4,
+  fuzzy_limit_rc = -7,
+  no_memory_rc = -12,
+  invalid_rc = -22
 };
 
 struct span_t {
@@ -177,27 +177,27 @@ int dovrik_match_location_check(const dovrik_match_location_t& at, std::string_v
   if (at.line_start < 0 || at.line_end < 0) {
     *message = dovrik_arena_sprintf(arena, "line_start/line_end must be >= 0 (got %d/%d)",
                                     at.line_start, at.line_end);
-    return kInvalid;
+    return invalid_rc;
   }
   if (at.line_start && at.line_end && at.line_start > at.line_end) {
     *message = dovrik_arena_sprintf(arena, "line_start (%d) must be <= line_end (%d)",
                                     at.line_start, at.line_end);
-    return kInvalid;
+    return invalid_rc;
   }
   if (at.nth_occurrence < 0) {
     *message =
         dovrik_arena_sprintf(arena, "nth_occurrence must be >= 0 (got %d)", at.nth_occurrence);
-    return kInvalid;
+    return invalid_rc;
   }
   if (text.find(marker(at.after_marker)) == text.npos) {
     *message =
         dovrik_arena_sprintf(arena, "after_marker '%.40s' not found in file", at.after_marker);
-    return kNoMarker;
+    return no_marker_rc;
   }
   if (text.find(marker(at.before_marker)) == text.npos) {
     *message =
         dovrik_arena_sprintf(arena, "before_marker '%.40s' not found in file", at.before_marker);
-    return kNoMarker;
+    return no_marker_rc;
   }
   return 0;
 }
@@ -256,6 +256,8 @@ class search_t {
   bool fold_line_ends(span_t region, size_t lead);
   int open_regex(const char* flags);
   int open_fuzzy(int threshold);
+  int pick_places(int threshold);
+  void drop_overlaps();
   bool cuts_character(span_t span) const;
   int misfit(span_t span) const;
   int next_exact(span_t* match);
@@ -296,7 +298,7 @@ class search_t {
 int search_t::open(std::string_view needle, dovrik_match_mode_t mode,
                    const dovrik_match_options_t* options, const dovrik_match_location_t* location) {
   if (mode < DOVRIK_MATCH_EXACT || mode > DOVRIK_MATCH_LINE_ANCHOR)
-    return fail(kInvalid, "unknown match_mode");
+    return fail(invalid_rc, "unknown match_mode");
   span_t region{0, text_.size()};
   if (location) {
     const int rc = dovrik_match_location_check(*location, text_, arena_, &message);
@@ -315,14 +317,13 @@ int search_t::open(std::string_view needle, dovrik_match_mode_t mode,
   if (plain && options) {
     if (options->normalize_escape) {
       for (size_t i = 0; i < needle.size(); i++) {
-        static constexpr std::string_view name_list = "nrt\\", kBytes = "\n\r\t\\";
-        const size_t name = needle[i] == '\\' && i + 1 < needle.size()
-                                ? name_list.find(needle[i + 1])
-                                : name_list.npos;
-        needle_copy_.append(name == name_list.npos ? needle[i] : kBytes[name]);
-        i += name != name_list.npos;
+        static constexpr std::string_view letters = "nrt\\", bytes = "\n\r\t\\";
+        const size_t name =
+            needle[i] == '\\' && i + 1 < needle.size() ? letters.find(needle[i + 1]) : letters.npos;
+        needle_copy_.append(name == letters.npos ? needle[i] : bytes[name]);
+        i += name != letters.npos;
       }
-      if (needle_copy_.failed()) return fail(kNoMemory, nullptr);
+      if (needle_copy_.failed()) return fail(no_memory_rc, nullptr);
       needle_ = needle_copy_.view();
     } else if (options->ignore_indent) {
       compare_ = dovrik_match_indent_at;
@@ -343,7 +344,7 @@ int search_t::open(std::string_view needle, dovrik_match_mode_t mode,
   // Where the needle has no line end, folding changes nothing.
   if (crlf && (!plain || needle_.find_first_of("\r\n") != needle_.npos) &&
       !fold_line_ends(region, lead))
-    return fail(kNoMemory, "out of memory for CRLF normalization");
+    return fail(no_memory_rc, "out of memory for CRLF normalization");
 
   if (mode == DOVRIK_MATCH_REGEX) return open_regex(options ? options->regex_flags : nullptr);
   if (mode == DOVRIK_MATCH_FUZZY) return open_fuzzy(options ? options->fuzzy_threshold : 0);
@@ -408,7 +409,7 @@ size_t search_t::original(size_t pos) {
 
 int search_t::next(span_t* match) {
   if (needle_.empty()) return 0;
-  if (dovrik_is_interrupted()) return fail(kInterrupted, "interrupted");
+  if (dovrik_is_interrupted()) return fail(interrupted_rc, "interrupted");
   int rc;
   if (mode_ == DOVRIK_MATCH_FUZZY) {
     rc = next_pick_ < picks_.size();
@@ -463,14 +464,14 @@ int search_t::next_exact(span_t* match) {
       return 1;
     }
     pos_ += block - needle_.size() + 1;
-    if (dovrik_is_interrupted()) return fail(kInterrupted, "interrupted");
+    if (dovrik_is_interrupted()) return fail(interrupted_rc, "interrupted");
   }
   return 0;
 }
 
 int search_t::next_compared(span_t* match) {
   for (; pos_ < hay_.size(); pos_++) {
-    if (pos_ % 65536 == 0 && dovrik_is_interrupted()) return fail(kInterrupted, "interrupted");
+    if (pos_ % 65536 == 0 && dovrik_is_interrupted()) return fail(interrupted_rc, "interrupted");
     const size_t len = compare_(hay_, pos_, needle_);
     if (len == 0) continue;
     *match = {pos_, pos_ + len};
@@ -488,12 +489,12 @@ int search_t::open_regex(const char* flags) {
   // "key = .*" means the rest of the line, not of the file.
   const std::string pattern = dovrik_regex_to_posix(needle_, &lazy, "[^\n]");
   if (lazy)  // would replace more than was meant
-    return fail(kInvalid,
+    return fail(invalid_rc,
                 "regex compile error: lazy repeats are not supported; use a negated set such as "
                 "[^x]*");
   if (dovrik_regex_compile(&regex_, arena_, pattern.c_str(), &options, &why) == 0) return 0;
-  return fail(kInvalid, dovrik_arena_sprintf(arena_, "regex compile error: %s",
-                                             why ? why : "compile failed"));
+  return fail(invalid_rc, dovrik_arena_sprintf(arena_, "regex compile error: %s",
+                                               why ? why : "compile failed"));
 }
 
 int search_t::next_regex(span_t* match) {
@@ -504,7 +505,7 @@ int search_t::next_regex(span_t* match) {
         dovrik_regex_exec(regex_, hay_.data(), hay_.size(), pos_, &span, 1, nullptr, &why, arena_);
     if (rc == DOVRIK_ERR_REGEX_NO_MATCH) break;
     if (rc != 0)
-      return fail(kFailed,
+      return fail(failed_rc,
                   dovrik_arena_sprintf(arena_, "regex exec error: %s", why ? why : "exec failed"));
     pos_ = span.end + (span.end == span.start);
     if (span.end == last_end_) continue;  // an empty match right behind a match is none
@@ -533,30 +534,35 @@ int search_t::misfit(span_t span) const {
          (word(hay_[span.end - 1]) != last || (last && behind));
 }
 
-// Finds every place that is like enough. Of places that overlap only the best one counts.
 int search_t::open_fuzzy(int threshold) {
+  const size_t room = hay_.size() - pos_;
   if (needle_.size() > max_fuzzy_needle)
-    return fail(kFuzzyLimit,
+    return fail(fuzzy_limit_rc,
                 dovrik_arena_sprintf(arena_,
                                      "fuzzy match rejected: old_string too long (%zu bytes, max "
                                      "%zu) - use exact or line_anchor mode",
                                      needle_.size(), max_fuzzy_needle));
-  if (hay_.size() - pos_ > max_fuzzy_region)
-    return fail(kFuzzyLimit, dovrik_arena_sprintf(
-                                 arena_,
-                                 "fuzzy match rejected: search region too large (%zu bytes, "
-                                 "max %zu) - narrow with location or use exact/line_anchor mode",
-                                 hay_.size() - pos_, max_fuzzy_region));
-  if (hay_.size() - pos_ < needle_.size()) return 0;
+  if (room > max_fuzzy_region)
+    return fail(fuzzy_limit_rc, dovrik_arena_sprintf(
+                                    arena_,
+                                    "fuzzy match rejected: search region too large (%zu bytes, "
+                                    "max %zu) - narrow with location or use exact/line_anchor mode",
+                                    room, max_fuzzy_region));
+  if (room < needle_.size()) return 0;
+  const int rc = pick_places(threshold > 0 ? threshold : default_threshold);
+  if (rc == 0) drop_overlaps();
+  return rc;
+}
 
+// Finds every place that is like enough.
+int search_t::pick_places(int threshold) {
   distance_meter_t meter;
-  if (!meter.open(needle_)) return fail(kNoMemory, nullptr);
+  if (!meter.open(needle_)) return fail(no_memory_rc, nullptr);
   const int64_t size = static_cast<int64_t>(needle_.size());
-  if (threshold <= 0) threshold = default_threshold;
   const int64_t allowed = size - (threshold * size + 99) / 100;
   int64_t best = size;
   for (size_t start = pos_; start < hay_.size(); start++) {
-    if (dovrik_is_interrupted()) return fail(kInterrupted, "interrupted");
+    if (dovrik_is_interrupted()) return fail(interrupted_rc, "interrupted");
     meter.restart();
     const size_t widest = std::min(needle_.size() + 1, hay_.size() - start);
     for (size_t width = 1; width <= widest; width++) {
@@ -572,7 +578,11 @@ int search_t::open_fuzzy(int threshold) {
     }
   }
   score = static_cast<int>((size - best) * 100 / size);
+  return 0;
+}
 
+// Of places that overlap only the best one counts.
+void search_t::drop_overlaps() {
   std::stable_sort(picks_.begin(), picks_.end(), [](const pick_t& a, const pick_t& b) {
     return a.distance != b.distance ? a.distance < b.distance : a.rank < b.rank;
   });
@@ -584,12 +594,11 @@ int search_t::open_fuzzy(int threshold) {
     std::fill(from, to, true);
     return false;
   });
-  if (picks_.empty()) return 0;
+  if (picks_.empty()) return;
   const size_t best_start = picks_[0].span.start;
   std::sort(picks_.begin(), picks_.end(),
             [](const pick_t& a, const pick_t& b) { return a.span.start < b.span.start; });
   while (picks_[best_pick_].span.start != best_start) best_pick_++;
-  return 0;
 }
 
 int read_int(const dovrik_json_t* from, const char* key, int fallback) {
@@ -612,11 +621,11 @@ uint32_t dovrik_match_unicode_fold(uint32_t cp) {
   static constexpr struct {
     uint32_t first, last;
     char plain;
-  } kFolds[] = {{0xA0, 0xA0, ' '},      {0x2000, 0x200A, ' '}, {0x2010, 0x2015, '-'},
-                {0x2018, 0x201B, '\''}, {0x201C, 0x201F, '"'}, {0x202F, 0x202F, ' '},
-                {0x205F, 0x205F, ' '},  {0x2212, 0x2212, '-'}, {0x3000, 0x3000, ' '}};
+  } folds[] = {{0xA0, 0xA0, ' '},      {0x2000, 0x200A, ' '}, {0x2010, 0x2015, '-'},
+               {0x2018, 0x201B, '\''}, {0x201C, 0x201F, '"'}, {0x202F, 0x202F, ' '},
+               {0x205F, 0x205F, ' '},  {0x2212, 0x2212, '-'}, {0x3000, 0x3000, ' '}};
   if (cp < 0x80) return cp;
-  for (const auto& f : kFolds)
+  for (const auto& f : folds)
     if (cp >= f.first && cp <= f.last) return static_cast<uint32_t>(f.plain);
   return cp;
 }
@@ -624,10 +633,10 @@ uint32_t dovrik_match_unicode_fold(uint32_t cp) {
 int dovrik_match_edit_distance(const char* a, size_t a_len, const char* b, size_t b_len) {
   if (a_len == 0 || b_len == 0) return static_cast<int>(a_len + b_len);
   distance_meter_t meter;
-  if (!meter.open({a, a_len})) return kFailed;
+  if (!meter.open({a, a_len})) return failed_rc;
   int64_t distance = 0;
   for (size_t i = 0; i < b_len; i++) {
-    if (dovrik_is_interrupted()) return kInterrupted;
+    if (dovrik_is_interrupted()) return interrupted_rc;
     distance = meter.add(b[i]);
   }
   return static_cast<int>(distance);
@@ -637,11 +646,11 @@ int dovrik_match_mode_parse(const char* name, dovrik_match_mode_t* out) {
   static constexpr struct {
     const char* name;
     dovrik_match_mode_t mode;
-  } kModes[] = {{"exact", DOVRIK_MATCH_EXACT},
-                {"fuzzy", DOVRIK_MATCH_FUZZY},
-                {"regex", DOVRIK_MATCH_REGEX},
-                {"line_anchor", DOVRIK_MATCH_LINE_ANCHOR}};
-  for (const auto& m : kModes) {
+  } modes[] = {{"exact", DOVRIK_MATCH_EXACT},
+               {"fuzzy", DOVRIK_MATCH_FUZZY},
+               {"regex", DOVRIK_MATCH_REGEX},
+               {"line_anchor", DOVRIK_MATCH_LINE_ANCHOR}};
+  for (const auto& m : modes) {
     if (name && strcmp(name, m.name) != 0) continue;
     *out = m.mode;
     return 0;
@@ -712,7 +721,7 @@ int dovrik_match_replace(dovrik_arena_t* arena, const char* text, size_t text_le
   const std::string_view with(replacement, replacement_len ? replacement_len : strlen(replacement));
   dovrik_buffer_t with_crlf, result;
   if (search.crlf) dovrik_match_append_crlf(&with_crlf, with);
-  if (with_crlf.failed()) return kNoMemory;
+  if (with_crlf.failed()) return no_memory_rc;
   // Some texts have line ends of both kinds: new lines end like the one that they begin in.
   const size_t last_newline = search.crlf ? whole.rfind('\n') : 0;
   size_t newline = search.crlf ? whole.find('\n') : 0;
@@ -734,7 +743,7 @@ int dovrik_match_replace(dovrik_arena_t* arena, const char* text, size_t text_le
   result.append(whole.substr(copied));
   const size_t len = result.size();
   char* data = result.release();
-  if (!data) return kNoMemory;
+  if (!data) return no_memory_rc;
   *out = {data, len, len + 1};
   return count;
 }

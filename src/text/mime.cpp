@@ -14,7 +14,7 @@ namespace {
 constexpr struct {
   const char* extension;
   const char* mime;
-} kExtensions[] = {
+} extensions[] = {
     {".png", "image/png"},
     {".jpg", "image/jpeg"},
     {".jpeg", "image/jpeg"},
@@ -65,7 +65,7 @@ constexpr struct {
   size_t offset2;  // a second part, for containers that say further on what they hold
   std::string_view signature2;
   const char* mime;
-} kSignatures[] = {
+} signatures[] = {
     {0, "\x89PNG\r\n\x1a\n"sv, 0, {}, "image/png"},
     {0, "\xff\xd8\xff"sv, 0, {}, "image/jpeg"},
     {0, "GIF8"sv, 0, {}, "image/gif"},
@@ -98,7 +98,7 @@ const char* dovrik_mime_detect_buf(const uint8_t* bytes, size_t len) {
   if (has_at(buf, 4, "ftyp"))
     for (const std::string_view brand : other_brands)
       if (has_at(buf, 8, brand)) return nullptr;  // the name tells more
-  for (const auto& s : kSignatures)
+  for (const auto& s : signatures)
     if (has_at(buf, s.offset, s.signature) && has_at(buf, s.offset2, s.signature2)) return s.mime;
   return nullptr;
 }
@@ -106,7 +106,7 @@ const char* dovrik_mime_detect_buf(const uint8_t* bytes, size_t len) {
 const char* dovrik_mime_from_extension(const char* path) {
   const char* dot = path ? strrchr(path, '.') : nullptr;
   if (!dot) return nullptr;
-  for (const auto& e : kExtensions)
+  for (const auto& e : extensions)
     if (strcasecmp(dot, e.extension) == 0) return e.mime;
   return nullptr;
 }
@@ -126,7 +126,7 @@ int dovrik_mime_classify(const char* mime) {
     std::string_view prefix;
     bool whole;
     int result;
-  } kClasses[] = {
+  } classes[] = {
       {"image/", false, DOVRIK_MIME_IMAGE},
       {"audio/", false, DOVRIK_MIME_AUDIO},
       {"video/", false, DOVRIK_MIME_VIDEO},
@@ -137,14 +137,14 @@ int dovrik_mime_classify(const char* mime) {
       {"application/vnd.oasis.opendocument.", false, DOVRIK_MIME_DOCUMENT},
   };
   const std::string_view type = mime ? mime : "";
-  for (const auto& c : kClasses)
+  for (const auto& c : classes)
     if (c.whole ? type == c.prefix : type.starts_with(c.prefix)) return c.result;
   return DOVRIK_MIME_UNKNOWN;
 }
 
 const char* dovrik_mime_extension(const char* mime) {
   if (!mime) return nullptr;
-  for (const auto& e : kExtensions)
+  for (const auto& e : extensions)
     if (strcmp(mime, e.mime) == 0) return e.extension;
   return nullptr;
 }

@@ -199,11 +199,11 @@ int run(dovrik_isolated_fn child, job_t* job, int timeout_ms, char* buf, size_t 
   static constexpr struct {
     const char* word;
     int status;
-  } kAnswers[] = {{"OK", DOVRIK_REGEX_ISOLATED_OK},
-                  {"NOMATCH", DOVRIK_REGEX_ISOLATED_NOMATCH},
-                  {"ECOMPILE", DOVRIK_REGEX_ISOLATED_ECOMPILE},
-                  {"EEXEC", DOVRIK_REGEX_ISOLATED_EEXEC},
-                  {"TRUNCATED", DOVRIK_REGEX_ISOLATED_TRUNCATED}};
+  } answers[] = {{"OK", DOVRIK_REGEX_ISOLATED_OK},
+                 {"NOMATCH", DOVRIK_REGEX_ISOLATED_NOMATCH},
+                 {"ECOMPILE", DOVRIK_REGEX_ISOLATED_ECOMPILE},
+                 {"EEXEC", DOVRIK_REGEX_ISOLATED_EEXEC},
+                 {"TRUNCATED", DOVRIK_REGEX_ISOLATED_TRUNCATED}};
   size_t len = 0;
   int outcome;
   if (dovrik_platform_run_isolated(child, job, timeout_ms, buf, cap, &len, &outcome) != 0)
@@ -213,7 +213,7 @@ int run(dovrik_isolated_fn child, job_t* job, int timeout_ms, char* buf, size_t 
   char word[16];
   if (outcome != DOVRIK_ISOLATED_OK || !take_line(buf, &len, word, sizeof word))
     return DOVRIK_REGEX_ISOLATED_ERROR;
-  for (const auto& answer : kAnswers) {
+  for (const auto& answer : answers) {
     if (strcmp(word, answer.word) != 0) continue;
     if (len < cap) buf[len] = 0;
     if (out_len) *out_len = len;
