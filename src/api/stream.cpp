@@ -61,9 +61,16 @@ struct dovrik_stream_t {
 
 namespace {
 
+// The line without the byte order mark that some servers begin with.
+std::string_view line_of(const dovrik_stream_t* s) {
+  std::string_view line = s->line.view();
+  if (line.starts_with("\xef\xbb\xbf")) line.remove_prefix(3);
+  return line;
+}
+
 // Quotation marks only mean strings where JSON is expected.
 bool holds_json(const dovrik_stream_t* s) {
-  const std::string_view line = s->line.view();
+  const std::string_view line = line_of(s);
   return line.starts_with("data:") ||
          (s->data.len == 0 && (line.starts_with('{') || line.starts_with('[')));
 }
@@ -113,7 +120,7 @@ void add_data(dovrik_stream_t* s, std::string_view value) {
 
 int end_line(dovrik_stream_t* s) {
   if (s->line_overflow) return 0;
-  std::string_view line = s->line.view();
+  std::string_view line = line_of(s);
   if (line.empty()) return dispatch(s);
   const auto take_field = [&line](std::string_view name) {
     if (!line.starts_with(name)) return false;

@@ -32,6 +32,10 @@ struct events_case_t {
 
 const events_case_t kEvents[] = {
     {"line ends with and without CR", "data: hello\r\n\r\ndata:world\n\n", "|hello;|world;"},
+    {"a byte order mark",
+     "\xef\xbb\xbf"
+     "data: {\"a\":\"\n\"}\n\ndata: 2\n\n",
+     "|{\"a\":\"\\n\"};|2;"},
     {"several data lines, one blank dropped", "data: a\ndata:  b\n\n", "|a\n b;"},
     {"a name survives an empty line without data", "event: late\n\ndata: 1\n\ndata: 2\n\n",
      "late|1;|2;"},
