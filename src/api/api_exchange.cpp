@@ -111,9 +111,13 @@ int dovrik_api_parse_base(call_t* call) {
                   [](unsigned char c) { return c <= 0x20 || c == 0x7f; }))
     return DOVRIK_ERR_API_REQUEST;
   if (call->config->no_tls) call->url.use_tls = 0;
-  std::string_view prefix = call->url.path;
+  // A query, such as the API's version, belongs to each request; a fragment to none.
+  std::string_view target = call->url.path;
+  target = target.substr(0, target.find('#'));
+  std::string_view prefix = target.substr(0, target.find('?'));
+  const std::string_view query = target.substr(prefix.size());
   while (prefix.ends_with('/')) prefix.remove_suffix(1);
-  call->path = std::string(prefix) + call->exchange->path;
+  call->path.append(prefix).append(call->exchange->path).append(query);
   return 0;
 }
 

@@ -249,7 +249,7 @@ void rejected_requests() {
 
 void headers() {
   const dovrik_api_endpoint_t server({dovrik_api_answer(R"({"choices":[]})")});
-  const std::string base = std::string(server.base()) + "//";
+  const std::string base = std::string(server.base()) + "//?version=2#top";
   dovrik_api_config_t config = server.config();
   config.api_base = base.c_str();
   config.api_key = "secret";
@@ -262,7 +262,7 @@ void headers() {
   const int rc = dovrik_api_chat(&config, &request, arena, nullptr, nullptr, nullptr, nullptr);
   const std::string sent = server.request();
   const auto has = [&sent](const char* text) { return sent.find(text) != sent.npos; };
-  dovrik_test_ok(rc == 0 && has("POST /v1/chat/completions HTTP/1.1\r\n") &&
+  dovrik_test_ok(rc == 0 && has("POST /v1/chat/completions?version=2 HTTP/1.1\r\n") &&
                      has("Authorization: Bearer secret\r\nUser-Agent: dovrik/0.1\r\n") &&
                      has("x-client: dovrik\r\n") && has("x-request: "),
                  "path and headers");
