@@ -132,7 +132,8 @@ int begin_attempt(void* user) {
 int on_chunk(const void* data, size_t len, void* user) {
   const round_t* round = static_cast<round_t*>(user);
   const int rc = dovrik_stream_feed(round->parser, static_cast<const char*>(data), len);
-  return rc == 0 || rc == DOVRIK_ERR_STREAM_ABORTED ? rc : DOVRIK_ERR_HTTP_INTERRUPTED;
+  if (rc == 0) return round->done;
+  return rc == DOVRIK_ERR_STREAM_ABORTED ? rc : DOVRIK_ERR_HTTP_INTERRUPTED;
 }
 
 int end_stream(int rc, dovrik_api_reply_t* reply, void* user) {

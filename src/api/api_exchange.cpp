@@ -9,6 +9,7 @@
 #include <cstring>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "api/api_error.h"
 #include "api/api_retry.h"
@@ -71,9 +72,10 @@ struct call_t {
 
   dovrik_api_reply_t reply = no_reply;
   dovrik_api_body_buf_t collected = {};
-  bool received = false;     // something of a 2xx body
-  int refused = 0;           // what ended the transfer from this side
-  bool unreachable = false;  // the attempt got no connection of its own
+  dovrik_http_conn_t* conn = nullptr;  // of this thread, until its stream has told its end
+  bool received = false;               // something of a 2xx body
+  int refused = 0;                     // what ended the transfer from this side
+  bool unreachable = false;            // the attempt got no connection of its own
 
   ~call_t() { free(collected.data); }
   int* cancel_flag() const {
@@ -89,6 +91,9 @@ int take_chunk(const void* data, size_t len, void* user) {
   const int rc = exchange->on_chunk ? exchange->on_chunk(data, len, exchange->user)
                                     : dovrik_api_body_collect(data, len, &call->collected);
   if (rc < 0) call->refused = rc;
+  // Some servers leave the connection open after the end. The worker pool sees to that by itself.
+  if (rc > 0 && call->conn)
+    dovrik_http_set_deadline(std::exchange(call->conn, nullptr), DOVRIK_WORKER_REST_MS);
   return rc;
 }
 
@@ -262,6 +267,7 @@ class connection_t {
 int stream_direct(call_t* call, dovrik_http_conn_t* conn) {
   const dovrik_api_exchange_t* exchange = call->exchange;
   char error[error_size] = "";
+  call->conn = conn;
   const int rc = dovrik_http_post_stream_ex(
       conn, call->path.c_str(), json_type, exchange->body, call->body_len, call->headers.c_str(),
       exchange->progress, exchange->progress_user, &call->reply.status, error, sizeof error,

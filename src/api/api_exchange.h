@@ -50,7 +50,8 @@ struct dovrik_api_exchange_t {
   void* progress_user{};
 
   // All optional. `on_begin` comes before each attempt. `on_chunk` takes the body of a 2xx answer
-  // in pieces, which is collected into the reply otherwise; its negative result ends the transfer.
+  // in pieces, which is collected into the reply otherwise; its negative result ends the transfer,
+  // a positive one says that nothing that matters will follow.
   //
   // `on_end` judges what came of a 2xx answer: `rc` is 0, the negative result of on_chunk, or that
   // of a transfer that broke off. It returns 0 to accept; `rc`; a code of api.h to give up with; or

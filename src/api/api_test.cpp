@@ -19,6 +19,7 @@
 #include "net/http.h"
 #include "net/http_pool.h"
 #include "net/worker.h"
+#include "platform/shim.h"
 #include "selftest/tap.h"
 #include "term/output.h"
 
@@ -572,6 +573,28 @@ void kept_connections() {
   dovrik_http_pool_free(pool);
 }
 
+void left_open(dovrik_worker_t* pool) {
+  const dovrik_loopback_t server([](int fd) {
+    dovrik_loopback_request(fd);
+    dovrik_loopback_send(fd, "HTTP/1.1 200 OK\r\n\r\n" + events({kHi, kFinish, kDone}));
+    pollfd client{fd, POLLRDHUP, 0};
+    while (poll(&client, 1, 100) == 0) dovrik_loopback_send(fd, ": still here\n\n");
+  });
+  const std::string base = "http://127.0.0.1:" + std::to_string(server.port());
+  const dovrik_api_request_t request = plain_request();
+  for (dovrik_worker_t* worker : {pool, static_cast<dovrik_worker_t*>(nullptr)}) {
+    const dovrik_api_config_t config = {
+        .api_base = base.c_str(), .model = "m", .timeout_ms = 20000, .worker_pool = worker};
+    const dovrik_arena_scope_t arena;
+    dovrik_api_response_t response;
+    const int64_t start = dovrik_platform_monotonic_ms();
+    const int rc = dovrik_api_chat(&config, &request, arena, nullptr, nullptr, nullptr, &response);
+    dovrik_test_ok(rc == 0 && strcmp(response.content, "Hi") == 0 &&
+                       dovrik_platform_monotonic_ms() - start < 10000,
+                   "a reply is over once it says so, though the server goes on");
+  }
+}
+
 // --- Failures ---
 
 void classification() {
@@ -762,13 +785,14 @@ void reports() {
 
 int test_api() {
   dovrik_worker_t* pool = dovrik_worker_alloc(1, 1, 1000);
-  dovrik_test_plan(5 + 11 + 2 + rounds().size() + 1 + 16 + 6 + 1 + 4 + 6);
+  dovrik_test_plan(5 + 11 + 2 + rounds().size() + 1 + 2 + 16 + 6 + 1 + 4 + 6);
   dovrik_api_set_sleep(note_delay);
   bodies();
   rejected_requests();
   headers();
   replies(pool);
   kept_connections();
+  left_open(pool);
   classification();
   retries(pool);
   learned_window();

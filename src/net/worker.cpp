@@ -12,6 +12,7 @@
 #include "base/clock.h"
 #include "base/io_interrupt.h"
 #include "net/http_pool.h"
+#include "platform/shim.h"
 #include "platform/thread.h"
 #include "term/keys.h"
 
@@ -256,6 +257,7 @@ int dovrik_worker_await(dovrik_worker_t* pool, uint64_t task, dovrik_http_chunk_
   dovrik_mutex_lock(pool->mutex);
   job_t* job = pool->find(task);
   bool refused = false;
+  int64_t rest_until = 0;  // set once on_chunk has had enough
   for (bool done = !job; !done;) {
     if (job->pieces.empty() && !job->done) {
       const timespec until = from_now(await_slice_ms);
@@ -267,10 +269,16 @@ int dovrik_worker_await(dovrik_worker_t* pool, uint64_t task, dovrik_http_chunk_
     dovrik_cond_broadcast(job->changed);
     dovrik_mutex_unlock(pool->mutex);
 
-    for (const std::string& piece : pieces)
-      if (!refused && on_chunk) refused = on_chunk(piece.data(), piece.size(), user) < 0;
+    const int64_t now = dovrik_platform_monotonic_ms();
+    for (const std::string& piece : pieces) {
+      if (refused || !on_chunk) break;
+      const int rc = on_chunk(piece.data(), piece.size(), user);
+      refused = rc < 0;
+      if (rc > 0 && !rest_until) rest_until = now + DOVRIK_WORKER_REST_MS;
+    }
     dovrik_term_poll();
-    const bool stop = refused || dovrik_is_interrupted() || job->is_interrupted();
+    const bool stop = refused || (rest_until && now >= rest_until) || dovrik_is_interrupted() ||
+                      job->is_interrupted();
 
     dovrik_mutex_lock(pool->mutex);
     if (stop && !job->cancelled) pool->cancel(job);

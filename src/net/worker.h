@@ -14,6 +14,7 @@ struct dovrik_worker_t;
 
 constexpr uint64_t DOVRIK_WORKER_TASK_INVALID = 0;
 constexpr int DOVRIK_ERR_WORKER_BAD_TASK = -1191;
+constexpr int DOVRIK_WORKER_REST_MS = 500;  // see dovrik_worker_await
 
 // Starts min_threads threads; up to max_threads are running while there is work, and those above
 // the minimum end after idle_ms without any (0 or less means 60000). NULL without memory.
@@ -39,9 +40,12 @@ uint64_t dovrik_worker_submit_get_stream(dovrik_worker_t* pool, const char* host
 
 // Waits for the task and hands its body to on_chunk on the calling thread. An interrupt of this
 // thread, the task's cancel flag or a negative result of on_chunk cancels the task, which then ends
-// with DOVRIK_ERR_HTTP_INTERRUPTED. Returns 0 once the task ended, with its HTTP status, its result
-// (a code of net/http.h), Retry-After in seconds and the start of an error body, at most 4095
-// bytes; or DOVRIK_ERR_WORKER_BAD_TASK. Every output may be NULL.
+// with DOVRIK_ERR_HTTP_INTERRUPTED. A positive result says that on_chunk has all it wants: the task
+// is cancelled likewise unless it ends by itself within DOVRIK_WORKER_REST_MS.
+//
+// Returns 0 once the task ended, with its HTTP status, its result (a code of net/http.h),
+// Retry-After in seconds and the start of an error body, at most 4095 bytes; or
+// DOVRIK_ERR_WORKER_BAD_TASK. Every output may be NULL.
 int dovrik_worker_await(dovrik_worker_t* pool, uint64_t task, dovrik_http_chunk_fn on_chunk,
                         void* user, int* status, int* result, int* retry_after_secs, char* error,
                         size_t error_size);
