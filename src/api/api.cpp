@@ -151,6 +151,10 @@ int end_stream(int rc, dovrik_api_reply_t* reply, void* user) {
   if (!round->readable) return reply->status == 204 ? 0 : DOVRIK_ERR_API_PARSE;
 
   dovrik_api_response_t* response = round->response;
+  // Where the server closes to end its answer, a broken one looks the same but for this.
+  if (!round->done && !response->finish_reason)
+    dovrik_out_puts(stderr,
+                    "dovrik: the reply ended without its end marker and may be incomplete\n");
   if (!response->finish_reason && round->dialect->open_finish)
     response->finish_reason =
         dovrik_arena_strdup(round->arena, round->dialect->open_finish(response));

@@ -351,6 +351,7 @@ struct round_case_t {
   const char* response;
   const char* transcript;
   int stop_after = -1;
+  bool doubtful = false;  // the user learns that something may be missing
 };
 
 const char* const kHi = R"({"choices":[{"delta":{"content":"Hi"}}]})";
@@ -380,7 +381,9 @@ std::vector<round_case_t> rounds() {
        {stream_answer(std::string("data: ") + kHi)},
        0,
        "content=Hi ",
-       "Hi,"},
+       "Hi,",
+       -1,
+       true},
       {"a whole chat",
        0,
        false,
@@ -491,7 +494,9 @@ std::vector<round_case_t> rounds() {
        {stream_answer("event: response.output_text.delta\ndata: {\"delta\":\"cut\"}\n\n")},
        0,
        "content=cut finish=stop ",
-       "cut,"},
+       "cut,",
+       -1,
+       true},
       {"responses that fail",
        1,
        true,
@@ -531,11 +536,12 @@ void replies(dovrik_worker_t* pool) {
       transcript_t seen = {.text = "", .stop_after = c.stop_after};
       dovrik_api_response_t response;
       int rc = 0;
-      errors_of([&] {
+      const std::string errors = errors_of([&] {
         rc = dovrik_api_chat(&config, &request, arena, on_content, on_reasoning, &seen, &response);
       });
       const std::string got = describe(response);
-      const bool ok = rc == c.rc && got == c.response && seen.text == c.transcript;
+      const bool ok = rc == c.rc && got == c.response && seen.text == c.transcript &&
+                      (errors.find("may be incomplete\n") != errors.npos) == c.doubtful;
       if (!ok) printf("# direct %d: %d, %s, %s\n", direct, rc, got.c_str(), seen.text.c_str());
       pass &= ok;
     }
