@@ -220,7 +220,7 @@ struct road_t {
   int ask_for_hook(int decision, bool insist);
   int run_pre_hook();
   int obey_pre_hook(int status, const char* out, const char* err);
-  int replace_arguments(dovrik_json_t* reply);
+  int replace_arguments(dovrik_json_t* reply, bool insist);
   int run_handler();
   void finish_content(const dovrik_tool_truncation_t& cut);
   void run_post_hook();
@@ -401,20 +401,19 @@ int road_t::obey_pre_hook(int status, const char* out, const char* err) {
                   "argument shape.",
                   ("hook_pre denied: " + clip(reason, 992)).c_str());
   }
-  if (decision == "ask") {
-    if (dovrik_tools_gate_available(ctx)) return ask_for_hook(MUST_ASK, true);
+  const bool asks = decision == "ask";
+  if (asks && !dovrik_tools_gate_available(ctx))
     return refuse(ASK, "PERMISSION_ASK", "PreToolUse hook requested confirmation.",
                   "hook_pre requested ASK — awaiting user approval");
-  }
-  if (status != 2) return 0;
+  if (status != 2) return asks ? ask_for_hook(MUST_ASK, true) : 0;
   if (!reply)
     return refuse(DOVRIK_ERR_TOOL_SCHEMA, "ARGS_INVALID",
                   "hook_pre stdout JSON must be an object when exit code is 2.",
                   "hook_pre replacement args are invalid JSON");
-  return replace_arguments(reply);
+  return replace_arguments(reply, asks);
 }
 
-int road_t::replace_arguments(dovrik_json_t* reply) {
+int road_t::replace_arguments(dovrik_json_t* reply, bool insist) {
   dovrik_json_t* replacement = dovrik_json_object_get(reply, "args");
   if (!replacement || replacement->type != DOVRIK_JSON_OBJECT) {
     if (dovrik_json_object_get(reply, "decision"))
@@ -431,11 +430,11 @@ int road_t::replace_arguments(dovrik_json_t* reply) {
     return refuse(rc, "ARGS_INVALID", "hook_pre replacement args failed schema validation.",
                   message ? message : "invalid tool arguments");
   const int decision = dovrik_tools_check_permission(def, args, ctx);
-  if (decision == 0) return 0;
   if (decision == DENY)
     return refuse(DENY, "PERMISSION_DENIED", "hook_pre replacement args still blocked by policy.",
                   "hook_pre replacement args denied permission");
-  if (dovrik_tools_gate_available(ctx)) return ask_for_hook(decision, false);
+  if (decision == 0 && !insist) return 0;
+  if (dovrik_tools_gate_available(ctx)) return ask_for_hook(insist ? MUST_ASK : decision, insist);
   return refuse(decision, "PERMISSION_ASK", "hook_pre replacement args require approval.",
                 "hook_pre replacement args require user approval");
 }

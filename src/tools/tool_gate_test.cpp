@@ -175,6 +175,10 @@ void test_edits() {
   dovrik_test_ok(call("gate_ask", R"({"command":"x"})", hook) == "ran x" &&
                      contains(call("gate_ask", R"({"command":"x"})", hook), "user denied"),
                  "a hook can demand a question of its own");
+  type("y\ny\n");
+  dovrik_test_ok(call("gate_ask", R"({"command":"x"})",
+                      R"(echo '{"decision":"ask","args":{"command":"z"}}'; exit 2)") == "ran z",
+                 "and ask about arguments of its own");
   unsetenv("EDITOR");
 }
 
@@ -216,7 +220,7 @@ void test_title() {
 }  // namespace
 
 int test_tool_gate() {
-  dovrik_test_plan(std::size(answers) + std::size(edits) + 8);
+  dovrik_test_plan(std::size(answers) + std::size(edits) + 9);
   for (const auto& tool : tools) dovrik_tools_register(&tool);
   setenv("DOVRIK_NO_PICKER", "1", 1);
   setenv("DOVRIK_SANDBOX", "off", 1);
