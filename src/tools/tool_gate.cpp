@@ -199,7 +199,8 @@ countdown_t gate_t::countdown() const {
   if (must_ask) return {0, 'n'};
   if (def->is_read_only) return {std::max(read_ms, 0), 'y'};
   if (def->is_destructive) return {0, 'n'};
-  return {std::max(write_ms, 0), approves ? 'y' : 'n'};
+  // Without a limit nobody is silent: only the input can end, and that approves no change.
+  return write_ms > 0 ? countdown_t{write_ms, approves ? 'y' : 'n'} : countdown_t{0, 'n'};
 }
 
 // What the call brings besides its subject, a line each, unless a preview shows it.

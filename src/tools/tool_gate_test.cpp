@@ -71,6 +71,7 @@ std::string call(const char* tool, const char* args, const char* hook = nullptr)
   dovrik_arena_scope_t arena;
   dovrik_tool_ctx_t ctx = {};
   ctx.interactive = 1;
+  ctx.gates.gate_timeout_default = true;  // as configured by default
   ctx.perm.session_rules = &session;
   ctx.hook_pre = hook;
   dovrik_perm_rule_t* rules = nullptr;
