@@ -384,7 +384,7 @@ void reader_t::read_backquote() {
 void reader_t::read_redirection() {
   if (peek() == '(') return open(')', text_[at_] == '<' ? "<(" : ">(");
   draft_t& d = draft();
-  if (!d.word.quoted && is_number(d.word.text))
+  if (!d.target && !d.word.quoted && is_number(d.word.text))
     d.word = {};  // the descriptor
   else
     end_word();

@@ -33,6 +33,7 @@ constexpr struct {
     {"a >x y", ">a y"},
     {"a >>x; b >|x; c <>x; d >&x; e &>x", ">a|>b|>c|>d|e|>"},
     {"{ a; } > x", "a|>"},
+    {"a >2>&1", ">a"},
     // programs that run others
     {"sudo -nu root env A=1 rm x", "sudo -nu root env A=1 rm x|env A=1 rm x|rm x"},
     {"timeout -k 5 60 a; xargs -0 -n 1 b", "timeout -k 5 60 a|a|xargs -0 -n 1 b|b "},
