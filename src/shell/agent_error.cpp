@@ -5,6 +5,7 @@
 #include "net/http.h"
 #include "net/tls.h"
 #include "term/output.h"
+#include "term/terminal.h"
 
 namespace {
 
@@ -60,6 +61,9 @@ const char* dovrik_agent_strerror(int code) {
 
 void dovrik_repl_print_error_line(int code, const char* message) {
   if (!message || !*message) message = dovrik_agent_strerror(code);
-  dovrik_out_printf(stderr, "%s%sError %d%s%s\n%s", dovrik_style_bold(), dovrik_style_fg(1).text,
-                    code, message ? ": " : "", message ? message : "", dovrik_style_reset());
+  // Colour goes by standard output, while the errors may go to a file.
+  const bool styled = dovrik_term_stream_is_tty(stderr);
+  if (styled) dovrik_style_put(stderr, DOVRIK_STYLE_BOLD_RED);
+  dovrik_out_printf(stderr, "Error %d%s%s\n", code, message ? ": " : "", message ? message : "");
+  if (styled) dovrik_style_put_reset(stderr);
 }
