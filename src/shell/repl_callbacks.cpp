@@ -14,7 +14,6 @@
 #include "shell/repl_state.h"
 #include "state/session.h"
 #include "term/live_region.h"
-#include "term/output.h"
 #include "term/picker.h"
 #include "term/terminal.h"
 #include "tools/tool_gate.h"
@@ -128,5 +127,6 @@ void dovrik_repl_perm_mode_cycle(void* record) {
                                                : DOVRIK_PERMISSION_MODE_PLAN;
   if (change->turn_config) change->turn_config->permission_mode = mode;
   if (dovrik_footer_height() == 0)
-    dovrik_out_printf(stderr, "[permission mode: %s]\n", dovrik_repl_perm_mode_name(mode));
+    dovrik_lr_notice(
+        (std::string("[permission mode: ") + dovrik_repl_perm_mode_name(mode) + "]\n").c_str());
 }

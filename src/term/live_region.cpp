@@ -292,6 +292,7 @@ void begin_redraw(dovrik_lr_t* lr, int rows) {
   }
   dovrik_out_flush(stdout);
   dovrik_term_sync_begin(stderr);
+  dovrik_style_put_reset(stderr);  // emptied rows take on the background that is in force
   if (rows > 0)
     dovrik_term_cursor_prev_line_if(stderr, rows, 1);
   else
@@ -675,7 +676,7 @@ void dovrik_lr_separator(dovrik_lr_t* lr) {
 }
 
 void dovrik_lr_notice(const char* text) {
-  if (gettid() == getpid() && dovrik_lr_is_active(dovrik_lr_current))
+  if (gettid() == getpid() && dovrik_lr_current)
     dovrik_lr_info(dovrik_lr_current, text);
   else
     dovrik_out_puts(stderr, text);

@@ -170,7 +170,7 @@ void test_resize() {
     int cols;
     const char* tail;  // what is written after the resize
   } cases[] = {
-      {"a wider terminal: drawn again over its own rows", 60, "\x1b[4F\x1b[J"},
+      {"a wider terminal: drawn again over its own rows", 60, "\x1b[0m\x1b[4F\x1b[J"},
       {"a narrower one, where boxes have wrapped: left alone", 20, "<1>"},
       {"the same size, after a stop: left alone", 40, "\x1b[1m<2>"},
   };
@@ -241,13 +241,17 @@ void test_plain_text() {
   dovrik_lr_reasoning_chunk(region.lr, "why");
   dovrik_lr_assistant_chunk(region.lr, "because");
   const bool at_once = region.capture.out == "because";
+  dovrik_lr_current = region.lr;
+  dovrik_lr_notice("note\n");
+  dovrik_lr_current = nullptr;
   dovrik_lr_box_begin(region.lr, "sh", "ls", 0);
   dovrik_lr_diff_line(region.lr, "\x1b[31m+x\x1b[2J", 11, 1);
   dovrik_lr_box_finish(region.lr, 1, 0, "3ms");
   dovrik_lr_error(region.lr, "bad\x1b[2J");
   dovrik_lr_turn_summary(region.lr, 1, 2, 42, 0, 0);
   const std::string& err = region.capture.err;
-  dovrik_test_ok(at_once && region.capture.out == "because\n" && err.starts_with("◆ r: why\n") &&
+  dovrik_test_ok(at_once && region.capture.out == "because\n" &&
+                     err.starts_with("◆ r: why\nnote\n") &&
                      err.find("│ +x ") != std::string::npos &&
                      err.find("bad\n\n◇ [↑1 ↓2 r:42 +0.0s") != std::string::npos &&
                      err.find('\x1b') == std::string::npos,
