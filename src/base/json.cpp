@@ -103,8 +103,9 @@ double scaled_down(uint64_t mantissa, int digits) {
   static constexpr double powers_of_10[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
                                             1e8,  1e9,  1e10, 1e11, 1e12, 1e13, 1e14, 1e15,
                                             1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
+  if (mantissa == 0) return 0;
   // Where both operands are exact, the division rounds correctly.
-  if ((mantissa <= uint64_t{1} << 53 && digits <= 22) || mantissa == 0)
+  if (mantissa <= uint64_t{1} << 53 && digits <= 22)
     return static_cast<double>(mantissa) / powers_of_10[digits];
 
   // Both sides shifted up to 64 bits, the quotient has 62 or 63. One multiplication finds it but
