@@ -26,6 +26,7 @@ constexpr size_t chunk_size = 65536;  // what a pipe holds
 struct limits_t {
   int64_t deadline;  // 0 without one
   bool check_interrupt;
+  mutable int64_t hook_ran_ms = dovrik_platform_monotonic_ms();
 
   limits_t(int timeout_ms, bool interruptible)
       : deadline(timeout_ms > 0 ? dovrik_platform_monotonic_ms() + timeout_ms : 0),
@@ -42,15 +43,19 @@ struct limits_t {
   }
 };
 
-// Waits for one slice at most, then lets the terminal breathe. Returns a capture status; *ready
-// tells whether a descriptor has an event.
+// Waits for one slice at most and lets the terminal breathe, also beside a child that never pauses.
+// Returns a capture status; *ready tells whether a descriptor has an event.
 int wait_slice(struct pollfd* fds, int count, const limits_t& limits, int wait_ms, bool* ready) {
   *ready = false;
   if (const int status = limits.check(&wait_ms)) return status;
   const int events = poll(fds, static_cast<nfds_t>(count), wait_ms);
   if (events < 0 && errno != EINTR) return DOVRIK_PROC_ERROR;
   *ready = events > 0;
-  if (!*ready) dovrik_platform_run_eintr_hook();
+  const int64_t now = dovrik_platform_monotonic_ms();
+  if (!*ready || now - limits.hook_ran_ms >= slice_ms) {
+    dovrik_platform_run_eintr_hook();
+    limits.hook_ran_ms = now;
+  }
   return DOVRIK_PROC_OK;
 }
 

@@ -68,10 +68,16 @@ void test_captures() {
   const outcome_t tree = capture("sleep 10 & echo $!; wait", 63, 150);
   dovrik_test_ok(tree.status == DOVRIK_PROC_TIMEOUT && dies_soon(atoi(tree.output.c_str())),
                  "a time-out kills the child's own children");
-  int flag = 1;
+  static int flag;
   dovrik_interrupt_scope_t bound(&flag);
+  flag = 1;
   dovrik_test_ok(capture("sleep 10", 0, 0).status == DOVRIK_PROC_INTERRUPTED,
                  "an interrupt stops a capture");
+  flag = 0;
+  dovrik_platform_set_eintr_hook([] { flag = 1; });
+  dovrik_test_ok(capture("while :; do echo x; done", 0, 5000).status == DOVRIK_PROC_INTERRUPTED,
+                 "keys are read while a child writes without a pause");
+  dovrik_platform_set_eintr_hook(nullptr);
 }
 
 void test_lines() {
@@ -269,7 +275,7 @@ void test_slots() {
 }  // namespace
 
 int test_process() {
-  dovrik_test_plan(31);
+  dovrik_test_plan(32);
   dovrik_platform_signal_install(SIGPIPE, SIG_IGN);  // as the running program has it
   test_captures();
   test_lines();
