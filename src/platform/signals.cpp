@@ -145,8 +145,12 @@ void dovrik_signals_install() {
   struct sigaction hangup;
   if (sigaction(SIGHUP, nullptr, &hangup) == 0 && hangup.sa_handler != SIG_IGN)
     sigaction(SIGHUP, &action, nullptr);
+  // An endless recursion leaves no room for a handler on the main thread's own stack.
+  static char spare_stack[65536];
+  const stack_t alternate = {spare_stack, 0, sizeof spare_stack};
+  sigaltstack(&alternate, nullptr);
   action.sa_sigaction = dovrik_signals_on_fatal;
-  action.sa_flags = SA_SIGINFO;
+  action.sa_flags = SA_SIGINFO | SA_ONSTACK;
   for (const int sig : {SIGSEGV, SIGABRT, SIGBUS, SIGILL, SIGFPE}) sigaction(sig, &action, nullptr);
 }
 

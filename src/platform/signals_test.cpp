@@ -15,8 +15,20 @@
 
 namespace {
 
+int recurse(int depth) {
+  volatile char frame[4096];
+  frame[0] = 1;
+  return depth < 0 ? 0 : recurse(depth + 1) + frame[0];
+}
+
+void overflow_stack() {
+  constexpr struct rlimit one_megabyte = {1 << 20, 1 << 20};
+  setrlimit(RLIMIT_STACK, &one_megabyte);
+  recurse(0);
+}
+
 // Runs `crash` in a child with the handlers installed; returns its exit status and what it said.
-int crash_status(int sig, std::string* report) {
+int crash_status(void (*crash)(), std::string* report) {
   int ends[2];
   if (pipe(ends) != 0) return -1;
   const pid_t pid = fork();
@@ -26,7 +38,7 @@ int crash_status(int sig, std::string* report) {
     dup2(ends[1], STDERR_FILENO);
     dovrik_signals_install();
     dovrik_signals_set_crash_hook([] { (void)!write(STDERR_FILENO, "restored\n", 9); });
-    raise(sig);
+    crash();
     _exit(0);
   }
   close(ends[1]);
@@ -47,7 +59,7 @@ bool becomes(const int* flag, int value) {
 }  // namespace
 
 int test_signals() {
-  dovrik_test_plan(10);
+  dovrik_test_plan(11);
   int flag = 0;
   dovrik_interrupt_scope_t bound(&flag);
   dovrik_signals_install();
@@ -88,10 +100,13 @@ int test_signals() {
                  "stopping it interrupts nobody");
 
   std::string report;
-  dovrik_test_ok(crash_status(SIGABRT, &report) == 134, "a crash ends with 128 + signal");
+  dovrik_test_ok(crash_status(abort, &report) == 134, "a crash ends with 128 + signal");
   dovrik_test_ok(report.starts_with("restored\n[dovrik] faulting pc: 0x"),
                  "the terminal is restored before the report");
   dovrik_test_ok(report.find("[dovrik] fatal signal\n[dovrik] backtrace:\n") != report.npos,
                  "the report holds a backtrace");
+  report.clear();
+  dovrik_test_ok(crash_status(overflow_stack, &report) == 139 && report.starts_with("restored\n"),
+                 "also when the stack is full");
   return dovrik_test_done();
 }
