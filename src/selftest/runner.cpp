@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -167,10 +168,8 @@ class run_t {
   void finish(slot_t& slot, bool kill) {
     result_t& result = results_[slot.test];
     if (!slot.line.empty()) end_line(slot);
-    if (kill)
-      dovrik_platform_proc_kill(slot.child);
-    else
-      dovrik_platform_proc_wait(slot.child, &result.exit_code);
+    if (kill) dovrik_platform_pgrp_signal(slot.child->pid, SIGKILL);
+    dovrik_platform_proc_wait(slot.child, &result.exit_code);
     slot.child = nullptr;
     result.ran = true;
     std::string_view reason;
