@@ -45,8 +45,8 @@ int dovrik_cond_broadcast(dovrik_cond_t* cond);
 int dovrik_thread_create(dovrik_thread_t* out, int detached, void* (*fn)(void*), void* arg);
 
 // The same for helper threads (tickers, workers, subagents): the thread starts with the terminal's
-// and the user's signals blocked (SIGINT, SIGTERM, SIGWINCH, SIGTSTP, SIGCONT, SIGALRM, SIGUSR1),
-// so that their handlers run on the main thread and break its blocking calls.
+// and the user's signals blocked (SIGINT, SIGTERM, SIGHUP, SIGWINCH, SIGTSTP, SIGCONT, SIGALRM,
+// SIGUSR1), so that their handlers run on the main thread and break its blocking calls.
 int dovrik_thread_create_helper(dovrik_thread_t* out, int detached, void* (*fn)(void*), void* arg);
 
 int dovrik_thread_join(dovrik_thread_t thread, void** result);  // result may be NULL
