@@ -31,8 +31,9 @@ std::mutex session_rules_lock;
 struct target_t {
   const char* text;
   std::string real;
-  // The file does not exist yet. Only rules that restrict look at where it will be.
-  bool is_new = false;
+  // The tool takes the text for a file, there or not. Where that is counts, not how it is written:
+  // "src/../x" is not in src.
+  bool is_file = false;
   // The text does not tell all: what allows it says nothing about the rest.
   bool is_part = false;
 
@@ -60,11 +61,9 @@ struct target_t {
     if (command.written == text.text) real = text.real;
   }
 
-  // For a text that is known to name a file: where that is, or will be.
   void set_place(const char* path) {
-    if (!real.empty()) return;
     real = path;
-    is_new = true;
+    is_file = true;
   }
 };
 
@@ -98,27 +97,30 @@ std::string pattern_of(const char* subject) {
   return pattern;
 }
 
-// The pattern with the links in its folder followed: the user may know a place by another name than
-// the system.
+// The pattern for absolute paths, with the links in its folder followed: the user may know a place
+// by another name than the system.
 std::string real_pattern(const char* pattern) {
   const std::string_view plain(pattern, strcspn(pattern, "*?[\\"));
   const std::string folder(plain.substr(0, plain.rfind('/') + 1));  // none: npos + 1 is 0
   char real[DOVRIK_PATH_CAP];
-  if (folder.size() < 2 || dovrik_tools_path_normalize(folder.c_str(), real) != 0) return pattern;
-  return pattern_of(real) + "/" + (pattern + folder.size());
+  if (*pattern == '*' || folder == "/" ||
+      dovrik_tools_path_normalize(folder.empty() ? "." : folder.c_str(), real) != 0)
+    return pattern;
+  return (strcmp(real, "/") == 0 ? "" : pattern_of(real)) + "/" + (pattern + folder.size());
 }
 
 bool glob_matches(const dovrik_perm_rule_t& rule, const target_t& target) {
   const char* pattern = *rule.pattern ? rule.pattern : "*";
-  if (dovrik_fnmatch(pattern, target.text, 0) == 0) return true;
+  const bool allows = rule.decision == DOVRIK_PERM_DECISION_ALLOW;
+  const bool text_counts = !(allows && target.is_file && is_glob(pattern));
+  if (text_counts && dovrik_fnmatch(pattern, target.text, 0) == 0) return true;
   if (target.whole) {
-    const bool allows = rule.decision == DOVRIK_PERM_DECISION_ALLOW;
     const char* other = !allows ? target.plain : is_glob(pattern) ? nullptr : target.whole;
     if (dovrik_fnmatch(pattern, other, 0) == 0) return true;
   }
-  if (target.real.empty() || (target.is_new && !restricts(rule.decision))) return false;
+  if (target.real.empty()) return false;
   if (dovrik_fnmatch(pattern, target.real.c_str(), 0) == 0) return true;
-  return restricts(rule.decision) && *pattern == '/' &&
+  return target.is_file &&
          dovrik_fnmatch(real_pattern(pattern).c_str(), target.real.c_str(), 0) == 0;
 }
 

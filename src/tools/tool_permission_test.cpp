@@ -156,6 +156,14 @@ void test_examined_paths(const std::string& cwd) {
   dovrik_test_ok(trial.decide(R"({"path":"priv/new.c"})") == DENY &&
                      trial.decide(R"({"path":"src/new.c"})") == 0,
                  "a new file given relatively");
+  trial_t in_src(DOVRIK_PERMISSION_MODE_ASK, {rule("t", "src/*", 0), rule("t", "s*.txt", 1)});
+  in_src.def.check_permission = dovrik_tool_write_check;
+  const std::string absolute = R"({"path":")" + cwd + "/src/a\"}";
+  const std::string denied = R"({"path":")" + cwd + "/s.txt\"}";
+  dovrik_test_ok(
+      in_src.decide(R"({"path":"src/a"})") == 0 && in_src.decide(absolute.c_str()) == 0 &&
+          in_src.decide(R"({"path":"src/../a"})") == ASK && in_src.decide(denied.c_str()) == DENY,
+      "a relative rule means a place, however the call names it");
   symlink("priv", "alias");
   const std::string alias = cwd + "/alias/*";
   trial_t by_alias(DOVRIK_PERMISSION_MODE_ALLOW, {rule("t", alias.c_str(), 1)});
@@ -308,7 +316,7 @@ void test_session_rules() {
 }  // namespace
 
 int test_tool_permission() {
-  dovrik_test_plan(8 + 11 + 6 + 5 + 26 + 1 + 3);
+  dovrik_test_plan(8 + 11 + 7 + 5 + 26 + 1 + 3);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   char buf[4096];
