@@ -16,9 +16,10 @@ namespace {
 constexpr int timeout_ms = 2000;
 constexpr size_t shown = 20;
 
-using changes_t = std::map<std::string, std::string>;  // path, "+12 -3" or "new"
+using changes_t = std::map<std::string, std::string>;  // path, "+12 -3", "binary" or "new"
 
-// Takes "12<tab>3<tab>path" of a changed file, or the bare path of one that git does not know.
+// Takes "12<tab>3<tab>path" of a changed file, with "-" for the numbers of a binary one, or the
+// bare path of one that git does not know.
 int add_line(const char* text, size_t length, void* user) {
   const std::string line(text, length);
   const size_t first = line.find('\t');
@@ -26,6 +27,8 @@ int add_line(const char* text, size_t length, void* user) {
   auto& changes = *static_cast<changes_t*>(user);
   if (second == line.npos)
     changes[line] = "new";
+  else if (line.starts_with('-'))
+    changes[line.substr(second + 1)] = "binary";
   else
     changes[line.substr(second + 1)] =
         "+" + line.substr(0, first) + " -" + line.substr(first + 1, second - first - 1);
