@@ -1,7 +1,9 @@
 #include "platform/session_tmpdir.h"
 
 #include <dirent.h>
+#include <fcntl.h>
 #include <ftw.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -21,6 +23,8 @@ namespace {
 // "<base>/<pid>", empty until it is made. A forked child still sees its parent's.
 char own_dir[4096];
 pid_t owner;
+// Locks the folder: process ids mean nothing to other containers that share it.
+dovrik_fd_t own_lock;
 
 bool have_own_dir() {
   return own_dir[0] && owner == getpid();
@@ -34,6 +38,34 @@ int pid_of(const char* name) {
   return pid <= INT32_MAX ? int(pid) : 0;
 }
 
+// Locks a real folder; without one, or when another process has the lock, the result is empty.
+dovrik_fd_t lock_folder(const char* path) {
+  dovrik_fd_t folder(open(path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  if (folder && flock(folder.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) folder.reset();
+  return folder;
+}
+
+bool make_own_dir() {
+  char root[sizeof own_dir];
+  if (dovrik_platform_tmpdir(root, sizeof root) <= 0) return false;
+  own_lock.reset();  // a forgotten folder may be taken again
+  const std::string prefix = root + ("/dovrik-" + std::to_string(getuid()) + "-");
+  for (int n = 0; n < 100; n++) {
+    const std::string base = prefix + std::to_string(n);
+    const std::string path = base + "/" + std::to_string(getpid());
+    if (path.size() >= sizeof own_dir) return false;
+    if (dovrik_platform_private_dir_ensure(base.c_str()) != 0 ||
+        dovrik_platform_private_dir_ensure(path.c_str()) != 0)
+      continue;
+    own_lock = lock_folder(path.c_str());
+    if (!own_lock) continue;
+    memcpy(own_dir, path.c_str(), path.size() + 1);
+    owner = getpid();
+    return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 int dovrik_platform_private_dir_ensure(const char* path) {
@@ -45,22 +77,7 @@ int dovrik_platform_private_dir_ensure(const char* path) {
 }
 
 int dovrik_platform_session_tmpdir(char* buf, size_t cap) {
-  if (!have_own_dir()) {
-    char root[sizeof own_dir];
-    if (dovrik_platform_tmpdir(root, sizeof root) <= 0) return -1;
-    std::string base;
-    for (int n = 0; n < 100; n++) {
-      base = root + ("/dovrik-" + std::to_string(getuid()) + "-" + std::to_string(n));
-      if (dovrik_platform_private_dir_ensure(base.c_str()) == 0) break;
-      base.clear();
-    }
-    const std::string path = base + "/" + std::to_string(getpid());
-    if (base.empty() || path.size() >= sizeof own_dir ||
-        dovrik_platform_private_dir_ensure(path.c_str()) != 0)
-      return -1;
-    memcpy(own_dir, path.c_str(), path.size() + 1);
-    owner = getpid();
-  }
+  if (!have_own_dir() && !make_own_dir()) return -1;
   const size_t len = strlen(own_dir);
   if (!buf || len >= cap) return -1;
   memcpy(buf, own_dir, len + 1);
@@ -77,9 +94,9 @@ void dovrik_platform_tmpdir_prune() {
     const int pid = pid_of(e->d_name);
     if (pid <= 0 || pid == getpid() || dovrik_platform_proc_alive(pid)) continue;
     if (left-- == 0 || dovrik_is_interrupted()) break;
-    struct stat st;
-    if (fstatat(dirfd(dir), e->d_name, &st, AT_SYMLINK_NOFOLLOW) == 0 && S_ISDIR(st.st_mode))
-      dovrik_platform_remove_tree((base + "/" + e->d_name).c_str(), 0);
+    const std::string path = base + "/" + e->d_name;
+    if (const dovrik_fd_t lock = lock_folder(path.c_str()))
+      dovrik_platform_remove_tree(path.c_str(), 0);
   }
   closedir(dir);
 }

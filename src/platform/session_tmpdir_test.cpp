@@ -1,5 +1,6 @@
 #include "platform/session_tmpdir.h"
 
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -9,6 +10,7 @@
 
 #include "base/env.h"
 #include "base/io_interrupt.h"
+#include "platform/shim.h"
 #include "selftest/tap.h"
 
 namespace {
@@ -21,6 +23,13 @@ bool exists(const std::string& path) {
 std::string own_dir() {
   char path[4096];
   return dovrik_platform_session_tmpdir(path, sizeof path) == 0 ? path : "";
+}
+
+// Does what a process with other process ids does to a folder that it uses.
+dovrik_fd_t lock(const std::string& folder) {
+  dovrik_fd_t fd(open(folder.c_str(), O_RDONLY | O_CLOEXEC));
+  flock(fd.get(), LOCK_EX | LOCK_NB);
+  return fd;
 }
 
 int ended_pid() {
@@ -39,7 +48,7 @@ int test_session_tmpdir() {
   if (dovrik_test_mkdtemp(root, sizeof root, "tmpdir") != 0) return 1;
   dovrik_env_set("TMPDIR", root);
   const std::string base = root + ("/dovrik-" + std::to_string(getuid()) + "-");
-  dovrik_test_plan(5);
+  dovrik_test_plan(6);
 
   // What somebody else may have put there: a file, and a link to a folder of the user.
   fclose(fopen((base + "0").c_str(), "w"));
@@ -52,11 +61,13 @@ int test_session_tmpdir() {
                      stat((base + "2").c_str(), &st) == 0 && (st.st_mode & 0777) == 0700,
                  "only a private folder of the user is taken");
 
-  const std::string dead = base + "2/" + std::to_string(ended_pid()), named = base + "2/12a";
-  for (const std::string& path : {dead, named}) mkdir(path.c_str(), 0700);
+  const std::string dead = base + "2/" + std::to_string(ended_pid()), named = base + "2/12a",
+                    foreign = base + "2/" + std::to_string(ended_pid());
+  for (const std::string& path : {dead, named, foreign}) mkdir(path.c_str(), 0700);
   fclose(fopen((dead + "/file").c_str(), "w"));
+  dovrik_fd_t container = lock(foreign);
   dovrik_platform_tmpdir_prune();
-  dovrik_test_ok(!exists(dead) && exists(named) && exists(dir),
+  dovrik_test_ok(!exists(dead) && exists(named) && exists(foreign) && exists(dir),
                  "pruning removes what dead processes left and nothing else");
 
   const pid_t child = fork();
@@ -76,6 +87,11 @@ int test_session_tmpdir() {
   dovrik_test_ok(outside && !exists(dir) && exists(named),
                  "an interrupted program still cleans up, within its folder");
   dovrik_test_ok(own_dir() == dir && exists(dir), "the folder can be had again");
+  dovrik_platform_session_tmpdir_cleanup();
+  mkdir(dir.c_str(), 0700);
+  container = lock(dir);
+  dovrik_test_ok(own_dir() == base + "3/" + std::to_string(getpid()),
+                 "a process of the same id in another container keeps its folder");
   dovrik_platform_session_tmpdir_cleanup();
 
   dovrik_env_set("TMPDIR", tmpdir.empty() ? nullptr : tmpdir.c_str());
