@@ -272,11 +272,13 @@ int strictness(int decision, int mode) {
 }
 
 // Rules for shell commands speak of one command. A text of several may do what each of them may,
-// and what the whole may.
+// unless a rule speaks against the whole.
 int decide_command(const rule_book_t& book, target_t target, int mode) {
   const dovrik_shell_text_t read = dovrik_shell_read(target.text);
   target.is_clear = read.clear;
   int strictest = book.decide(target);
+  if (strictest == no_opinion && read.clear && !read.commands.empty())
+    strictest = DOVRIK_PERM_DECISION_ALLOW;
   for (const auto& command : read.commands) {
     if (strictest == DOVRIK_PERM_DECISION_DENY) break;
     const int decision = book.decide(target_t(command, target));

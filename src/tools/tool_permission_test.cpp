@@ -217,16 +217,18 @@ void test_surroundings() {
 void test_shell_commands() {
   constexpr int allow = 0, deny = 1, ask = 2;
   const std::vector<dovrik_perm_rule_t> day = {
-      rule("t", "git push*", ask),    rule("t", "rm *", deny),       rule("t", "git *", allow),
-      rule("t", "make*", allow),      rule("t", "ls*", allow),       rule("t", "cd *", allow),
-      rule("t", "echo * > *", allow), rule("t", "xargs *", allow),   rule("t", "env *", allow),
-      rule("t", "wc; ls x", allow),   rule("t", "rm \\*; ls", allow)};
+      rule("t", "git push*", ask),    rule("t", "rm *", deny),     rule("t", "git *", allow),
+      rule("t", "make*", allow),      rule("t", "ls*", allow),     rule("t", "cd *", allow),
+      rule("t", "echo * > *", allow), rule("t", "xargs *", allow), rule("t", "env *", allow),
+      rule("t", "wc; ls x", allow),   rule("t", "pwd", allow),     rule("t", "rm \\*; ls", allow)};
   static constexpr struct {
     const char* command;
     int expected;
   } cases[] = {
       {"git status", 0},
       {"cd src && make -j4 2>&1; git diff >/dev/null", 0},
+      {" (pwd && git status)", 0},
+      {"pwd && git log 'x", ASK},
       {"git status; rm -rf src", DENY},
       {"ls; 'rm' x", DENY},
       {"ls $(rm x)", DENY},
@@ -316,7 +318,7 @@ void test_session_rules() {
 }  // namespace
 
 int test_tool_permission() {
-  dovrik_test_plan(8 + 11 + 7 + 5 + 26 + 1 + 3);
+  dovrik_test_plan(8 + 11 + 7 + 5 + 28 + 1 + 3);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   char buf[4096];
