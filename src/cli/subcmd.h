@@ -26,8 +26,8 @@ struct dovrik_subcmd_call_t {
 
 struct dovrik_subcmd_info_t {
   const char* name;
-  const char*
-      help;  // "%s" stands for the program's name; "" when the command answers --help itself
+  // "%s" stands for the program's name, "%%" for "%"; "" when the command answers --help itself.
+  const char* help;
 
   // One of the two runs the command and returns the exit code.
   //

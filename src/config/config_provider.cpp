@@ -67,7 +67,7 @@ bool is_set(const char* variable) {
   return value && *value;
 }
 
-// The name in a section's first line, null for the first line of other sections.
+// What a line says as the first one of a section.
 struct header_t {
   bool is_header = false;
   bool is_provider = false;

@@ -83,8 +83,8 @@ uint64_t* dovrik_session_external_token(dovrik_session_t* session);
 uint64_t* dovrik_session_hook_token(dovrik_session_t* session);
 
 void dovrik_session_set_log_level(dovrik_session_t* session, int level);
-const char* dovrik_session_log_level_name(
-    const dovrik_session_t* session);  // "off", "info", "debug"
+// "off", "info" or "debug".
+const char* dovrik_session_log_level_name(const dovrik_session_t* session);
 void dovrik_session_set_review_mode(dovrik_session_t* session, int on);
 void dovrik_session_set_status_visible(dovrik_session_t* session, int visible);
 int dovrik_session_status_visible(const dovrik_session_t* session);
