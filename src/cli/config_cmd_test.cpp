@@ -36,6 +36,8 @@ int test_config_cmd() {
        1, "touch pwned\nsaved: timeout_ms = 6\n0\n"},
       {R"(printf %s '{"instructions":"a\u001b[2J\nb"}' > .dovrik/settings.json; $D config get instructions)",
        0, "a\\x1b[2J\\x0ab\n"},
+      {R"(printf '{"hooks":{"pre_tool_use":"%600s"}}' x > .dovrik/settings.json; $D config get model 2>&1 | grep -c 'too long')",
+       0, "1\n"},
       {"$D config set timeout_ms soon", 2, ""},
       {"$D config set no_such_key x", 2, ""},
       {"$D config set model", 2, ""},

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <atomic>
 #include <climits>
 #include <cstdlib>
 #include <cstring>
@@ -149,6 +150,18 @@ bool is_confirmed(const dovrik_config_project_t* held) {
   return false;
 }
 
+void report_long_hooks(const settings_t& settings) {
+  static std::atomic<bool> reported;  // a run loads the settings more than once
+  if (reported) return;
+  for (const hook_t& hook : hooks) {
+    constexpr size_t size = sizeof(dovrik_config_project_t::hook_pre_tool_use);
+    if (strlen(hook_value(settings, hook)) < size) continue;
+    fprintf(stderr, "dovrik: settings.json %s value too long (max %zu); using previous value.\n",
+            hook.key, size - 1);
+    reported = true;
+  }
+}
+
 void print_value(FILE* stream, const char* name, const char* value) {
   if (*value) fprintf(stream, "  %s: %s\n", name, dovrik_config_visible(value).c_str());
 }
@@ -159,10 +172,7 @@ void dovrik_config_project_load(dovrik_config_t* config) {
   settings_t settings;
   if (!settings.read()) return;
   apply_free(settings, config);
-  for (const hook_t& hook : hooks)
-    if (strlen(hook_value(settings, hook)) >= sizeof(config->*hook.current))
-      fprintf(stderr, "dovrik: settings.json %s value too long (max %zu); using previous value.\n",
-              hook.key, sizeof(config->*hook.current) - 1);
+  report_long_hooks(settings);
   dovrik_config_project_t held;
   if (hold(settings, config, &held) && is_confirmed(&held))
     dovrik_config_project_apply(&held, config);
