@@ -71,8 +71,9 @@ struct tree_t {
       std::string_view rest = node->string.bytes;
       while (rest.remove_prefix(std::min(rest.size(), rest.find_first_not_of(" ,"))),
              !rest.empty()) {
-        excludes.emplace_back(rest.substr(0, rest.find(',')));
-        rest.remove_prefix(excludes.back().size());
+        const std::string_view pattern = rest.substr(0, rest.find(','));
+        excludes.emplace_back(pattern.substr(0, pattern.find_last_not_of(' ') + 1));
+        rest.remove_prefix(pattern.size());
       }
     } else if (node->type == DOVRIK_JSON_ARRAY) {
       for (size_t i = 0; i < node->array.count; i++)
@@ -241,7 +242,12 @@ int dovrik_tool_glob(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_to
     return rc;
   const int wanted = dovrik_tools_arg_int(args, "max_results", 1000);
   glob_t glob = {.patterns = {}, .max_results = wanted < 1 ? 1000 : wanted, .ctx = ctx, .out = {}};
-  glob.add_pattern(pattern);
+  // Paths are matched as seen from the root, but patterns may well begin with it.
+  const std::string root = std::string(path) + (strcmp(path, "/") == 0 ? "" : "/");
+  std::string_view seen = pattern;
+  for (const std::string_view start : {std::string_view(root), std::string_view("./")})
+    if (seen.starts_with(start)) seen.remove_prefix(start.size());
+  glob.add_pattern(std::string(seen));
   glob.walk(path, "", 0);
   if (!glob.matches)
     return dovrik_tools_answer(arena, out_text, 0, "no matches for pattern '%s' under '%s'",

@@ -25,7 +25,7 @@ namespace {
 
 std::string folder;  // the working directory of the test
 
-// In expected texts "@" stands for the working directory.
+// "@" stands for the working directory, in arguments and expected texts.
 std::string here(std::string text) {
   for (size_t at = 0; (at = text.find('@', at)) != text.npos; at += folder.size())
     text.replace(at, 1, folder);
@@ -63,7 +63,7 @@ struct row_t {
 };
 
 void check(const row_t& row) {
-  const std::string content = call(row.tool, row.args);
+  const std::string content = call(row.tool, here(row.args));
   const bool ok = row.content[0] == '~' ? contains(content, here(row.content + 1))
                                         : content == here(row.content);
   dovrik_test_ok(ok, row.args);
@@ -120,7 +120,7 @@ constexpr row_t trees[] = {
     {"tree", R"({"path":"t"})",
      "@/t/\n├── src/\n│   ├── deep/\n│   │   └── z.c\n│   └── main.c\n├── dirlink\n└── top.c\n"},
     {"tree",
-     R"({"path":"t","default_excludes":false,"include_hidden":true,"exclude":" src, top*"})",
+     R"({"path":"t","default_excludes":false,"include_hidden":true,"exclude":" src , top*"})",
      "@/t/\n├── node_modules/\n│   └── n.c\n├── .env\n└── dirlink\n"},
     {"tree", R"({"path":"t","max_depth":1,"exclude":["dirlink"]})", "@/t/\n├── src/\n└── top.c\n"},
     {"tree", R"({"path":"t","max_entries":2})",
@@ -130,6 +130,8 @@ constexpr row_t trees[] = {
     {"glob", R"({"path":"t","pattern":"src/**/z.c"})", "src/deep/z.c"},
     {"glob", R"({"path":"t","pattern":"**/top.c"})", "top.c"},
     {"glob", R"({"path":"t","pattern":"src/**/main.c"})", "src/main.c"},
+    {"glob", R"({"path":"t","pattern":"./top.c"})", "top.c"},
+    {"glob", R"({"path":"t","pattern":"@/t/top.?"})", "top.c"},
     {"glob", R"({"path":"t","pattern":"*.h"})", "no matches for pattern '*.h' under '@/t'"},
     {"glob", R"({"path":"t","pattern":"*.c","max_results":1})", "~captured=1 total=unknown"},
     {"list_dir", R"({"path":"t/src/deep"})", "~  z.c\n"},
