@@ -52,6 +52,11 @@ int test_config_cmd() {
       {"$D --no-color config --help | head -1 | cut -d' ' -f3-", 0,
        "config <verb> [key] [value]\n"},
       {"$D --help --nonsense | head -1 | cut -d' ' -f3-", 0, "[options] [prompt]\n"},
+      // Whichever program turns the plain keys into a provider, the new value must go there.
+      {"for i in $(seq 20); do printf 'model = old\\n' > $C; for j in 1 2 3 4; do $D config keys & "
+       "done"
+       " > /dev/null; $D config set model new > /dev/null & wait; $D model; done | sort -u",
+       0, "new   (from [provider default])\n"},
   };
   char program[4096];
   if (dovrik_test_bin_path(program, sizeof(program)) != 0)

@@ -101,12 +101,14 @@ void dovrik_startup_use_provider(dovrik_config_t* config) {
 }
 
 void dovrik_startup_configure(dovrik_config_t* config) {
-  dovrik_config_load(nullptr, config);
+  dovrik_config_defaults(config);
   dovrik_startup_reload_providers();
   if (!dovrik_runtime_providers(nullptr)) {
     dovrik_config_seed_default_provider(nullptr, config);
     dovrik_startup_reload_providers();
   }
+  // Only now: another program may have made the first provider, and the file names it.
+  dovrik_config_load(nullptr, config);
   dovrik_config_apply_env(config);
   dovrik_startup_use_provider(config);
 }
