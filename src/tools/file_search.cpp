@@ -293,8 +293,8 @@ class collector_t {
 
 bool dovrik_file_search_may_show(const char* path) {
   if (dovrik_tools_path_check_proc(path, nullptr) != 0) return false;
-  const char* allowed = getenv("DOVRIK_READ_ALLOW_SECRETS");
-  return (allowed && *allowed && strchr("1tT", *allowed)) || !dovrik_tools_path_is_secret(path);
+  return dovrik_tools_switched_on("DOVRIK_READ_ALLOW_SECRETS") ||
+         !dovrik_tools_path_is_secret(path);
 }
 
 void dovrik_file_search_append_line(dovrik_buffer_t* out, std::string_view line) {

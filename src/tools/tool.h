@@ -217,7 +217,7 @@ struct dovrik_tool_ctx_t {
   int verbosity;                     // notices above this level are dropped
 
   // Set by dispatch in the handler's copy.
-  bool gate_approved;                    // the user has approved this very call: don't ask again
+  bool gate_approved;                    // the call is permitted: ask nobody about it
   int risk_level;                        // of the running tool
   char** diff_out;                       // where to leave text that shows the user the change
   dovrik_tool_truncation_t* truncation;  // see dovrik_tools_note_truncation
