@@ -314,9 +314,10 @@ verdict_t ask_rules(const dovrik_tool_def_t* def, const dovrik_json_t* args,
     file.set_place(path.c_str());
     if (const int other = book.decide(file); restricts(other)) decision = other;
   }
-  const bool exact = decision == DOVRIK_PERM_DECISION_ALLOW && !others &&
+  // Who allowed this very call has also answered what a broader rule asks.
+  const bool exact = !restricts(decision) && !others && !target.is_part &&
                      book.allows_exactly(pattern_of(subject).c_str());
-  return {decision, exact};
+  return {exact ? int(DOVRIK_PERM_DECISION_ALLOW) : decision, exact};
 }
 
 int by_decision(int decision) {

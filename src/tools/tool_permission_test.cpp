@@ -304,6 +304,12 @@ void test_session_rules() {
                      !dovrik_tools_perm_rules_allow(table, "t", "ls x"),
                  "also for tools that look it up themselves");
   opinion = 0;
+  trial.rules = {rule("t", "ls*", 2)};
+  trial.ctx.perm.rules = trial.rules.data();
+  trial.ctx.perm.rule_count = 1;
+  dovrik_test_ok(trial.decide(call) == 0 && trial.decide(R"({"command":"ls x"})") == ASK &&
+                     trial.decide(R"({"command":"ls *","env":{"A":"b"}})") == ASK,
+                 "and when a rule asks about more than that");
 
   const std::string too_long(4096, 'x');
   const bool refused = dovrik_tools_perm_rule_add(table, "", "*", 0) == -22 &&
@@ -318,7 +324,7 @@ void test_session_rules() {
 }  // namespace
 
 int test_tool_permission() {
-  dovrik_test_plan(8 + 11 + 7 + 5 + 28 + 1 + 3);
+  dovrik_test_plan(8 + 11 + 7 + 5 + 28 + 1 + 4);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   char buf[4096];
