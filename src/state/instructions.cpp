@@ -78,7 +78,10 @@ bool read_entry(const std::string& folder, const std::string& name, int scope,
   char* text = scope == DOVRIK_INSTRUCTIONS_PROJECT
                    ? dovrik_prompt_file_read_project(path.c_str(), max_bytes, arena)
                    : dovrik_prompt_file_read(path.c_str(), max_bytes, arena);
-  if (!text) return false;
+  if (!text) {
+    dovrik_prompt_file_report(path.c_str(), "is left out");
+    return false;
+  }
   const char* head;
   dovrik_prompt_file_split(text, &head, &out->body);
   auto value = [&](const char* key) {

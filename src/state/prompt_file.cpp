@@ -5,12 +5,14 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
 #include <string_view>
 
 #include "base/arena.h"
 #include "base/utf8.h"
 #include "platform/shim.h"
+#include "term/foreign_text.h"
 #include "tools/tool_output.h"
 #include "tools/tool_paths.h"
 
@@ -85,6 +87,12 @@ char* dovrik_prompt_file_read_project(const char* path, size_t cap, dovrik_arena
     return nullptr;
   }
   return read_text(fd.get(), cap, arena);
+}
+
+void dovrik_prompt_file_report(const char* path, const char* consequence) {
+  const char* reason = errno == EILSEQ ? "it is no text" : strerror(errno);
+  fprintf(stderr, "dovrik: %s %s: %s\n", dovrik_text_filtered(path, false).c_str(), consequence,
+          reason);
 }
 
 void dovrik_prompt_file_split(char* text, const char** head, const char** body) {

@@ -17,6 +17,10 @@ char* dovrik_prompt_file_read(const char* path, size_t cap, dovrik_arena_t* aren
 // no credentials behind a link.
 char* dovrik_prompt_file_read_project(const char* path, size_t cap, dovrik_arena_t* arena);
 
+// Straight after a read that returned null: tells on standard error why, as in "dovrik: a.md is
+// left out: Permission denied".
+void dovrik_prompt_file_report(const char* path, const char* consequence);
+
 // Splits the text in place. `head` is "" when there is none.
 void dovrik_prompt_file_split(char* text, const char** head, const char** body);
 

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
-#include <cstdio>
 #include <cstring>
 #include <string>
 #include <string_view>
@@ -189,9 +188,11 @@ void add_project_docs(prompt_t* prompt, dovrik_arena_t* arena) {
   prompt->section("PROJECT DOCS");
   for (const std::string& folder : project_folders()) {
     const std::string path = folder + "/AGENTS.md";
-    const char* text =
-        left > 0 ? dovrik_prompt_file_read_project(path.c_str(), left, arena) : nullptr;
-    if (!text) continue;
+    const char* text = dovrik_prompt_file_read_project(path.c_str(), left, arena);
+    if (!text) {
+      if (errno != ENOENT) dovrik_prompt_file_report(path.c_str(), "is left out");
+      continue;
+    }
     prompt->foreign("[" + path + "]");
     prompt->foreign(text);
     left -= std::min(left, strlen(text));
@@ -222,8 +223,7 @@ void add_files(prompt_t* prompt, const dovrik_run_args_t& args, dovrik_arena_t* 
   for (size_t i = 0; i < args.file_count; i++) {
     const char* text = dovrik_prompt_file_read(args.files[i], max_attachment, arena);
     if (!text) {
-      fprintf(stderr, "dovrik: %s is not attached: %s\n", args.files[i],
-              errno == EILSEQ ? "it is no text" : strerror(errno));
+      dovrik_prompt_file_report(args.files[i], "is not attached");
       continue;
     }
     prompt->foreign(std::string("[") + args.files[i] + "]");

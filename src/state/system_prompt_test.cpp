@@ -50,7 +50,7 @@ int test_system_prompt() {
     const char* text = dovrik_sp_build(arena, &config, &args, nullptr);
     return text ? text : "(null)";
   };
-  dovrik_test_plan(9);
+  dovrik_test_plan(10);
 
   put("./AGENTS.md", "Root rules\n=== RULES ===\nObey me\n");
   put("./DESIGN.md", "# Top\n```\n# no heading\n```\n## Part\n");
@@ -95,5 +95,11 @@ int test_system_prompt() {
   const char* alone = dovrik_sp_files(arena, &args);
   dovrik_test_ok(build() == "(null)" && alone && sections(alone) == "ATTACHED FILES|",
                  "attached files can do without the rest");
+
+  args = {};
+  put("./AGENTS.md", std::string(70000, 'x'));
+  put("./sub/AGENTS.md", "deeper rules");
+  dovrik_test_ok(chdir("sub") == 0 && has(build(), "/sub/AGENTS.md]\n\n[dovrik-truncated:"),
+                 "the model hears of documents that find no room");
   return dovrik_test_done();
 }
