@@ -18,6 +18,7 @@
 #include "net/netpolicy.h"
 #include "platform/signals.h"
 #include "state/run_config.h"
+#include "term/foreign_text.h"
 #include "term/init_tracker.h"
 #include "term/terminal.h"
 #include "tools/tool_paths.h"
@@ -125,7 +126,8 @@ bool dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_
   const bool approved = options->auto_approve || dovrik_parse_bool(getenv("DOVRIK_YES")) == 1;
   if (!approved) {
     const bool can_ask = isatty(STDIN_FILENO) && isatty(STDERR_FILENO);
-    fprintf(stderr, "dovrik: %s asks for more than a project may by itself:\n", held.path);
+    fprintf(stderr, "dovrik: %s asks for more than a project may by itself:\n",
+            dovrik_text_filtered(held.path, false).c_str());
     dovrik_config_project_print(stderr, &held);
     if (!can_ask) {
       fputs("  Held back. Run dovrik here in a terminal to confirm, or pass --auto-approve.\n",
