@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
+#include <cstdio>
 #include <cstring>
 #include <string>
 #include <string_view>
@@ -157,6 +158,8 @@ void add_instructions(prompt_t* prompt, int scope, const char* mode, dovrik_aren
   size_t count;
   int truncated;
   if (dovrik_instructions_collect(scope, 0, arena, &files, &count, &truncated) != 0) return;
+  if (truncated)
+    fputs("dovrik: too many instruction files; the last ones by name are left out\n", stderr);
   for (size_t i = 0; i < count; i++) {
     const dovrik_instruction_t& file = files[i];
     if (!file.always && *file.mode && strcasecmp(file.mode, mode) != 0) continue;
