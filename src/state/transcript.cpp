@@ -394,12 +394,23 @@ std::map<std::string, stored_t> stored_sessions(const std::string& folder) {
   return sessions;
 }
 
+bool any_changed_since(int64_t time, const std::string& folder,
+                       const std::vector<std::string>& files) {
+  return std::any_of(files.begin(), files.end(), [&](const std::string& name) {
+    dovrik_platform_stat_t info;
+    return dovrik_platform_lstat((folder + "/" + name).c_str(), &info) == 0 && info.mtime >= time;
+  });
+}
+
+// Removes the files, unless one was changed at `before` or later: another process may have saved
+// since the caller looked.
 int remove_session(const std::string& folder, const std::string& id,
-                   const std::vector<std::string>& files) {
+                   const std::vector<std::string>& files, int64_t before) {
   const std::string lock_path = path_of(folder, id.c_str(), ".lock");
   if (g_lock.path == lock_path) g_lock.fd.reset();
   const dovrik_fd_t lock(dovrik_fileio_lock(lock_path.c_str(), false));
   if (!lock) return lock.get() == -EWOULDBLOCK ? DOVRIK_ERR_SESSION_LOCKED : lock.get();
+  if (any_changed_since(before, folder, files)) return DOVRIK_ERR_SESSION_LOCKED;
   int rc = 0;
   for (const std::string& name : files) {
     const std::string path = folder + "/" + name;
@@ -477,7 +488,8 @@ int dovrik_session_delete(const char* id, const char* folder) {
   if (!dovrik_session_id_valid(id)) return DOVRIK_ERR_SESSION_ARG;
   const std::string place = folder_of(folder);
   if (access(path_of(place, id, ".jsonl").c_str(), F_OK) != 0) return DOVRIK_ERR_SESSION_NOT_FOUND;
-  return remove_session(place, id, {id + std::string(".jsonl"), id + std::string(".memory.md")});
+  return remove_session(place, id, {id + std::string(".jsonl"), id + std::string(".memory.md")},
+                        INT64_MAX);
 }
 
 int dovrik_session_list(const char* folder, dovrik_arena_t* arena, int ascending,
@@ -513,7 +525,7 @@ size_t dovrik_session_cleanup_old(const char* folder) {
   const int64_t oldest = dovrik_time_now() - keep_seconds;
   size_t removed = 0;
   for (const auto& [id, session] : stored_sessions(place))
-    if (session.modified < oldest && remove_session(place, id, session.files) == 0)
+    if (session.modified < oldest && remove_session(place, id, session.files, oldest) == 0)
       removed += session.has_transcript;
   return removed;
 }
