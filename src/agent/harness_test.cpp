@@ -28,6 +28,7 @@ void register_tools() {
     dovrik_flag_set(&ctx->session->interrupt, 1);
     return std::string("stopped");
   });
+  dovrik_test_register_tool("hush", false, [](auto&, auto*) { return std::string("\n"); });
   dovrik_test_register_tool("decline", false, [](const std::string& x, dovrik_tool_ctx_t* ctx) {
     snprintf(ctx->user_note, ctx->user_note_cap, "%s", x.c_str());
     return std::string("declined");
@@ -66,6 +67,10 @@ void test_turns() {
        0,
        "u:hi a:echo r:<1> a:done",
        [](dovrik_test_turn_t* turn) { turn->config.no_stream = true; }},
+      {"a result is never blank",
+       {call("hush", ""), {.text = "done"}},
+       0,
+       "u:hi a:hush r:[no output] a:done"},
       {"the round limit ends a turn",
        {call("echo", "1"), call("echo", "2")},
        DOVRIK_ERR_HARNESS_ROUNDS,
@@ -227,6 +232,17 @@ void test_questions_in_a_row() {
                  "questions in a row are sent as one");
 }
 
+void test_question_after_results() {
+  dovrik_test_turn_t turn({call("stop", ""), {.text = "yes"}});
+  turn.run("first");
+  dovrik_flag_set(&turn.session->interrupt, 0);
+  turn.run("second");
+  const std::string request = turn.server.requests().back();
+  const size_t answer = request.find("(waiting)");
+  dovrik_test_ok(request.find("stopped") < answer && answer < request.find("second"),
+                 "an answer stands between results and the next question");
+}
+
 // Many calls of tools that only read, each of which waits for another one to run beside it.
 void test_batch() {
   static std::atomic<int> running, most;
@@ -346,12 +362,13 @@ void test_additions() {
 }  // namespace
 
 int test_harness() {
-  dovrik_test_plan(31);
+  dovrik_test_plan(33);
   register_tools();
   test_turns();
   test_refused_calls();
   test_hooks();
   test_questions_in_a_row();
+  test_question_after_results();
   test_batch();
   test_interrupt();
   test_additions();

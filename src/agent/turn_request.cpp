@@ -98,17 +98,23 @@ bool append_message(dovrik_api_message_t* first, const dovrik_api_message_t& sec
   return true;
 }
 
-// An interrupted question and the next one, or a note and attached files, stand side by side in the
-// conversation. Some models are only asked when user and assistant take turns.
-size_t join_questions(messages_t messages, dovrik_arena_t* arena) {
+// Some models are only asked when user and assistant take turns. But an interrupted question and
+// the next one, or a note and attached files, stand side by side in the conversation, and any of
+// them may follow the results of calls without an answer between. Empty without memory.
+messages_t take_turns(messages_t messages, dovrik_arena_t* arena) {
+  auto* out = dovrik_arena_array<dovrik_api_message_t>(arena, 2 * messages.size());
+  if (!out) return {};
   size_t count = 0;
   for (const dovrik_api_message_t& message : messages) {
-    dovrik_api_message_t* last = count > 0 ? &messages[count - 1] : nullptr;
-    const bool joined = last && last->role == DOVRIK_API_ROLE_USER && message.role == last->role &&
-                        append_message(last, message, arena);
-    if (!joined) messages[count++] = message;
+    dovrik_api_message_t* last = count > 0 ? &out[count - 1] : nullptr;
+    if (last && message.role == DOVRIK_API_ROLE_USER) {
+      if (last->role == message.role && append_message(last, message, arena)) continue;
+      if (last->role == DOVRIK_API_ROLE_TOOL)
+        out[count++] = {.role = DOVRIK_API_ROLE_ASSISTANT, .content = "(waiting)"};
+    }
+    out[count++] = message;
   }
-  return count;
+  return {out, count};
 }
 
 // Images and documents that the present model cannot take would make every request fail.
@@ -253,13 +259,14 @@ void log_reply(const char* model, const dovrik_api_response_t& reply, int rc,
 // Fills the request from the conversation and the turn's settings. False without memory.
 bool prepare(const dovrik_turn_t* turn, dovrik_arena_t* arena, dovrik_api_request_t* request) {
   size_t count;
-  dovrik_api_message_t* messages = dovrik_context_export_messages(turn->context, arena, &count);
-  if (!messages) return false;
-  count = join_questions({messages, count}, arena);
-  fit_to_model(turn, {messages, count});
-  add_reminders(turn, &messages[count - 1], arena);
-  request->messages = messages;
-  request->message_count = count;
+  dovrik_api_message_t* stored = dovrik_context_export_messages(turn->context, arena, &count);
+  if (!stored) return false;
+  const messages_t messages = take_turns({stored, count}, arena);
+  if (messages.empty()) return false;
+  fit_to_model(turn, messages);
+  add_reminders(turn, &messages.back(), arena);
+  request->messages = messages.data();
+  request->message_count = messages.size();
   const auto tools = dovrik_tool_offer(turn->config, &turn->caps, arena);
   request->tools = tools.data();
   request->tool_count = tools.size();
