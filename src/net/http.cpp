@@ -29,6 +29,7 @@
 #include "net/tls.h"
 #include "platform/shim.h"
 #include "term/foreign_text.h"
+#include "term/live_region.h"
 #include "term/output.h"
 
 struct dovrik_http_conn_t {
@@ -349,7 +350,9 @@ int exchange(dovrik_http_conn_t* conn, const request_t& request, reader_t& reade
   conn->has_served = true;
   if (answered_early) head->closes = true;
   if (verbose() == 1)
-    dovrik_out_printf(stderr, "HTTP %s %s -> %d\n", request.method, request.path, head->status);
+    dovrik_lr_notice((std::string("HTTP ") + request.method + " " + request.path + " -> " +
+                      std::to_string(head->status) + "\n")
+                         .c_str());
   else if (verbose() >= 2)
     dovrik_out_printf(stderr, "<< HTTP %d  Content-Type: %s\n", head->status,
                       head->content_type.c_str());

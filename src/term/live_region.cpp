@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <iterator>
+#include <mutex>
 #include <new>
 #include <span>
 #include <string>
@@ -97,6 +98,11 @@ struct dovrik_lr_t {
 dovrik_lr_t* dovrik_lr_current;
 
 namespace {
+
+// Notices of other threads wait here until the main one comes to where they can stand.
+std::mutex g_notices_lock;
+std::string g_notices;
+int g_regions;  // that will show them
 
 constexpr dovrik_screen_widget_ops_t widget = {
     [](void* user) { dovrik_lr_mark_resize(static_cast<dovrik_lr_t*>(user)); }};
@@ -492,6 +498,17 @@ void message(dovrik_lr_t* lr, kind_t kind, const char* text) {
   add(lr, std::move(block));
 }
 
+void show_notices(dovrik_lr_t* lr) {
+  const kind_t last = lr->blocks.empty() ? SEPARATOR : lr->blocks.back().kind;
+  if (open_text(lr) || last == BOX_HEADER || last == BOX_LINE) return;
+  std::string text;
+  {
+    const std::lock_guard lock(g_notices_lock);
+    text.swap(g_notices);
+  }
+  if (!text.empty()) message(lr, INFO, text.c_str());
+}
+
 // Text that can't be taken back would read like the beginning of what follows it.
 void mark_as_void(dovrik_lr_t* lr, size_t from) {
   const bool held_back = !lr->active && open_text(lr) && lr->stream.written == 0;
@@ -557,6 +574,8 @@ dovrik_lr_t* dovrik_lr_alloc() {
   if (!lr) return nullptr;
   lr->min_rows = 3;
   dovrik_screen_register(&widget, lr);
+  const std::lock_guard lock(g_notices_lock);
+  g_regions++;
   return lr;
 }
 
@@ -564,6 +583,10 @@ void dovrik_lr_free(dovrik_lr_t* lr) {
   if (!lr) return;
   dovrik_screen_unregister(&widget, lr);
   delete lr;
+  const std::lock_guard lock(g_notices_lock);
+  if (--g_regions > 0) return;
+  dovrik_out_puts(stderr, g_notices.c_str());
+  g_notices.clear();
 }
 
 void dovrik_lr_set_active(dovrik_lr_t* lr, int on) {
@@ -676,8 +699,10 @@ void dovrik_lr_separator(dovrik_lr_t* lr) {
 }
 
 void dovrik_lr_notice(const char* text) {
-  if (gettid() == getpid() && dovrik_lr_current)
-    dovrik_lr_info(dovrik_lr_current, text);
+  if (gettid() == getpid() && dovrik_lr_current) return dovrik_lr_info(dovrik_lr_current, text);
+  const std::lock_guard lock(g_notices_lock);
+  if (g_regions > 0 && gettid() != getpid())
+    g_notices += text;
   else
     dovrik_out_puts(stderr, text);
 }
@@ -741,6 +766,7 @@ void dovrik_lr_mark_resize(dovrik_lr_t* lr) {
 
 int dovrik_lr_handle_resize(dovrik_lr_t* lr) {
   if (!lr) return DOVRIK_ERR_LR_INACTIVE;
+  show_notices(lr);
   dovrik_term_drain_resize();  // what nobody has looked at yet makes the counted rows wrong
   if (!lr->resize_pending) return 2;
   if (lr->active && lr->blocks.empty()) return DOVRIK_ERR_LR_EMPTY;

@@ -73,9 +73,9 @@ void dovrik_lr_warning(dovrik_lr_t* lr, const char* text);
 void dovrik_lr_error(dovrik_lr_t* lr, const char* text);
 void dovrik_lr_separator(dovrik_lr_t* lr);  // an empty row
 
-// An info message from anywhere, on any thread: on the main one in the process's region, if any,
-// else on standard error. Written past the region, it would stand in the middle of a line, or
-// between rows that the region counts.
+// An info message from anywhere, on any thread: in the process's region, once text and boxes there
+// are complete when it comes from another thread; without a region on standard error. Written past
+// the region, it would stand in the middle of a line, or between rows that the region counts.
 void dovrik_lr_notice(const char* text);
 
 // What the turn took. Nothing without tokens or in a region that is not interactive.

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <string>
+#include <thread>
 
 #include "selftest/pty.h"
 #include "selftest/screen_model.h"
@@ -242,7 +243,10 @@ void test_plain_text() {
   dovrik_lr_assistant_chunk(region.lr, "because");
   const bool at_once = region.capture.out == "because";
   dovrik_lr_current = region.lr;
+  std::thread([] { dovrik_lr_notice("from afar\n"); }).join();
+  dovrik_lr_handle_resize(region.lr);
   dovrik_lr_notice("note\n");
+  dovrik_lr_handle_resize(region.lr);
   dovrik_lr_current = nullptr;
   dovrik_lr_box_begin(region.lr, "sh", "ls", 0);
   dovrik_lr_diff_line(region.lr, "\x1b[31m+x\x1b[2J", 11, 1);
@@ -251,7 +255,7 @@ void test_plain_text() {
   dovrik_lr_turn_summary(region.lr, 1, 2, 42, 0, 0);
   const std::string& err = region.capture.err;
   dovrik_test_ok(at_once && region.capture.out == "because\n" &&
-                     err.starts_with("◆ r: why\nnote\n") &&
+                     err.starts_with("◆ r: why\nnote\nfrom afar\n") &&
                      err.find("│ +x ") != std::string::npos &&
                      err.find("bad\n\n◇ [↑1 ↓2 r:42 +0.0s") != std::string::npos &&
                      err.find('\x1b') == std::string::npos,
