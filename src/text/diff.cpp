@@ -9,6 +9,7 @@
 #include <climits>
 #include <cstring>
 #include <functional>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -16,6 +17,7 @@
 #include "base/buffer.h"
 #include "base/io_interrupt.h"
 #include "base/strutils.h"
+#include "platform/fileio.h"
 #include "platform/shim.h"
 
 namespace {
@@ -353,59 +355,37 @@ int dovrik_diff_split_lines(const char* text, dovrik_arena_t* arena, dovrik_diff
 }
 
 char* dovrik_diff_read_file(const char* path, dovrik_arena_t* arena, size_t* out_len) {
+  const auto fail = [](int error) -> char* {
+    errno = error;
+    return nullptr;
+  };
   struct stat st;
-  if (!path || !arena || !out_len) {
-    errno = EINVAL;
-    return nullptr;
-  }
+  if (!path || !arena || !out_len) return fail(EINVAL);
   if (stat(path, &st) != 0) return nullptr;
-  if (!S_ISREG(st.st_mode)) {
-    errno = S_ISDIR(st.st_mode) ? EISDIR : EINVAL;
-    return nullptr;
-  }
+  if (!S_ISREG(st.st_mode)) return fail(S_ISDIR(st.st_mode) ? EISDIR : EINVAL);
   const dovrik_fd_t fd(open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK));
   if (!fd) return nullptr;
 
-  // Reads until `cap` bytes are there or the file ends; -1 on errors.
-  auto fill = [&](char* buf, size_t cap) {
-    size_t have = 0;
-    while (have < cap) {
-      const ssize_t n = read(fd.get(), buf + have, cap - have);
-      if (n < 0 && errno == EINTR && !dovrik_is_interrupted()) continue;
-      if (n < 0) return ssize_t{-1};
-      if (n == 0) break;
-      have += static_cast<size_t>(n);
-    }
-    return static_cast<ssize_t>(have);
-  };
   const size_t size = static_cast<size_t>(st.st_size);
   char* data = static_cast<char*>(dovrik_arena_push(arena, size + 1));
-  if (!data) {
-    errno = ENOMEM;
-    return nullptr;
-  }
-  ssize_t n = fill(data, size);
-  if (n < 0) return nullptr;
-  if (static_cast<size_t>(n) < size) {  // somebody is cutting the file
-    errno = EIO;
-    return nullptr;
-  }
-  // Files of the kernel say that they are empty; others may have grown.
-  char more[65536];
-  n = fill(more, sizeof more);
-  if (n < 0) return nullptr;
-  size_t len = size;
-  if (n > 0) {
-    dovrik_buffer_t all;
-    all.append({data, size});
-    for (; n > 0; n = fill(more, sizeof more)) all.append({more, static_cast<size_t>(n)});
+  if (!data) return fail(ENOMEM);
+  size_t len = 0;
+  while (len <= size) {  // a byte more, if there is one
+    const ssize_t n = read(fd.get(), data + len, size + 1 - len);
+    if (n < 0 && errno == EINTR && !dovrik_is_interrupted()) continue;
     if (n < 0) return nullptr;
-    len = all.size();
-    data = all.copy_to(arena);
-    if (!data) {
-      errno = ENOMEM;
-      return nullptr;
-    }
+    if (n == 0) break;
+    len += static_cast<size_t>(n);
+  }
+  if (len < size) return fail(EIO);  // somebody is cutting the file
+  // Files of the kernel say that they are empty; others may have grown.
+  if (len > size) {
+    std::string whole;
+    if (const int rc = dovrik_fileio_read_text(path, SIZE_MAX, &whole); rc != 0) return fail(-rc);
+    len = whole.size();
+    data = static_cast<char*>(dovrik_arena_push(arena, len + 1));
+    if (!data) return fail(ENOMEM);
+    memcpy(data, whole.data(), len);
   }
   data[len] = 0;
   *out_len = len;
