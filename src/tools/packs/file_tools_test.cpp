@@ -411,6 +411,8 @@ void test_ripgrep() {
   constexpr const char* name = "ripgrep shows the same lines, and as few secrets";
   unsetenv("DOVRIK_SEARCH_FILES_NO_RG");
   if (!dovrik_tools_command_on_path("rg")) return dovrik_test_skip(name, "rg is not installed");
+  put("rg.conf", "--column\n");
+  setenv("RIPGREP_CONFIG_PATH", "rg.conf", 1);
   const std::string all = call("search_files", R"({"path":"s","pattern":"TARGET"})");
   const std::string below =
       call("search_files", R"({"path":"s","pattern":"TARGET","file_pattern":"sub/*.h"})");

@@ -125,8 +125,9 @@ bool rg_can_do(const request_t& request) {
 
 // Returns how the search ended, or -1 when ripgrep did not do it.
 int run_rg(const request_t& request, dovrik_buffer_t* out, int* matches) {
-  std::vector<std::string> words = {"rg", "--no-heading", "--line-number", "--color=never",
-                                    "--null"};
+  // The user's own settings for it would change what is found and how it is written.
+  std::vector<std::string> words = {
+      "rg", "--no-config", "--no-heading", "--line-number", "--color=never", "--null"};
   if (!request.what.recursive) words.push_back("--max-depth=1");
   if (request.how.icase) words.push_back("-i");
   if (request.how.literal) words.push_back("-F");
