@@ -206,16 +206,24 @@ struct styler_t {
     if (c == '`') return backticks(i);
     const size_t length = i + 1 < text.size() && text[i + 1] == c ? 2 : 1;
     const size_t next = i + length;
-    if (is_undecided(i, next) && (c == '_' || length == 1)) return hold(i);
+    if (c != '_' && length == 2) return pair(i, c == '*' ? style.strong : style.strike);
+    if (is_undecided(i, next)) return hold(i);
     if (c == '_' && length == 2 && !style.underlined)
       if (const size_t end = special_name(i)) return end;
-    if (c == '_' && !underscore(i, next))
-      out.append(text, i, length);
-    else if (c != '_' && length == 2)
-      toggle(c == '*' ? style.strong : style.strike);
-    else if (c != '_')
-      out += c;
+    if (c != '_' || !underscore(i, next)) out.append(text, i, length);
     style.previous = c;
+    return next;
+  }
+
+  // Two "*" or "~".
+  size_t pair(size_t i, bool& what) {
+    const size_t next = i + 2;
+    if (!what && is_undecided(i, past("/", next))) return hold(i);
+    if (what || dovrik_text_opens_style(style.previous, text.substr(next)))
+      toggle(what);
+    else
+      out.append(text, i, 2);
+    style.previous = text[i];
     return next;
   }
 

@@ -74,6 +74,7 @@ int check_styles() {
       {"a **b** `c*_d` ~~e~~", "a ^32b^b ^36c*_d^b ^b^se^b"},
       {"* item, 2 * 3, snake_case, my__var", "* item, 2 * 3, snake_case, my__var"},
       {"__init__.py, __Note it__ and __x", "__init__.py, ^bNote it^b and ^bx"},
+      {"2**8, a ** b, **/*.c, a/**/b, **/etc**", "2**8, a ** b, **/*.c, a/**/b, ^32/etc^b"},
       {"**open\n\nnext **b**", "^32open\n^b\nnext ^32b^b"},
       {"one ` stray\n\n``a`b`` *c*", "one ^36 stray\n^b\n^36a`b^b *c*"},
       {"```c\na_b **c** `d`\n\n  ```x\n```\ne", "^dc\n^36a_b **c** `d`\n\n  ```x\n^be"},

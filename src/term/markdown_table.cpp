@@ -257,11 +257,23 @@ class cleaner_t {
     const size_t length = i + 1 < text.size() && text[i + 1] == c ? 2 : 1;
     const bool in_word = c == '_' && i > 0 && dovrik_text_is_word(text[i - 1]) &&
                          i + length < text.size() && dovrik_text_is_word(text[i + length]);
+    if (c != '_' && length == 2) return pair(text, i);
     bool& open = c == '*' ? star_open_ : underscore_open_;
     const bool drop = !in_word && (length == 2 || (c != '~' && (open || closes(text, i))));
     if (drop && length == 1) open = !open;
     if (!drop) out.append(text, i, length);
     return length;
+  }
+
+  // Two "*" or "~".
+  size_t pair(std::string_view text, size_t i) {
+    bool& open = text[i] == '*' ? strong_ : strike_;
+    const char previous = i > 0 ? text[i - 1] : ' ';
+    if (open || dovrik_text_opens_style(previous, text.substr(i + 2)))
+      open = !open;
+    else
+      out.append(text, i, 2);
+    return 2;
   }
 
   // Whether a single marker at `i` has a partner behind it.
@@ -277,7 +289,7 @@ class cleaner_t {
     return false;
   }
 
-  bool star_open_ = false, underscore_open_ = false;
+  bool strong_ = false, strike_ = false, star_open_ = false, underscore_open_ = false;
   size_t no_star_from_ = std::string_view::npos, no_underscore_from_ = std::string_view::npos;
   int depth_ = 0;
 };

@@ -38,14 +38,14 @@ void test_drawing() {
        "end\n"},
       {"cells without their markers",
        "| a | b |\n|---|---|\n"
-       "| **b** `x\\|y` _i_ | C:\\Users\\me 2 * 3 |\n"
+       "| **b** `x\\|y` _i_ | C:\\Users\\me 2 * 3**4 |\n"
        "| [la(b)el](http://x/(1)) ![alt](f.png) | g_config_dir __init__ |\n"
        "| one<br/> two | `**raw**` \\|",
        80,
        "┌─────────────┬───────────────────────┐\n"
        "│      a      │           b           │\n"
        "├─────────────┼───────────────────────┤\n"
-       "│ b x|y i     │ C:\\Users\\me 2 * 3     │\n"
+       "│ b x|y i     │ C:\\Users\\me 2 * 3**4  │\n"
        "├─────────────┼───────────────────────┤\n"
        "│ la(b)el alt │ g_config_dir __init__ │\n"
        "├─────────────┼───────────────────────┤\n"

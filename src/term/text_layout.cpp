@@ -74,3 +74,11 @@ size_t dovrik_text_special_name(std::string_view text) {
   const bool special = end > 4 && name.starts_with("__") && name.substr(0, end).ends_with("__");
   return special && (end < name.size() || end == text.size()) ? end : 0;
 }
+
+bool dovrik_text_opens_style(char previous, std::string_view rest) {
+  if (rest.empty() || std::string_view(" \t\n").find(rest[0]) != std::string_view::npos)
+    return false;
+  if (previous == '/' || rest.starts_with("/*")) return false;
+  const auto in_term = [](char c) { return !(c & 0x80) && dovrik_text_is_word(c); };
+  return !in_term(previous) || !in_term(rest[0]);
+}

@@ -22,6 +22,10 @@ std::vector<std::string_view> dovrik_text_wrap(std::string_view line, int width)
 // Length of a name such as __init__ that `text` starts with, 0 when there is none.
 size_t dovrik_text_special_name(std::string_view text);
 
+// Whether two "*" or "~" between `previous` and `rest` may begin a style. They stand for themselves
+// before a blank, in powers and in file patterns: "a ** b", "2**8", "src/**/x".
+bool dovrik_text_opens_style(char previous, std::string_view rest);
+
 // Letters and digits; characters outside ASCII count as letters.
 inline bool dovrik_text_is_word(char c) {
   return (c >= '0' && c <= '9') || ((c | 32) >= 'a' && (c | 32) <= 'z') || (c & 0x80);
