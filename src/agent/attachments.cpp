@@ -1,5 +1,7 @@
 #include "agent/attachments.h"
 
+#include <string>
+
 #include "agent/context.h"
 #include "api/api.h"
 #include "api/api_capability.h"
@@ -62,8 +64,10 @@ int dovrik_attachments_deliver(dovrik_attach_queue_t* queue, dovrik_context_t* c
   if (dovrik_harness_attach_queue_count(queue) == 0) return 0;
   int rc = 0;
   if (const char* input = missing_input(queue, caps)) {
-    dovrik_out_printf(stderr, "[attachments dropped: %s does not take %s]\n", caps->model_id,
-                      input);
+    const std::string note =
+        std::string("[attachments dropped: ") + caps->model_id + " does not take " + input + "]";
+    dovrik_out_printf(stderr, "%s\n", note.c_str());
+    rc = dovrik_context_add_user(context, note.c_str());
   } else {
     dovrik_api_part_t parts[2 * DOVRIK_HARNESS_ATTACH_MAX];
     size_t count = 0;

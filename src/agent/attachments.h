@@ -13,7 +13,7 @@ size_t dovrik_harness_attach_queue_count(const dovrik_attach_queue_t* queue);  /
 void dovrik_harness_attach_queue_clear(dovrik_attach_queue_t* queue);          // null is fine
 
 // Moves what is queued into one user message of the conversation. When the model lacks the kind of
-// input for any of it, all of it is dropped with a warning on standard error. 0 or
+// input for any of it, a note to the model and standard error takes the place of all. 0 or
 // DOVRIK_ERR_CONTEXT_NOMEM.
 int dovrik_attachments_deliver(dovrik_attach_queue_t* queue, dovrik_context_t* context,
                                const dovrik_api_caps_t* caps);

@@ -301,7 +301,11 @@ void test_interrupt() {
 
 void test_additions() {
   {
-    dovrik_test_turn_t turn({call("attach", ""), call("attach", ""), {.text = "seen"}});
+    dovrik_test_turn_t turn({call("attach", ""),
+                             call("attach", ""),
+                             {.text = "seen"},
+                             call("attach", ""),
+                             {.text = "not seen"}});
     turn.run("hi");
     const std::string second = turn.server.requests()[1], third = turn.server.requests()[2];
     dovrik_test_ok(dovrik_test_count_substr(second.c_str(), "data:image/png;base64,AAAA") == 1 &&
@@ -312,8 +316,9 @@ void test_additions() {
     turn.api.model = "blind";
     turn.run("again");
     const std::string later = turn.server.requests().back();
-    dovrik_test_ok(later.find("data:image") == later.npos && later.find("omitted") != later.npos,
-                   "a model without eyes gets no images");
+    dovrik_test_ok(later.find("data:image") == later.npos && later.find("omitted") != later.npos &&
+                       later.find("blind does not take images") != later.npos,
+                   "a model without eyes gets no images, and is told so");
     unsetenv("DOVRIK_VISION");
   }
   {
