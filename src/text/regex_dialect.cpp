@@ -1,5 +1,6 @@
 #include "text/regex_dialect.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace {
@@ -28,10 +29,10 @@ size_t set_end(std::string_view p, size_t at) {
   return at < p.size() ? at + 1 : none;
 }
 
-// Is there a repeat count such as "{2}", "{2,}" or "{,3}"?
-bool is_count(std::string_view p, size_t at) {
+// Length of a repeat count such as "{2}", "{2,}" or "{,3}"; 0 for other braces.
+size_t count_length(std::string_view p, size_t at) {
   const size_t end = p.find_first_not_of("0123456789,", at + 1);
-  return end != none && end > at + 1 && p[end] == '}';
+  return end != none && end > at + 1 && p[end] == '}' ? end + 1 - at : 0;
 }
 
 // Writes a set without escapes: "]" can only come first then, "-" last, and "^" not at the start.
@@ -102,9 +103,11 @@ std::string dovrik_regex_to_posix(std::string_view p, bool* lazy, const char* do
     } else if (p[i] == '.') {
       out += dot;
       i++;
-    } else if (p[i] == '{' && !is_count(p, i)) {
-      out += "\\{";
-      i++;
+    } else if (p[i] == '{') {
+      const size_t length = count_length(p, i);
+      out += length ? p.substr(i, length) : "\\{";
+      i += std::max(length, size_t{1});
+      repeats = length > 0;
     } else {
       repeats = strchr("*+?", p[i]) && i > 0;
       out += p[i++];

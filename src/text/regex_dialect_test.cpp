@@ -42,10 +42,12 @@ int test_regex_dialect() {
     dovrik_test_ok(text.substr(span.start, span.end - span.start) == c.match, c.pattern);
     dovrik_regex_free(regex);
   }
-  bool lazy[3];
+  bool lazy[4];
   dovrik_regex_to_posix("a.*?b", &lazy[0]);
   dovrik_regex_to_posix("a?b*", &lazy[1]);
   dovrik_regex_to_posix(R"(a\*?)", &lazy[2]);
-  dovrik_test_ok(lazy[0] && !lazy[1] && !lazy[2], "lazy repeats are told from optional stars");
+  dovrik_regex_to_posix("a{2,}?", &lazy[3]);
+  dovrik_test_ok(lazy[0] && !lazy[1] && !lazy[2] && lazy[3],
+                 "lazy repeats are told from optional stars");
   return dovrik_test_done();
 }
