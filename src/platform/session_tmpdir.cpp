@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <mutex>
 #include <string>
 
 #include "base/io_interrupt.h"
@@ -77,7 +78,10 @@ int dovrik_platform_private_dir_ensure(const char* path) {
 }
 
 int dovrik_platform_session_tmpdir(char* buf, size_t cap) {
-  if (!have_own_dir() && !make_own_dir()) return -1;
+  static std::mutex making;
+  const std::lock_guard hold(making);
+  // Whoever empties /tmp takes our folder along.
+  if ((!have_own_dir() || access(own_dir, F_OK) != 0) && !make_own_dir()) return -1;
   const size_t len = strlen(own_dir);
   if (!buf || len >= cap) return -1;
   memcpy(buf, own_dir, len + 1);

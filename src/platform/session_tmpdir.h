@@ -1,8 +1,8 @@
 // platform/session_tmpdir.h — the private temporary folder of this process,
 // "<tmpdir>/dovrik-<uid>-<n>/<pid>", and removing trees.
 //
-// It is readable by the user alone and made at the first call. Start-up makes it before there are
-// threads; afterwards any thread may ask for it.
+// It is readable by the user alone, made at the first call, and made anew when somebody removed it.
+// Any thread may ask for it; the other calls are for start-up and the end.
 #pragma once
 
 #include <cstddef>

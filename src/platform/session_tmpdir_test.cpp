@@ -48,7 +48,7 @@ int test_session_tmpdir() {
   if (dovrik_test_mkdtemp(root, sizeof root, "tmpdir") != 0) return 1;
   dovrik_env_set("TMPDIR", root);
   const std::string base = root + ("/dovrik-" + std::to_string(getuid()) + "-");
-  dovrik_test_plan(6);
+  dovrik_test_plan(7);
 
   // What somebody else may have put there: a file, and a link to a folder of the user.
   fclose(fopen((base + "0").c_str(), "w"));
@@ -87,6 +87,8 @@ int test_session_tmpdir() {
   dovrik_test_ok(outside && !exists(dir) && exists(named),
                  "an interrupted program still cleans up, within its folder");
   dovrik_test_ok(own_dir() == dir && exists(dir), "the folder can be had again");
+  dovrik_test_rm_rf((base + "2").c_str());
+  dovrik_test_ok(own_dir() == dir && exists(dir), "also after somebody else removed it");
   dovrik_platform_session_tmpdir_cleanup();
   mkdir(dir.c_str(), 0700);
   container = lock(dir);
