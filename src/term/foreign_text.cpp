@@ -233,6 +233,9 @@ struct styler_t {
         dovrik_text_is_word(text[next]))
       return false;
     if (next - i == 2) {
+      const bool opens = !dovrik_text_is_word(style.previous) &&
+                         dovrik_text_opens_style(style.previous, text.substr(next));
+      if (!style.underlined && !opens) return false;
       toggle(style.underlined);
       return true;
     }

@@ -74,6 +74,8 @@ int check_styles() {
       {"a **b** `c*_d` ~~e~~", "a ^32b^b ^36c*_d^b ^b^se^b"},
       {"* item, 2 * 3, snake_case, my__var", "* item, 2 * 3, snake_case, my__var"},
       {"__init__.py, __Note it__ and __x", "__init__.py, ^bNote it^b and ^bx"},
+      {"__FILE__, __int128 and __a_b(1), __c d__, e__.",
+       "__FILE__, __int128 and __a_b(1), ^bc d^b, e__."},
       {"2**8, a ** b, **/*.c, a/**/b, **/etc**", "2**8, a ** b, **/*.c, a/**/b, ^32/etc^b"},
       {"**open\n\nnext **b**", "^32open\n^b\nnext ^32b^b"},
       {"one ` stray\n\n``a`b`` *c*", "one ^36 stray\n^b\n^36a`b^b *c*"},

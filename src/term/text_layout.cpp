@@ -1,6 +1,7 @@
 #include "term/text_layout.h"
 
 #include <algorithm>
+#include <cctype>
 #include <climits>
 
 #include "base/utf8.h"
@@ -23,6 +24,10 @@ size_t bytes_that_fit(std::string_view line, int columns) {
     end += n;
   }
   return end;
+}
+
+bool is_ascii_word(char c) {
+  return !(c & 0x80) && dovrik_text_is_word(c);
 }
 
 }  // namespace
@@ -68,17 +73,20 @@ std::vector<std::string_view> dovrik_text_wrap(std::string_view line, int width)
 }
 
 size_t dovrik_text_special_name(std::string_view text) {
-  const std::string_view name = text.substr(0, longest_name);
-  const size_t end =
-      std::min(name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_"), name.size());
-  const bool special = end > 4 && name.starts_with("__") && name.substr(0, end).ends_with("__");
-  return special && (end < name.size() || end == text.size()) ? end : 0;
+  const std::string_view start = text.substr(0, longest_name);
+  const auto end = std::find_if_not(start.begin(), start.end(),
+                                    [](char c) { return c == '_' || is_ascii_word(c); });
+  const std::string_view name(start.begin(), end);
+  if (name.size() < 5 || !name.starts_with("__")) return 0;
+  if (name.size() == longest_name && name.size() < text.size()) return 0;
+  const auto has = [&](int (*kind)(int)) { return std::any_of(name.begin(), name.end(), kind); };
+  const bool special = name.ends_with("__") ? !has(islower) || !has(isupper)
+                                            : has(isdigit) || name.find('_', 2) != name.npos;
+  return special ? name.size() : 0;
 }
 
 bool dovrik_text_opens_style(char previous, std::string_view rest) {
-  if (rest.empty() || std::string_view(" \t\n").find(rest[0]) != std::string_view::npos)
-    return false;
+  if (rest.empty() || isspace(static_cast<unsigned char>(rest[0]))) return false;
   if (previous == '/' || rest.starts_with("/*")) return false;
-  const auto in_term = [](char c) { return !(c & 0x80) && dovrik_text_is_word(c); };
-  return !in_term(previous) || !in_term(rest[0]);
+  return !is_ascii_word(previous) || !is_ascii_word(rest[0]);
 }

@@ -19,11 +19,12 @@ std::string dovrik_text_fit(FILE* stream, std::string_view text, bool colors, in
 // Blanks around a break are dropped. An empty line has no row.
 std::vector<std::string_view> dovrik_text_wrap(std::string_view line, int width);
 
-// Length of a name such as __init__ that `text` starts with, 0 when there is none.
+// Length of a name such as __init__, __FILE__ or __int128 that `text` starts with, 0 when there is
+// none: "__Note__" and "__see below__" are marked text.
 size_t dovrik_text_special_name(std::string_view text);
 
-// Whether two "*" or "~" between `previous` and `rest` may begin a style. They stand for themselves
-// before a blank, in powers and in file patterns: "a ** b", "2**8", "src/**/x".
+// Whether two "*", "~" or "_" between `previous` and `rest` may begin a style. They stand for
+// themselves before a blank, in powers and in file patterns: "a ** b", "2**8", "src/**/x".
 bool dovrik_text_opens_style(char previous, std::string_view rest);
 
 // Letters and digits; characters outside ASCII count as letters.
