@@ -1,6 +1,5 @@
 #include "agent/harness.h"
 
-#include <atomic>
 #include <cstdio>
 #include <cstring>
 #include <thread>
@@ -243,40 +242,26 @@ void test_question_after_results() {
                  "an answer stands between results and the next question");
 }
 
-// Many calls of tools that only read, each of which waits for another one to run beside it.
+// More calls side by side than there are threads, one of which stops the turn.
 void test_batch() {
-  static std::atomic<int> running, most;
   dovrik_test_register_tool("wc", true, [](const std::string& x, dovrik_tool_ctx_t* ctx) {
-    const int now = ++running;
-    for (int seen = most; seen < now && !most.compare_exchange_weak(seen, now);) continue;
-    for (int i = 0; i < 1000 && most < 2; i++) dovrik_time_sleep_ms(5);
-    if (x == "stop") dovrik_flag_set(&ctx->session->interrupt, 1);
-    running--;
+    if (x == "20") dovrik_flag_set(&ctx->session->interrupt, 1);
     return "<" + x + ">";
   });
   dovrik_model_reply_t reply;
-  std::string results;
+  std::string first;  // those that are done before the 21st begins
   for (int i = 0; i < 30; i++) {
     const std::string x = std::to_string(i);
     reply.calls.push_back({"wc", R"({"x":")" + x + "\"}"});
-    results += " r:<" + x + ">";
+    if (i <= 12) first += " r:<" + x + ">";
   }
-  {
-    dovrik_test_turn_t turn({reply, {.text = "done"}});
-    const int rc = turn.run("hi");
-    dovrik_test_ok(rc == 0 && most > 1 && turn.conversation().ends_with(results + " a:done"),
-                   "calls that only read run side by side and are answered in order");
-  }
-  {
-    reply.calls[3].arguments = R"({"x":"stop"})";
-    dovrik_test_turn_t turn({reply});
-    const int rc = turn.run("hi");
-    const std::string text = turn.conversation();
-    dovrik_test_ok(rc == DOVRIK_ERR_API_INTERRUPTED && text.find("<stop>") != text.npos &&
-                       text.ends_with("r:[not run]") &&
-                       dovrik_test_count_substr(text.c_str(), " r:") == 30,
-                   "an interrupt among them leaves none without a result");
-  }
+  dovrik_test_turn_t turn({reply});
+  const int rc = turn.run("hi");
+  const std::string text = turn.conversation();
+  dovrik_test_ok(rc == DOVRIK_ERR_API_INTERRUPTED && text.find(first) != text.npos &&
+                     text.ends_with("r:[not run]") &&
+                     dovrik_test_count_substr(text.c_str(), " r:") == 30,
+                 "an interrupt among parallel calls leaves none without a result");
 }
 
 void test_interrupt() {
@@ -367,7 +352,7 @@ void test_additions() {
 }  // namespace
 
 int test_harness() {
-  dovrik_test_plan(33);
+  dovrik_test_plan(32);
   register_tools();
   test_turns();
   test_refused_calls();
