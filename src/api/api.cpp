@@ -146,13 +146,14 @@ int end_stream(int rc, dovrik_api_reply_t* reply, void* user) {
     *reply = round->failure;
     return DOVRIK_ERR_HTTP_STATUS;
   }
+  dovrik_api_response_t* response = round->response;
+  const bool complete = round->done || response->finish_reason;
   // What breaks after the end doesn't matter: the reply is there and paid for.
-  if (rc != 0 && (!round->done || rc == DOVRIK_ERR_STREAM_ABORTED)) return rc;
+  if (rc != 0 && (!complete || rc == DOVRIK_ERR_STREAM_ABORTED)) return rc;
   if (!round->readable) return reply->status == 204 ? 0 : DOVRIK_ERR_API_PARSE;
 
-  dovrik_api_response_t* response = round->response;
   // Where the server closes to end its answer, a broken one looks the same but for this.
-  if (!round->done && !response->finish_reason)
+  if (!complete)
     dovrik_out_puts(stderr,
                     "dovrik: the reply ended without its end marker and may be incomplete\n");
   if (!response->finish_reason && round->dialect->open_finish)

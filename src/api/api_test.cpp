@@ -411,7 +411,7 @@ std::vector<round_case_t> rounds() {
       {"a connection that breaks after the reply",
        0,
        true,
-       {broken(events({kHi, kFinish, kDone})), ""},
+       {broken(events({kHi, kFinish})), ""},
        0,
        "content=Hi finish=stop ",
        "Hi,"},
