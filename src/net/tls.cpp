@@ -80,7 +80,7 @@ int after_failure(const dovrik_io_t* io, int result, int64_t until_ms) {
     case SSL_ERROR_ZERO_RETURN:
       return 1;
     case SSL_ERROR_SYSCALL:
-      return failure ? -failure : DOVRIK_ERR_TLS_IO;
+      return failure && failure != ETIMEDOUT ? -failure : DOVRIK_ERR_TLS_IO;
     default:
       return DOVRIK_ERR_TLS_IO;
   }

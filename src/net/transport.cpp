@@ -33,6 +33,7 @@ bool interrupted(const dovrik_io_t* io) {
 // The kernel's answer to an attempt that moved nothing: 0 once another attempt is worth it.
 int after_failure(const dovrik_io_t* io, short events, int64_t until_ms) {
   if (errno == EAGAIN) return dovrik_io_wait(io, events, until_ms);
+  if (errno == ETIMEDOUT) return -ECONNRESET;  // the peer is gone, which is more than silence
   if (errno != EINTR) return -errno;
   if (io->tick) io->tick();
   return 0;
