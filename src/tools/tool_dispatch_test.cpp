@@ -6,7 +6,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <ctime>
 #include <string>
 
 #include "base/arena.h"
@@ -194,20 +193,6 @@ void test_spill(fixture_t& f) {
   unlink(store.c_str());
 }
 
-void test_speed(fixture_t& f) {
-  timespec start, end;
-  clock_gettime(CLOCK_MONOTONIC, &start);
-  constexpr int calls = 2000;
-  for (int i = 0; i < calls; i++) {
-    f.call("dsp_writer", R"({"say":"x"})");
-    if (i % 100 == 0) dovrik_arena_reset(f.arena);
-  }
-  clock_gettime(CLOCK_MONOTONIC, &end);
-  const double us =
-      ((end.tv_sec - start.tv_sec) * 1e9 + double(end.tv_nsec - start.tv_nsec)) / 1e3 / calls;
-  printf("# a call that does nothing takes %.1f us\n", us);
-}
-
 }  // namespace
 
 int test_tool_dispatch() {
@@ -218,6 +203,5 @@ int test_tool_dispatch() {
   test_dry_run(f);
   test_results(f);
   test_spill(f);
-  test_speed(f);
   return dovrik_test_done();
 }
