@@ -190,13 +190,20 @@ void test_spill(fixture_t& f) {
   dovrik_test_ok(
       dovrik_tools_spill_result(&f.result, f.arena) == -1 && f.result.content == one_line.c_str(),
       "what can't be stored stays in the result");
+  const std::string huge = "first\n" + std::string(4 << 20, 'x') + "\nlast";
+  f.result.content = const_cast<char*>(huge.c_str());
+  dovrik_tools_spill_result(&f.result, f.arena);
+  const std::string rest = f.result.content;
+  dovrik_test_ok(rest.size() < 20000 && rest.starts_with("[dovrik-truncated: kind=output") &&
+                     rest.find("]\nfirst\n") != rest.npos && rest.ends_with("\nlast"),
+                 "unless no conversation can hold it");
   unlink(store.c_str());
 }
 
 }  // namespace
 
 int test_tool_dispatch() {
-  dovrik_test_plan(7 + 2 + 2 + 1 + 8 + 4);
+  dovrik_test_plan(7 + 2 + 2 + 1 + 8 + 5);
   fixture_t f;
   test_refusals(f);
   test_disguises(f);

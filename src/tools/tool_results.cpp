@@ -15,10 +15,11 @@
 #include "platform/data_dir.h"
 #include "platform/fileio.h"
 #include "platform/shim.h"
+#include "tools/tool_output.h"
 
 namespace {
 
-constexpr size_t excerpt = 1000;  // bytes shown of each end
+constexpr size_t unstored_max = 128000;  // stays whole without a store: a quarter of most windows
 
 std::string store_folder() {
   return dovrik_data_dir("tool_results");
@@ -35,16 +36,16 @@ bool store(const std::string& path, std::string_view content) {
   return false;
 }
 
-// The beginning, up to a line's end when there is one.
-std::string_view head_of(std::string_view content) {
-  const size_t line_end = content.rfind('\n', excerpt - 1);
+// The first `max` bytes, up to a line's end when there is one.
+std::string_view head_of(std::string_view content, size_t max) {
+  const size_t line_end = content.rfind('\n', max - 1);
   if (line_end != content.npos) return content.substr(0, line_end + 1);
-  return content.substr(0, dovrik_utf8_safe_len_n(content.data(), content.size(), excerpt));
+  return content.substr(0, dovrik_utf8_safe_len_n(content.data(), content.size(), max));
 }
 
-// The end, from a line's start when there is one.
-std::string_view tail_of(std::string_view content) {
-  size_t start = content.size() - excerpt;
+// The last `max` bytes, from a line's start when there is one.
+std::string_view tail_of(std::string_view content, size_t max) {
+  size_t start = content.size() - max;
   const size_t line_end = content.find('\n', start);
   if (line_end < content.size() - 1) return content.substr(line_end + 1);
   while (start < content.size() && (content[start] & 0xC0) == 0x80) start++;
@@ -59,20 +60,26 @@ int dovrik_tools_spill_result(dovrik_tool_result_t* result, dovrik_arena_t* aren
   if (content.size() <= DOVRIK_TOOL_RESULT_MAX) return 0;
 
   const std::string folder = store_folder();
-  if (dovrik_data_dir_make(folder) != 0) return -1;
   const unsigned long id = dovrik_fnv1a64(DOVRIK_FNV1A64_BASIS, content.data(), content.size());
   char name[20];
   snprintf(name, sizeof name, "/%016lx", id);
-  if (!store(folder + name, content)) return -1;
+  const bool stored = dovrik_data_dir_make(folder) == 0 && store(folder + name, content);
+  if (!stored && content.size() <= unstored_max) return -1;
 
-  const std::string_view head = head_of(content), tail = tail_of(content);
+  const size_t excerpt = stored ? 1000 : DOVRIK_TOOL_RESULT_MAX / 2;
+  const std::string_view head = head_of(content, excerpt), tail = tail_of(content, excerpt);
+  const char* title =
+      stored ? dovrik_arena_sprintf(arena, "[dovrik-tool-result: id=%016lx bytes=%zu]", id,
+                                    content.size())
+             : dovrik_tools_truncation_marker(arena, "output", head.size() + tail.size(),
+                                              content.size(),
+                                              "the rest could not be stored; narrow the call");
   char* shown = dovrik_arena_sprintf(
-      arena, "[dovrik-tool-result: id=%016lx bytes=%zu]\n%.*s[… %zu bytes elided …]\n%.*s", id,
-      content.size(), int(head.size()), head.data(), content.size() - head.size() - tail.size(),
-      int(tail.size()), tail.data());
-  if (!shown) return -1;
+      arena, "%s\n%.*s[… %zu bytes elided …]\n%.*s", title, int(head.size()), head.data(),
+      content.size() - head.size() - tail.size(), int(tail.size()), tail.data());
+  if (!title || !shown) return -1;
   result->content = shown;
-  return 0;
+  return stored ? 0 : -1;
 }
 
 int dovrik_tools_tool_result_path(const char* id, char* buf, size_t cap) {

@@ -8,7 +8,7 @@ inline constexpr size_t DOVRIK_TOOL_RESULT_MAX = 16000;
 
 // Moves content of more than DOVRIK_TOOL_RESULT_MAX bytes to the store and leaves its id, size,
 // beginning and end in the result. 0, also when nothing was to do; -1 when it could not be stored:
-// the content then stays.
+// the content then stays, but for the middle of one that would fill the conversation.
 int dovrik_tools_spill_result(dovrik_tool_result_t* result, dovrik_arena_t* arena);
 
 // The file behind an id of 16 hexadecimal digits, there or not. 0; -22 for anything else; -36 when
