@@ -3,6 +3,9 @@
 // The decision draws on the tool's own check_permission, the mode, and rules: of the configuration
 // file, of the session, and built-in ones for credential files; then those that name a permission
 // group. It prompts nobody.
+//
+// A rule for files means a place, however a call writes the path; a relative pattern starts from
+// the working directory. A rule for shell commands means one command, also among several.
 #pragma once
 
 #include "tools/tool.h"
