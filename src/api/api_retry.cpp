@@ -51,6 +51,7 @@ decision_t after_status(int status, int retry_after_secs, const char* body, cons
     case DOVRIK_ERR_API_CONTEXT_OVERFLOW:
       dovrik_api_caps_learn_context(model, body);
       return fail(code);
+    case DOVRIK_ERR_API_REQUEST:
     case DOVRIK_ERR_API_INVALID_REQUEST:
     case DOVRIK_ERR_API_MODEL_UNAVAIL:
     case DOVRIK_ERR_API_QUOTA_EXHAUSTED:

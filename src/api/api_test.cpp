@@ -665,6 +665,11 @@ void retries(dovrik_worker_t* pool) {
        DOVRIK_ERR_API_QUOTA_EXHAUSTED,
        {},
        "[api] HTTP 429 quota exhausted.\n  hint: "},
+      {"a status without a meaning of its own",
+       {dovrik_api_refusal("402 Payment Required", "no credit")},
+       DOVRIK_ERR_API_REQUEST,
+       {},
+       "[api] HTTP 402 server error.\n  server response (9 bytes):\n  no credit\n"},
       {"a key that is refused twice",
        {denied},
        DOVRIK_ERR_API_AUTH,
@@ -791,7 +796,7 @@ void reports() {
 
 int test_api() {
   dovrik_worker_t* pool = dovrik_worker_alloc(1, 1, 1000);
-  dovrik_test_plan(5 + 11 + 2 + rounds().size() + 1 + 2 + 16 + 6 + 1 + 4 + 6);
+  dovrik_test_plan(5 + 11 + 2 + rounds().size() + 1 + 2 + 16 + 7 + 1 + 4 + 6);
   dovrik_api_set_sleep(note_delay);
   bodies();
   rejected_requests();
