@@ -51,6 +51,7 @@ constexpr size_t max_write = 65536;
 constexpr size_t max_piece = 4096;
 constexpr size_t max_body = 64 << 20;
 constexpr int error_body_patience_ms = 5000;
+constexpr int other_address_patience_ms = 5000;
 
 int verbose_level;
 
@@ -616,9 +617,11 @@ int dovrik_http_connect_ex(const char* host, uint16_t port, bool use_tls, bool i
   if (const int rc = resolve(host, port, &addresses)) return rc;
   dovrik_fd_t fd;
   for (const addrinfo* address = addresses.get(); address && !fd; address = address->ai_next) {
-    const int rc = connect_to(*address, limit, tick, &fd);
+    // One that never answers, as IPv6 does behind many a router, must not keep the others waiting.
+    const int patience = address->ai_next ? std::min(limit, other_address_patience_ms) : limit;
+    const int rc = connect_to(*address, patience, tick, &fd);
     if (rc == -EINTR) return DOVRIK_ERR_HTTP_INTERRUPTED;
-    if (rc == -ETIMEDOUT)
+    if (rc == -ETIMEDOUT && patience == limit)
       return connect_timed_out(timeout, DOVRIK_HTTP_TIMEOUT_CONNECT, limit, host, port);
   }
   if (!fd) return DOVRIK_ERR_HTTP_CONNECT;
