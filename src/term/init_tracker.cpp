@@ -181,7 +181,7 @@ void dovrik_init_tracker_finish(dovrik_init_tracker_t* t) {
     char duration[32];
     dovrik_init_tracker_format_ms(duration, t->root.duration);
     t->draw(dovrik_style_bold() + std::string(dovrik_style_fg(2)) + "✓ dovrik ready (" + duration +
-            ")\n" + dovrik_style_reset());
+            ")" + dovrik_style_reset() + "\n");
   }
   dovrik_init_tracker_free(t);
 }

@@ -7,6 +7,7 @@
 
 #include "selftest/pty.h"
 #include "selftest/tap.h"
+#include "term/output.h"
 
 namespace {
 
@@ -47,7 +48,7 @@ int start_up() {
   dovrik_init_tracker_end(t, "LSP", DOVRIK_INIT_SKIPPED, nullptr);
   dovrik_init_tracker_end(t, "Tools", DOVRIK_INIT_FAILED, "2 of 3");
   dovrik_init_tracker_finish(t);
-  return dovrik_init_tracker_get() != nullptr;
+  return dovrik_init_tracker_get() || *dovrik_out_midline_flag(stderr);
 }
 
 }  // namespace

@@ -27,7 +27,7 @@ void dovrik_startup_log_append(const char* line) {
 void dovrik_startup_log_flush() {
   if (g_truncated) g_lines += "... (startup log truncated)\n";
   if (g_lines.empty()) return;
-  dovrik_out_puts(stdout, (dovrik_style_dim() + g_lines + dovrik_style_reset()).c_str());
+  dovrik_style_puts(stdout, DOVRIK_STYLE_DIM, g_lines.c_str());
   dovrik_out_flush(stdout);
   g_lines.clear();
   g_truncated = false;

@@ -34,7 +34,7 @@ constexpr size_t max_line = 4000;
 struct excerpt_t {
   size_t whole, head, tail;
 };
-constexpr excerpt_t short_excerpt = {9, 5, 3}, kLong = {21, 12, 8};
+constexpr excerpt_t short_excerpt = {9, 5, 3}, long_excerpt = {21, 12, 8};
 
 dovrik_view_t* g_view;
 
@@ -74,7 +74,7 @@ void put_line(std::string_view line, int stream) {
 }
 
 void put_lines(const dovrik_view_box_t* box) {
-  const excerpt_t& excerpt = g_view->options.verbosity < 2 ? short_excerpt : kLong;
+  const excerpt_t& excerpt = g_view->options.verbosity < 2 ? short_excerpt : long_excerpt;
   const bool whole = box->pushed <= excerpt.whole;
   for (size_t i = 0; i < box->lines.size(); i++) {
     if (whole || i < excerpt.head || i + excerpt.tail >= box->lines.size())
@@ -164,7 +164,8 @@ void dovrik_view_box_push(dovrik_view_box_t* box, const char* bytes, size_t leng
   capture("[BOX_PUSH]%.*s", static_cast<int>(line.size()), line.data());
   if (!region()) return;
   // No excerpt shows what lies in between.
-  if (box->lines.size() == kLong.whole) box->lines.erase(box->lines.begin() + kLong.head);
+  if (box->lines.size() == long_excerpt.whole)
+    box->lines.erase(box->lines.begin() + long_excerpt.head);
   box->lines.emplace_back(line);
   box->pushed++;
 }
