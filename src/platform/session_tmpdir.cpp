@@ -2,7 +2,7 @@
 
 #include <dirent.h>
 #include <fcntl.h>
-#include <ftw.h>
+#include <fts.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -44,6 +44,13 @@ dovrik_fd_t lock_folder(const char* path) {
   dovrik_fd_t folder(open(path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   if (folder && flock(folder.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) folder.reset();
   return folder;
+}
+
+// Also where one folder of a file system is mounted on another, which device numbers don't show.
+bool is_mount_point(const char* path) {
+  struct statx st;
+  return statx(AT_FDCWD, path, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT, 0, &st) == 0 &&
+         st.stx_attributes & STATX_ATTR_MOUNT_ROOT;
 }
 
 bool make_own_dir() {
@@ -117,9 +124,15 @@ void dovrik_platform_session_tmpdir_forget() {
 }
 
 void dovrik_platform_remove_tree(const char* path, int) {
-  auto remove_entry = [](const char* entry, const struct stat*, int, struct FTW*) {
-    remove(entry);
-    return dovrik_is_interrupted();
-  };
-  nftw(path, remove_entry, 64, FTW_DEPTH | FTW_PHYS);
+  char* const tops[] = {const_cast<char*>(path), nullptr};
+  FTS* tree = fts_open(tops, FTS_PHYSICAL | FTS_NOCHDIR | FTS_XDEV, nullptr);
+  if (!tree) return;
+  while (FTSENT* entry = fts_read(tree)) {
+    if (dovrik_is_interrupted()) break;
+    if (entry->fts_info != FTS_D)
+      remove(entry->fts_path);
+    else if (entry->fts_level > 0 && is_mount_point(entry->fts_path))
+      fts_set(tree, entry, FTS_SKIP);
+  }
+  fts_close(tree);
 }

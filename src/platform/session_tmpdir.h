@@ -18,6 +18,7 @@ void dovrik_platform_session_tmpdir_forget();
 
 // Makes `path`, or accepts it when it is a real folder of this user, with mode 0700. 0, or -1.
 int dovrik_platform_private_dir_ensure(const char* path);
-// Removes a file or a folder with all that is in it; links are removed, not followed. `depth` is 0.
-// Stops early when the thread is interrupted. Failures are ignored.
+// Removes a file or a folder with all that is in it; links are removed, not followed, and what is
+// mounted below it stays. `depth` is 0. Stops early when the thread is interrupted. Failures are
+// ignored.
 void dovrik_platform_remove_tree(const char* path, int depth);

@@ -1,6 +1,8 @@
 #include "platform/session_tmpdir.h"
 
+#include <sched.h>
 #include <sys/file.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -32,6 +34,24 @@ dovrik_fd_t lock(const std::string& folder) {
   return fd;
 }
 
+// Mounts a folder with a file below another one, removes that and looks for the file: 0 when it is
+// still there, 1 when it is gone, 2 when nothing can be mounted here.
+int remove_around_mount(const std::string& folder, const std::string& file) {
+  const pid_t pid = fork();
+  if (pid == 0) {
+    const std::string place = folder + "/place", source = file.substr(0, file.rfind('/'));
+    if (mkdir(folder.c_str(), 0700) != 0 || mkdir(place.c_str(), 0700) != 0 ||
+        unshare(CLONE_NEWUSER | CLONE_NEWNS) != 0 ||
+        mount(source.c_str(), place.c_str(), nullptr, MS_BIND, nullptr) != 0)
+      _exit(2);
+    dovrik_platform_remove_tree(folder.c_str(), 0);
+    _exit(!exists(file));
+  }
+  int status = 0;
+  waitpid(pid, &status, 0);
+  return WEXITSTATUS(status);
+}
+
 int ended_pid() {
   const pid_t pid = fork();
   if (pid == 0) _exit(0);
@@ -48,7 +68,7 @@ int test_session_tmpdir() {
   if (dovrik_test_mkdtemp(root, sizeof root, "tmpdir") != 0) return 1;
   dovrik_env_set("TMPDIR", root);
   const std::string base = root + ("/dovrik-" + std::to_string(getuid()) + "-");
-  dovrik_test_plan(7);
+  dovrik_test_plan(8);
 
   // What somebody else may have put there: a file, and a link to a folder of the user.
   fclose(fopen((base + "0").c_str(), "w"));
@@ -95,6 +115,14 @@ int test_session_tmpdir() {
   dovrik_test_ok(own_dir() == base + "3/" + std::to_string(getpid()),
                  "a process of the same id in another container keeps its folder");
   dovrik_platform_session_tmpdir_cleanup();
+
+  const std::string precious = base + "victim/file";
+  fclose(fopen(precious.c_str(), "w"));
+  const int mounted = remove_around_mount(base + "mounts", precious);
+  if (mounted == 2)
+    dovrik_test_skip("what is mounted in a folder outlives it", "no right to mount");
+  else
+    dovrik_test_ok(mounted == 0, "what is mounted in a folder outlives it");
 
   dovrik_env_set("TMPDIR", tmpdir.empty() ? nullptr : tmpdir.c_str());
   dovrik_test_rm_rf(root);
