@@ -176,6 +176,7 @@ class reader_t {
   size_t at_ = 0;
   std::vector<level_t> levels_;  // never empty
   std::vector<document_t> documents_;
+  bool lost_end_ = false;  // of a document, and what follows is read as commands
   int backquotes_ = 0;
   bool has_comments_ = true;
 };
@@ -476,9 +477,11 @@ void reader_t::end_command() {
 
 void reader_t::skip_documents() {
   for (const document_t& document : std::exchange(documents_, {})) {
+    if (lost_end_) return;
     const size_t begin = at_;
     size_t end = at_;
-    for (bool found = false; at_ < text_.size() && !found;) {
+    bool found = false;
+    while (at_ < text_.size() && !found) {
       end = at_;
       text_t line = text_.substr(at_, text_.find('\n', at_) - at_);
       at_ = std::min(text_.size(), at_ + line.size() + 1);
@@ -488,6 +491,10 @@ void reader_t::skip_documents() {
     }
     const text_t body = text_.substr(begin, end - begin);
     if (!document.literal && may_read(body)) reader_t(body, budget_, out_).read_document();
+    if (found) continue;
+    // Shells end it with the substitution that it is in, so commands may follow.
+    lost_end_ = true;
+    at_ = begin;
   }
 }
 

@@ -47,6 +47,7 @@ constexpr struct {
     // here-documents
     {"a <<E; b\nx; don't $(c)\nE\nd", "a|b|c|d?"},
     {"a <<-'E'\nx $(c)\n\tE\nd", "a|d?"},
+    {"a \"$(b <<'E'\nx\nE)\" && c", "b|x|E|a $()|c?"},
     // what shells see in different ways, or what hides something
     {"a 'b", "a 'b?"},
     {"a \"b; c", "a b; c?"},
