@@ -407,7 +407,7 @@ int dovrik_platform_proc_signal(int pid, int sig) {
 }
 
 int dovrik_platform_pgrp_signal(int pgrp, int sig) {
-  return pgrp > 0 ? kill(-pgrp, sig) : fail(EINVAL);
+  return pgrp > 1 ? kill(-pgrp, sig) : fail(EINVAL);  // -1 would mean every process there is
 }
 
 int dovrik_platform_proc_poll(int pid, int* exit_code, int* signaled) {

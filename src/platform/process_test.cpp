@@ -275,7 +275,7 @@ void test_slots() {
 }  // namespace
 
 int test_process() {
-  dovrik_test_plan(32);
+  dovrik_test_plan(33);
   dovrik_platform_signal_install(SIGPIPE, SIG_IGN);  // as the running program has it
   test_captures();
   test_lines();
@@ -302,6 +302,8 @@ int test_process() {
                      dovrik_platform_run_foreground(const_cast<char**>(missing)) == 127 &&
                      dovrik_platform_run_foreground(nullptr) == -1,
                  "a foreground program returns its exit code");
+  dovrik_test_ok(dovrik_platform_pgrp_signal(1, 0) == -1 && errno == EINVAL,
+                 "a signal to group 1 does not go to everybody");
   test_slots();
   return dovrik_test_done();
 }
