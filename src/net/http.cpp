@@ -601,6 +601,23 @@ int connect_timed_out(dovrik_http_timeout_t* timeout, int type, int timeout_ms, 
   return DOVRIK_ERR_HTTP_CONNECT_TIMEOUT;
 }
 
+// Connects to the first address of the host that answers.
+int connect_socket(const char* host, uint16_t port, int limit, dovrik_tick_fn tick,
+                   dovrik_http_timeout_t* timeout, dovrik_fd_t* out) {
+  addresses_ptr addresses;
+  if (const int rc = resolve(host, port, &addresses)) return rc;
+  for (const addrinfo* address = addresses.get(); address; address = address->ai_next) {
+    // One that never answers, as IPv6 does behind many a router, must not keep the others waiting.
+    const int patience = address->ai_next ? std::min(limit, other_address_patience_ms) : limit;
+    const int rc = connect_to(*address, patience, tick, out);
+    if (rc == 0) return 0;
+    if (rc == -EINTR) return DOVRIK_ERR_HTTP_INTERRUPTED;
+    if (rc == -ETIMEDOUT && patience == limit)
+      return connect_timed_out(timeout, DOVRIK_HTTP_TIMEOUT_CONNECT, limit, host, port);
+  }
+  return DOVRIK_ERR_HTTP_CONNECT;
+}
+
 }  // namespace
 
 // --- connections ---
@@ -613,18 +630,8 @@ int dovrik_http_connect_ex(const char* host, uint16_t port, bool use_tls, bool i
   if (host && !is_word(host)) return -EINVAL;
   const int limit = timeout_ms > 0 ? timeout_ms : default_timeout_ms;
 
-  addresses_ptr addresses;
-  if (const int rc = resolve(host, port, &addresses)) return rc;
   dovrik_fd_t fd;
-  for (const addrinfo* address = addresses.get(); address && !fd; address = address->ai_next) {
-    // One that never answers, as IPv6 does behind many a router, must not keep the others waiting.
-    const int patience = address->ai_next ? std::min(limit, other_address_patience_ms) : limit;
-    const int rc = connect_to(*address, patience, tick, &fd);
-    if (rc == -EINTR) return DOVRIK_ERR_HTTP_INTERRUPTED;
-    if (rc == -ETIMEDOUT && patience == limit)
-      return connect_timed_out(timeout, DOVRIK_HTTP_TIMEOUT_CONNECT, limit, host, port);
-  }
-  if (!fd) return DOVRIK_ERR_HTTP_CONNECT;
+  if (const int rc = connect_socket(host, port, limit, tick, timeout, &fd)) return rc;
   set_options(fd.get(), limit);
 
   dovrik_io_t* io = use_tls ? dovrik_tls_client_connect(fd.get(), host, !insecure, tick, tls_error,
