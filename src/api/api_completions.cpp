@@ -194,7 +194,7 @@ const dovrik_json_t* first_text(std::initializer_list<const dovrik_json_t*> node
 // index: a further id with a name of its own then starts the next slot.
 dovrik_api_tool_call_t* find_slot(dovrik_arena_t* arena, dovrik_api_response_t* response, int index,
                                   const char* id, const char* name) {
-  if (index < 0 || index >= 1024) return nullptr;
+  if (index < 0) return nullptr;
   const size_t count = response->tool_call_count;
   for (size_t i = count; i-- > 0;) {
     dovrik_api_tool_call_t* call = &response->tool_calls[i];
