@@ -15,9 +15,16 @@ namespace {
 constexpr int max_servers = 16;
 constexpr int max_per_server = 8;
 
+// A clock that nobody sets, and that goes on while the machine sleeps.
+time_t now() {
+  timespec time{};
+  clock_gettime(CLOCK_BOOTTIME, &time);
+  return time.tv_sec;
+}
+
 struct entry_t {
   dovrik_http_conn_t* conn = nullptr;
-  time_t stamp = 0;  // wall clock, which goes on while the machine sleeps
+  time_t stamp = 0;
   bool in_use = false;
 };
 
@@ -65,7 +72,7 @@ struct dovrik_http_pool_t {
   }
 
   bool is_fresh(const entry_t& entry) const {
-    return (config.idle_timeout_s <= 0 || time(nullptr) - entry.stamp <= config.idle_timeout_s) &&
+    return (config.idle_timeout_s <= 0 || now() - entry.stamp <= config.idle_timeout_s) &&
            dovrik_http_is_alive(entry.conn);
   }
 };
@@ -109,7 +116,7 @@ dovrik_http_conn_t* dovrik_http_pool_checkout(dovrik_http_pool_t* pool, const ch
   if (server_t* server = pool->find(host, port, use_tls, insecure))
     for (int i = 0; i < pool->config.pool_size; i++)
       if (!server->entries[i].conn) {
-        server->entries[i] = {conn, time(nullptr), true};
+        server->entries[i] = {conn, now(), true};
         break;
       }
   return conn;  // untracked when there was no room; its return then closes it
@@ -125,7 +132,7 @@ void dovrik_http_pool_return(dovrik_http_pool_t* pool, dovrik_http_conn_t* conn)
     for (entry_t& entry : server.entries) {
       if (entry.conn != conn) continue;
       entry.in_use = false;
-      entry.stamp = time(nullptr);
+      entry.stamp = now();
       if (!dovrik_http_is_alive(conn)) drop(entry);
       return;
     }
