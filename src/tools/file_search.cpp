@@ -19,6 +19,7 @@
 #include "tools/ignore_rules.h"
 #include "tools/tool_output.h"
 #include "tools/tool_paths.h"
+#include "tools/tool_permission.h"
 
 namespace {
 
@@ -164,7 +165,7 @@ class file_t {
 
   // Notes a match that covers the lines in [start, end). False when the file needs no more.
   bool add(size_t start, size_t end) {
-    if (count_ == 0 && !dovrik_file_search_may_show(path_.c_str())) {
+    if (count_ == 0 && !dovrik_file_search_may_show(path_.c_str(), s_.ctx)) {
       done_ = true;
       return false;
     }
@@ -291,10 +292,8 @@ class collector_t {
 
 }  // namespace
 
-bool dovrik_file_search_may_show(const char* path) {
-  if (dovrik_tools_path_check_proc(path, nullptr) != 0) return false;
-  return dovrik_tools_switched_on("DOVRIK_READ_ALLOW_SECRETS") ||
-         !dovrik_tools_path_is_secret(path);
+bool dovrik_file_search_may_show(const char* path, const dovrik_tool_ctx_t* ctx) {
+  return dovrik_tools_path_check_proc(path, nullptr) == 0 && dovrik_tools_perm_may_read(ctx, path);
 }
 
 void dovrik_file_search_append_line(dovrik_buffer_t* out, std::string_view line) {

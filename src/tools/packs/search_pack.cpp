@@ -69,7 +69,8 @@ request_t read_request(const dovrik_json_t* args, const char* path, const char* 
 // file is searched.
 class rg_output_t {
  public:
-  rg_output_t(const request_t& request, dovrik_buffer_t& out) : request_(request), out_(out) {}
+  rg_output_t(const request_t& request, const dovrik_tool_ctx_t* ctx, dovrik_buffer_t& out)
+      : request_(request), ctx_(ctx), out_(out) {}
 
   static int on_line(const char* line, size_t length, void* user) {
     return static_cast<rg_output_t*>(user)->take({line, length});
@@ -101,12 +102,13 @@ class rg_output_t {
   bool may_show(std::string_view path) {
     if (path != path_) {
       path_ = path;
-      shown_ = dovrik_file_search_may_show(path_.c_str());
+      shown_ = dovrik_file_search_may_show(path_.c_str(), ctx_);
     }
     return shown_;
   }
 
   const request_t& request_;
+  const dovrik_tool_ctx_t* ctx_;
   dovrik_buffer_t& out_;
   std::string path_;  // of the last line
   bool shown_ = false;
@@ -124,7 +126,8 @@ bool rg_can_do(const request_t& request) {
 }
 
 // Returns how the search ended, or -1 when ripgrep did not do it.
-int run_rg(const request_t& request, dovrik_buffer_t* out, int* matches) {
+int run_rg(const request_t& request, const dovrik_tool_ctx_t* ctx, dovrik_buffer_t* out,
+           int* matches) {
   // The user's own settings for it would change what is found and how it is written.
   std::vector<std::string> words = {
       "rg", "--no-config", "--no-heading", "--line-number", "--color=never", "--null"};
@@ -142,7 +145,7 @@ int run_rg(const request_t& request, dovrik_buffer_t* out, int* matches) {
 
   dovrik_proc_t* proc = nullptr;
   if (dovrik_platform_proc_spawn("rg", argv.data(), true, &proc) != 0) return -1;
-  rg_output_t output(request, *out);
+  rg_output_t output(request, ctx, *out);
   const dovrik_proc_capture_opts_t capture = {0, 0, true, rg_output_t::on_line, &output};
   int exit_code = -1;
   const int end = dovrik_platform_proc_capture(proc, &capture, nullptr, nullptr, &exit_code);
@@ -187,7 +190,7 @@ int dovrik_tool_search_files(const dovrik_json_t* args, dovrik_arena_t* arena,
   int matches = 0;
   if (rg_can_do(request)) {
     dovrik_buffer_t out;
-    const int end = run_rg(request, &out, &matches);
+    const int end = run_rg(request, ctx, &out, &matches);
     if (end >= 0) return finish(request, out, end, matches, arena, out_text);
   }
 
