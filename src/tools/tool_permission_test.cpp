@@ -164,6 +164,10 @@ void test_examined_paths(const std::string& cwd) {
       in_src.decide(R"({"path":"src/a"})") == 0 && in_src.decide(absolute.c_str()) == 0 &&
           in_src.decide(R"({"path":"src/../a"})") == ASK && in_src.decide(denied.c_str()) == DENY,
       "a relative rule means a place, however the call names it");
+  trial_t search(DOVRIK_PERMISSION_MODE_DENY, {rule("read", "priv/*", 1, true)});
+  dovrik_test_ok(!dovrik_tools_perm_may_read(&search.ctx, (cwd + "/priv/a").c_str()) &&
+                     dovrik_tools_perm_may_read(&search.ctx, (cwd + "/src/a").c_str()),
+                 "searches don't show what must not be read");
   symlink("priv", "alias");
   const std::string alias = cwd + "/alias/*";
   trial_t by_alias(DOVRIK_PERMISSION_MODE_ALLOW, {rule("t", alias.c_str(), 1)});
@@ -324,7 +328,7 @@ void test_session_rules() {
 }  // namespace
 
 int test_tool_permission() {
-  dovrik_test_plan(8 + 11 + 7 + 5 + 28 + 1 + 4);
+  dovrik_test_plan(8 + 11 + 8 + 5 + 28 + 1 + 4);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   char buf[4096];
