@@ -10,6 +10,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/arena.h"
@@ -368,22 +369,20 @@ int dovrik_tools_check_permission(const dovrik_tool_def_t* def, const dovrik_jso
   if (opinion == SCOPE_ASK)  // what destroys outside the project is never waved through
     opinion = def->risk_level >= DOVRIK_RISK_DESTRUCTIVE ? SCOPE_ASK : ASK;
   const bool must_ask = opinion == MUST_ASK || opinion == SCOPE_ASK;
+  // Modes and general approvals answer for the user, but lift none of their bans.
+  const verdict_t rules = ask_rules(def, args, perm, std::move(examined));
+  if (rules.decision == DOVRIK_PERM_DECISION_DENY) return DENY;
 
   if (perm.mode == DOVRIK_PERMISSION_MODE_PLAN) {
     if (!reads) return DENY;
     if (!must_ask || (opinion == MUST_ASK && perm.auto_approve)) return 0;
     return MUST_ASK;
   }
-  // Calls from another program are approved as a whole, which overrules no rule of the user's.
-  if (ctx && ctx->no_person &&
-      ask_rules(def, args, perm, examined).decision == DOVRIK_PERM_DECISION_DENY)
-    return DENY;
   if (opinion == SCRATCH_SAFE) return 0;
   if (perm.mode == DOVRIK_PERMISSION_MODE_BYPASS) return must_ask ? MUST_ASK : 0;
   if (perm.auto_approve) return opinion == SCOPE_ASK ? MUST_ASK : 0;
 
-  const verdict_t rules = ask_rules(def, args, perm, examined);
-  if (must_ask) return rules.decision == DOVRIK_PERM_DECISION_DENY ? DENY : MUST_ASK;
+  if (must_ask) return MUST_ASK;
   if (opinion == ASK && perm.mode == DOVRIK_PERMISSION_MODE_ASK) {
     if (restricts(rules.decision)) return by_decision(rules.decision);
     return rules.exact ? 0 : ASK;

@@ -6,6 +6,7 @@
 //
 // A rule for files means a place, however a call writes the path; a relative pattern starts from
 // the working directory. A rule for shell commands means one command, also among several.
+// What a rule denies is denied in every mode and with every general approval.
 #pragma once
 
 #include "tools/tool.h"

@@ -278,15 +278,17 @@ void test_shell_commands() {
                  "what no rule names is refused where the mode refuses it");
 }
 
-void test_no_person() {
-  trial_t trial(DOVRIK_PERMISSION_MODE_ASK, {rule("t", "touch*", DOVRIK_PERM_DECISION_DENY)});
-  trial.ctx.perm.auto_approve = true;
-  const char* touch = R"({"command":"touch x"})";
-  const int by_switch = trial.decide(touch);
-  trial.ctx.no_person = 1;
-  dovrik_test_ok(
-      by_switch == 0 && trial.decide(touch) == DENY && trial.decide(R"({"command":"ls"})") == 0,
-      "denied calls stay denied for programs that get everything approved");
+// Whoever lets everything through has not lifted a ban.
+void test_bans() {
+  for (const int mode : {DOVRIK_PERMISSION_MODE_ASK, DOVRIK_PERMISSION_MODE_ALLOW,
+                         DOVRIK_PERMISSION_MODE_BYPASS, DOVRIK_PERMISSION_MODE_PLAN}) {
+    trial_t trial(mode, {rule("t", "touch*", DOVRIK_PERM_DECISION_DENY)});
+    trial.ctx.perm.auto_approve = true;
+    trial.def.is_read_only = true;
+    dovrik_test_ok(trial.decide(R"({"command":"ls; touch x"})") == DENY &&
+                       trial.decide(R"({"command":"ls"})") == 0,
+                   "what a rule denies is denied in every mode");
+  }
 }
 
 void test_session_rules() {
@@ -328,7 +330,7 @@ void test_session_rules() {
 }  // namespace
 
 int test_tool_permission() {
-  dovrik_test_plan(8 + 11 + 8 + 5 + 28 + 1 + 4);
+  dovrik_test_plan(8 + 11 + 8 + 5 + 28 + 4 + 4);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   char buf[4096];
@@ -340,7 +342,7 @@ int test_tool_permission() {
   test_examined_paths(cwd);
   test_surroundings();
   test_shell_commands();
-  test_no_person();
+  test_bans();
   test_session_rules();
   unlink("real.txt");
   unlink("alias.txt");
