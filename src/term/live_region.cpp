@@ -524,6 +524,22 @@ void mark_as_void(dovrik_lr_t* lr, size_t from) {
           "[The answer broke off and starts again:]\n" + reset);
 }
 
+// The text with blanks where tabs were: a terminal that wraps its lines anew keeps their width.
+std::string without_tabs(std::string_view text, int columns) {
+  std::string out;
+  cursor_t cursor = {columns};
+  for (;;) {
+    const size_t tab = std::min(text.find('\t'), text.size());
+    out.append(text, 0, tab);
+    if (tab == text.size()) return out;
+    follow(&cursor, text.substr(0, tab));
+    const int before = cursor.column;
+    follow(&cursor, "\t");
+    out.append(static_cast<size_t>(cursor.column - before), ' ');
+    text.remove_prefix(tab + 1);
+  }
+}
+
 // How far up a redraw for the present width starts; -1 when the picture has to stay. Lines that
 // have become too long are wrapped by one terminal and cut by the next: where they start is then
 // anybody's guess. Shorter ones are counted as joined again, which goes up the least.
@@ -534,7 +550,7 @@ int rows_to_redraw(dovrik_lr_t* lr, int old_columns) {
     block_t& block = lr->blocks[i];
     if (block.reach == nowhere) return -1;
     cursor_t old_cursor = {lr->cursor.columns}, cursor = old_cursor;
-    was += follow(&old_cursor, compose(lr, block, old_columns));
+    was += follow(&old_cursor, without_tabs(compose(lr, block, old_columns), old_columns));
     if (block.kind == ASSISTANT && block.closed)
       block.tables = dovrik_md_find_table(block.text.data(), block.text.size(), block.reach);
     now += follow(&cursor, compose(lr, block, lr->cursor.columns));

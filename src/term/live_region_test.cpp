@@ -119,7 +119,8 @@ int resized() {
   dovrik_lr_t* lr = begin();
   dovrik_lr_box_begin(lr, "tool", "", 0);
   dovrik_lr_box_finish(lr, 1, 0, "");
-  answer(lr, "one\ntwo");
+  // The tab takes 3 columns here, would take 4 on the wider terminal, and stays as it is.
+  answer(lr, std::string(36, 'a') + "\t" + std::string(21, 'b') + "\ntwo");
   wait_for_resize(lr);
   return end(lr);
 }
