@@ -293,6 +293,7 @@ class picker_t {
         editing_ = true;
         edit_ = label_of(selected_);
         break;
+      case 4:  // Ctrl-D
       case 27:
       case 'q':
         return DOVRIK_PICKER_CANCELLED;

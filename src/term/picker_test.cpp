@@ -52,6 +52,7 @@ void test_answers() {
       {"Esc", "\x1b", 0, "<-1 >"},
       {"Esc with a shortcut on its heels", "\x1by", 0, "<-1 >"},
       {"Esc of the extended protocol", "\x1b[27u", 0, "<-1 >"},
+      {"Ctrl-D", "\x04", 0, "<-1 >"},
       {"Ctrl-C of the extended protocol", "\x1b[99;5u", 0, "<-1 >"},
       {"the countdown", "", 50, "<2 No>"},
       {"a key ends the countdown", "\x1b[B\x1b[Fk\r", 1000, "<1 Edit me>"},
@@ -121,7 +122,7 @@ int ask_in_little_room() {
 }  // namespace
 
 int test_picker() {
-  dovrik_test_plan(17);
+  dovrik_test_plan(18);
   dovrik_test_ok(dovrik_picker_find_shortcut(some_items, 3, 'E') == 1 &&
                      dovrik_picker_find_shortcut(some_items, 3, 'n') == 2 &&
                      dovrik_picker_find_shortcut(some_items, 3, 'x') == -1 &&
