@@ -1,6 +1,7 @@
 #include "tools/tool_gate.h"
 
 #include <sys/stat.h>
+#include <termios.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -199,8 +200,7 @@ countdown_t gate_t::countdown() const {
   if (must_ask) return {0, 'n'};
   if (def->is_read_only) return {std::max(read_ms, 0), 'y'};
   if (def->is_destructive) return {0, 'n'};
-  // Without a limit nobody is silent: only the input can end, and that approves no change.
-  return write_ms > 0 ? countdown_t{write_ms, approves ? 'y' : 'n'} : countdown_t{0, 'n'};
+  return {std::max(write_ms, 0), approves ? 'y' : 'n'};
 }
 
 // What the call brings besides its subject, a line each, unless a preview shows it.
@@ -273,7 +273,8 @@ int gate_t::ask_with_line(const std::string& badges, const char* subject, countd
   dovrik_tools_approval_prompt_text(stderr, def->name, badges.c_str(), subject, restricted(),
                                     other_arguments(subject).c_str());
   if (limit.ms > 0) {
-    dovrik_out_printf(stderr, " [%ds] ", (limit.ms + 999) / 1000);
+    dovrik_out_printf(stderr, limit.key == 'y' ? " [%ds: yes] " : " [%ds] ",
+                      (limit.ms + 999) / 1000);
     dovrik_out_flush(stderr);
   }
   return dovrik_tools_prompt_key(limit.ms, limit.key);
@@ -394,6 +395,7 @@ dovrik_tools_question_t::dovrik_tools_question_t() : held_(false) {
     if (dovrik_tools_interrupted(nullptr)) return;
     dovrik_platform_run_eintr_hook();
   }
+  tcflush(STDIN_FILENO, TCIFLUSH);  // what was typed before the question does not answer it
 }
 
 dovrik_tools_question_t::~dovrik_tools_question_t() {
@@ -433,10 +435,13 @@ void dovrik_tools_approval_prompt_text(FILE* stream, const char* tool, const cha
 int dovrik_tools_prompt_key(int timeout_ms, int default_key) {
   dovrik_line_buf_t line = {};
   const int rc = dovrik_tools_read_plain_line(&line, timeout_ms);
-  int key = rc == 0 ? '\n' : default_key;
+  int key = rc == 0 ? '\n' : 'n';
   if (line.len) key = static_cast<unsigned char>(line.data[0]);
   if (rc == DOVRIK_LINE_CANCELLED) key = 'n';
-  if (rc == DOVRIK_LINE_TIMEOUT) dovrik_out_puts(stderr, "\n");
+  if (rc == DOVRIK_LINE_TIMEOUT) {
+    key = default_key;
+    dovrik_out_puts(stderr, "\n");
+  }
   free(line.data);
   return key;
 }

@@ -95,7 +95,7 @@ constexpr struct {
     {"gate_ask", "n\n", false, 0},     {"gate_ask", "y\n", true, 0},
     {"gate_ask", "\n", false, 0},      {"gate_ask", "", false, 0},
     {"gate_ask", "maybe\n", false, 0}, {"gate_ask", "s\n", true, 1},
-    {"gate_read", "", true, 0},        {"gate_read", "n\n", false, 0},
+    {"gate_read", "", false, 0},       {"gate_read", "n\n", false, 0},
     {"gate_must", "y\n", true, 0},     {"gate_must", "s\n", false, 0},
     {"gate_must", "a\n", false, 0},    {"gate_unstable", "s\n", false, 0},
 };
@@ -207,6 +207,23 @@ void test_terminal() {
                  "the list picker asks at a terminal and shows all that matters");
 }
 
+int ask_late() {
+  setenv("DOVRIK_NO_PICKER", "1", 1);
+  puts("working");
+  fflush(stdout);
+  usleep(300'000);
+  return contains(call("gate_ask", R"({"command":"x"})"), "denied") ? 0 : 1;
+}
+
+void test_typed_ahead() {
+  dovrik_test_pty screen(24, 80, ask_late);
+  screen.expect("working");
+  screen.type("y\n");
+  screen.expect("(n) >");
+  screen.type("n\n");
+  dovrik_test_ok(screen.finish() == 0, "what was typed before the question does not answer it");
+}
+
 void test_title() {
   char title[768], args_line[512];
   const std::string command = "ls\n\33]0;x\7" + std::string(600, ' ') + std::string(600, 'y');
@@ -221,7 +238,7 @@ void test_title() {
 }  // namespace
 
 int test_tool_gate() {
-  dovrik_test_plan(std::size(answers) + std::size(edits) + 9);
+  dovrik_test_plan(std::size(answers) + std::size(edits) + 10);
   for (const auto& tool : tools) dovrik_tools_register(&tool);
   setenv("DOVRIK_NO_PICKER", "1", 1);
   setenv("DOVRIK_SANDBOX", "off", 1);
@@ -230,6 +247,7 @@ int test_tool_gate() {
   test_remembering();
   test_edits();
   test_terminal();
+  test_typed_ahead();
   test_title();
   dup2(input, STDIN_FILENO);
   close(input);
