@@ -273,6 +273,9 @@ int dovrik_tool_write_file(const dovrik_json_t* args, dovrik_arena_t* arena, dov
   if (!folder.empty() && dovrik_path_mkdir_p(folder.c_str(), 0755) != 0)
     return answer(-1, "%s: %s", folder.c_str(), strerror(errno));
   if (dovrik_tools_replace_file(path, content, nullptr, arena, ctx, out_text) != 0) return -1;
+  // Who wrote the whole file knows it, and may edit it without reading it first.
+  if (ctx && stat(path, &status) == 0)
+    dovrik_read_paths_record(ctx->read_paths, path, status.st_mtime);
   return answer(0, "wrote %zu bytes to %s",
                 content.size() - (adds_mark ? byte_order_mark.size() : 0), path);
 }

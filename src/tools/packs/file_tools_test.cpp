@@ -319,6 +319,9 @@ void test_reading_first() {
   call("edit_file", edit + "}", &ctx);
   call("edit_file", R"({"file_path":"file","old_string":"b","new_string":"y"})", &ctx);
   dovrik_test_ok(get("file") == "x y c", "one reading is enough for several edits");
+  call("write_file", R"({"file_path":"written","content":"a"})", &ctx);
+  call("edit_file", R"({"file_path":"written","old_string":"a","new_string":"b"})", &ctx);
+  dovrik_test_ok(get("written") == "b", "what was written whole needs no reading");
 
   put("unread", "a");
   ctx.perm.auto_approve = false;
@@ -430,7 +433,7 @@ void test_ripgrep() {
 
 int test_file_tools() {
   dovrik_test_plan(std::size(reads) + std::size(trees) + std::size(searches) + std::size(edits) +
-                   std::size(writes) + 11);
+                   std::size(writes) + 12);
   setenv("DOVRIK_WRITE_ALLOW_OUTSIDE", "1", 1);
   setenv("DOVRIK_SEARCH_FILES_NO_RG", "1", 1);
   dovrik_tools_register_builtins();
