@@ -385,6 +385,8 @@ int road_t::run_pre_hook() {
   if (dovrik_tools_run_hook(ctx->hook_pre, payload, out, sizeof out, err, sizeof err, &status,
                             ctx) != 0)
     snprintf(err, sizeof err, "the hook could not be started");
+  // The shell's own codes: the command can't be run, or a signal has ended it.
+  if (status >= 126) status = -1;
   return obey_pre_hook(status, out, err);
 }
 

@@ -40,6 +40,7 @@ constexpr struct {
     {R"(echo '{"decision":"x"}'; exit 2)", "replacement args are missing"},
     {"printf '{'; exit 2", "invalid JSON"},
     {"kill -9 $$", "hook timed out or was killed"},
+    {"/missing/guard", "/missing/guard"},
     {"yes ERR | head -c 100000 >&2", R"({"path":"ok"})"},
     {"echo diagnostic >&2; yes | head -c 5000",
      "diagnostic\\n [dovrik-truncated: kind=hook-stdout]"},
