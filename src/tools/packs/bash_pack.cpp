@@ -23,6 +23,7 @@
 #include "tools/tool_output.h"
 #include "tools/tool_paths.h"
 #include "tools/tool_registry.h"
+#include "tools/tool_results.h"
 
 namespace {
 
@@ -271,9 +272,15 @@ int run_foreground(const command_t& command, const dovrik_json_t* args, dovrik_a
   const stop_t stop = run.run();
   bool failed;
   const std::string verdict = judge(args, run.exit_code, &failed);
-  const std::string notes = why_stopped(stop, run.length, timeout_ms, arena);
-  const std::string text = body_of(run, arena) + notes + (failed ? error_block(run.errors) : "") +
-                           "\n[exit code: " + std::to_string(run.exit_code) + verdict + "]";
+  std::string text = body_of(run, arena) + why_stopped(stop, run.length, timeout_ms, arena);
+  const std::string end = "\n[exit code: " + std::to_string(run.exit_code) + verdict + "]";
+  const std::string errors = failed ? error_block(run.errors) : "";
+  // The block repeats what the output has. It must not be what makes the result too large to be
+  // shown whole: a failed build would lose most of its messages.
+  const size_t shown = text.size() + end.size();
+  if (shown > DOVRIK_TOOL_RESULT_MAX || shown + errors.size() <= DOVRIK_TOOL_RESULT_MAX)
+    text += errors;
+  text += end;
   dovrik_tools_command_done();
   return answer(arena, out_text, 0, text);
 }

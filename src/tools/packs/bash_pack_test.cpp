@@ -78,6 +78,12 @@ void test_endings() {
                  "an interrupted thread ends its command");
 }
 
+void test_long_errors() {
+  const std::string content = call(R"({"command":"seq -f '%090g: error' 100 >&2; exit 1"})");
+  dovrik_test_ok(contains(content, "050: error") && content.ends_with("\n[exit code: 1]"),
+                 "a long list of errors is shown once rather than cut");
+}
+
 void test_wrapper() {
   setenv("DOVRIK_BASH_WRAP", " env  WRAPPED=yes ", 1);
   dovrik_test_ok(
@@ -142,7 +148,7 @@ void test_sandbox() {
 }  // namespace
 
 int test_bash_pack() {
-  dovrik_test_plan(std::size(runs) + 15);
+  dovrik_test_plan(std::size(runs) + 16);
   dovrik_tools_register_builtins();
   setenv("DOVRIK_SANDBOX", "off", 1);
   for (const char* name : {"GH_TOKEN", "OPENAI_API_KEY", "DOVRIK_API_KEY"})
@@ -158,6 +164,7 @@ int test_bash_pack() {
     dovrik_test_ok(result.is_error, "no command that could run");
   }
   test_endings();
+  test_long_errors();
   test_wrapper();
   test_sandbox_arguments();
   test_sandbox();
