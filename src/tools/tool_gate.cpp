@@ -132,6 +132,24 @@ class edit_file_t {
   struct stat before_ = {};
 };
 
+// Is the file still the one that the user has seen a change of?
+class seen_file_t {
+ public:
+  explicit seen_file_t(const char* path) : path_(path), exists_(stat(path, &status_) == 0) {}
+  bool is_unchanged() const {
+    const seen_file_t now(path_.c_str());
+    if (!exists_ || !now.exists_) return exists_ == now.exists_;
+    return status_.st_ino == now.status_.st_ino && status_.st_size == now.status_.st_size &&
+           status_.st_mtim.tv_sec == now.status_.st_mtim.tv_sec &&
+           status_.st_mtim.tv_nsec == now.status_.st_mtim.tv_nsec;
+  }
+
+ private:
+  std::string path_;
+  struct stat status_ = {};
+  bool exists_;
+};
+
 // One call that waits for the user's word.
 struct gate_t {
   const dovrik_tool_def_t* def;
@@ -163,11 +181,19 @@ int gate_t::run() {
   const auto take_back_preview = [&] {
     if (previews && screen && screen->rewind) screen->rewind(mark, screen->user);
   };
-  for (;;) {
+  for (bool changed = false;;) {
     take_back_preview();
-    if (previews) def->preview(args, arena, ctx);
     const char* subject = dovrik_tools_perm_subject(args);
-    switch (ask(badges, subject)) {
+    char path[DOVRIK_PATH_CAP];
+    const seen_file_t file(dovrik_tools_path_normalize(subject, path) == 0 ? path : subject);
+    if (previews) def->preview(args, arena, ctx);
+    if (changed)
+      dovrik_tools_progress_printf(ctx, "⚠ The file has just been changed. Look at it again.");
+    const int key = ask(badges, subject);
+    // What was approved would undo the work of others unseen.
+    changed = previews && key > 0 && strchr("yYsSaA", key) && !file.is_unchanged();
+    if (changed) continue;
+    switch (key) {
       case 'y':
       case 'Y':
         take_back_preview();

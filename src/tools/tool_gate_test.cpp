@@ -27,6 +27,12 @@ int say(const dovrik_json_t* args, const dovrik_tool_ctx_t*) {
   return strcmp(dovrik_tools_perm_subject(args), "forbidden") == 0 ? int(DENY) : answer;
 }
 
+// Somebody else writes to the file while the question stands, the first time.
+int disturb(const dovrik_json_t* args, dovrik_arena_t*, dovrik_tool_ctx_t*) {
+  if (FILE* file = fopen(dovrik_tools_perm_subject(args), "wx")) fclose(file);
+  return 0;
+}
+
 constexpr const char* schema =
     R"({"type":"object","properties":{"command":{"type":"string"}},"additionalProperties":false})";
 constexpr dovrik_tool_def_t tools[] = {
@@ -53,6 +59,12 @@ constexpr dovrik_tool_def_t tools[] = {
      .handler = echo,
      .check_permission = say<ASK>,
      .unstable_primary_arg = true},
+    {.name = "gate_file",
+     .description = nullptr,
+     .parameters_schema = schema,
+     .handler = echo,
+     .check_permission = say<ASK>,
+     .preview = disturb},
 };
 
 // Makes the text what the next questions read.
@@ -113,6 +125,15 @@ void test_answers() {
   dovrik_test_ok(contains(first, "user denied permission") &&
                      call("gate_ask", R"({"command":"x"})") == "ran x",
                  "a long refusal does not answer the next question");
+}
+
+void test_changed_file() {
+  type("y\nn\ny\n");
+  const std::string first = call("gate_file", R"({"command":"disturbed"})");
+  dovrik_test_ok(contains(first, "denied") &&
+                     call("gate_file", R"({"command":"disturbed"})") == "ran disturbed",
+                 "a file that changes while the question stands is shown again");
+  unlink("disturbed");
 }
 
 void test_remembering() {
@@ -238,12 +259,13 @@ void test_title() {
 }  // namespace
 
 int test_tool_gate() {
-  dovrik_test_plan(std::size(answers) + std::size(edits) + 10);
+  dovrik_test_plan(std::size(answers) + std::size(edits) + 11);
   for (const auto& tool : tools) dovrik_tools_register(&tool);
   setenv("DOVRIK_NO_PICKER", "1", 1);
   setenv("DOVRIK_SANDBOX", "off", 1);
   const int input = dup(STDIN_FILENO);
   test_answers();
+  test_changed_file();
   test_remembering();
   test_edits();
   test_terminal();
