@@ -269,7 +269,9 @@ int dovrik_tool_write_file(const dovrik_json_t* args, dovrik_arena_t* arena, dov
                   "[dry_run] write_file %s: would replace existing (%lld bytes); diff follows.\n%s",
                   path, static_cast<long long>(status.st_size), diff);
   }
-  const std::string folder(path, strrchr(path, '/') - path);
+  // A path stays relative when the working directory was deleted.
+  const char* slash = strrchr(path, '/');
+  const std::string folder(path, slash ? slash - path : 0);
   if (!folder.empty() && dovrik_path_mkdir_p(folder.c_str(), 0755) != 0)
     return answer(-1, "%s: %s", folder.c_str(), strerror(errno));
   if (dovrik_tools_replace_file(path, content, nullptr, arena, ctx, out_text) != 0) return -1;

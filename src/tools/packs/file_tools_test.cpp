@@ -288,6 +288,16 @@ void test_changes() {
                  "nothing but files is replaced, and nothing is left behind");
 }
 
+void test_deleted_directory() {
+  std::string failed;
+  if (mkdir("gone", 0755) == 0 && chdir("gone") == 0 && rmdir("../gone") == 0)
+    for (const char* path : {"x", "new/x"})
+      failed += call("write_file", std::string(R"({"file_path":")") + path + R"(","content":""})")
+                    .substr(0, 6);
+  dovrik_test_ok(chdir(folder.c_str()) == 0 && failed == "ERROR ERROR ",
+                 "writing in a deleted working directory is an error");
+}
+
 void test_belongings() {
   constexpr const char* name = "an edited file keeps owner, group, mode and attributes";
   put("file", "a");
@@ -433,7 +443,7 @@ void test_ripgrep() {
 
 int test_file_tools() {
   dovrik_test_plan(std::size(reads) + std::size(trees) + std::size(searches) + std::size(edits) +
-                   std::size(writes) + 12);
+                   std::size(writes) + 13);
   setenv("DOVRIK_WRITE_ALLOW_OUTSIDE", "1", 1);
   setenv("DOVRIK_SEARCH_FILES_NO_RG", "1", 1);
   dovrik_tools_register_builtins();
@@ -447,6 +457,7 @@ int test_file_tools() {
   for (const auto& row : trees) check(row);
   for (const auto& row : searches) check(row);
   test_changes();
+  test_deleted_directory();
   test_belongings();
   test_reading_first();
   auto* locks = dovrik_file_lock_manager_alloc();
