@@ -135,7 +135,8 @@ void dovrik_signals_install() {
   main_thread = {1, dovrik_thread_self()};
   struct sigaction action = {};
   action.sa_handler = SIG_IGN;
-  sigaction(SIGPIPE, &action, nullptr);
+  // Writes to a closed pipe or beyond `ulimit -f` fail, and are reported, instead of killing.
+  for (const int sig : {SIGPIPE, SIGXFSZ}) sigaction(sig, &action, nullptr);
   // No SA_RESTART: a blocked call returns, and its loop looks at the interrupt flag.
   action.sa_handler = dovrik_signals_on_sigint;
   sigaction(SIGINT, &action, nullptr);

@@ -1,8 +1,8 @@
 // platform/signals.h — what the process does on Ctrl-C, termination requests and crashes.
 //
 // SIGINT and SIGTERM only set flags and make blocking calls return EINTR; a hangup counts as
-// SIGTERM; SIGPIPE is ignored; a fatal signal puts the terminal back in order, prints a short
-// report and ends the process with status 128 + signal.
+// SIGTERM; SIGPIPE and SIGXFSZ are ignored; a fatal signal puts the terminal back in order, prints
+// a short report and ends the process with status 128 + signal.
 #pragma once
 
 // Read and written by handlers and other threads: use dovrik_flag_get and dovrik_flag_set.
