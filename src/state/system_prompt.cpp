@@ -59,8 +59,8 @@ constexpr rule_t rules[] = {
      "Ask with ask_user_question only when the answer changes the work and you "
      "cannot find it out."},
     {"read_tool_result",
-     "Large results are stored: page them with read_tool_result or "
-     "search_tool_result."},
+     "Of a result above 16,000 bytes you see only the ends: read long files in ranges of 300 "
+     "lines, and page what was stored with read_tool_result or search_tool_result."},
     {nullptr, "Answer briefly, name places as path:line, end with what changed and what is left."},
 };
 
