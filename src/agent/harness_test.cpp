@@ -27,6 +27,10 @@ void register_tools() {
     dovrik_flag_set(&ctx->session->interrupt, 1);
     return std::string("stopped");
   });
+  dovrik_test_register_tool("count", false, [](auto&, auto*) {
+    static int calls = 0;
+    return std::to_string(++calls);
+  });
   dovrik_test_register_tool("hush", false, [](auto&, auto*) { return std::string("\n"); });
   dovrik_test_register_tool("decline", false, [](const std::string& x, dovrik_tool_ctx_t* ctx) {
     snprintf(ctx->user_note, ctx->user_note_cap, "%s", x.c_str());
@@ -126,6 +130,12 @@ void test_refused_calls() {
                        dovrik_test_count_substr(text.c_str(), "<1>") == 9 &&
                        text.ends_with("r:[not run]"),
                    "the tenth equal call in a row ends the turn");
+  }
+  {
+    std::vector<dovrik_model_reply_t> replies(12, call("count", "1"));
+    replies.push_back({.text = "ok"});
+    dovrik_test_turn_t turn(replies);
+    dovrik_test_ok(turn.run("hi") == 0, "but not while its results change");
   }
   {
     dovrik_test_turn_t turn(
@@ -352,7 +362,7 @@ void test_additions() {
 }  // namespace
 
 int test_harness() {
-  dovrik_test_plan(32);
+  dovrik_test_plan(33);
   register_tools();
   test_turns();
   test_refused_calls();

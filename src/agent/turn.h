@@ -24,7 +24,8 @@ struct dovrik_turn_t {
 
   // Calls
   std::string last_call = {};    // name and arguments
-  int repeats = 0;               // of that call in a row
+  std::string last_result = {};  // of whichever call
+  int repeats = 0;               // of that call in a row, with the same result
   int64_t elapsed_ms = -1;       // of the call whose result is handed out
   bool suggested = false;        // one suggestion a turn is enough
   bool changed_files = false;    // in this round, perhaps

@@ -1,5 +1,6 @@
 #include "agent/turn_calls.h"
 
+#include <algorithm>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -26,7 +27,8 @@ bool is_named(const dovrik_turn_call_t& call, const char* name) {
   return call.def && strcmp(call.def->name, name) == 0;
 }
 
-// A model that makes the same call over and over is stuck. 0 or DOVRIK_ERR_HARNESS_REPEATED.
+// A model that makes the same call over and over and learns nothing new is stuck. 0 or
+// DOVRIK_ERR_HARNESS_REPEATED.
 int check_repeats(dovrik_turn_t* turn, std::span<const dovrik_turn_call_t> calls) {
   for (const dovrik_turn_call_t& call : calls) {
     std::string text = std::string(call.call.name) + '\n' + call.call.arguments;
@@ -222,6 +224,10 @@ int64_t dovrik_turn_dispatch(const dovrik_tool_call_t* call, dovrik_tool_ctx_t* 
 int dovrik_turn_finish_call(dovrik_turn_t* turn, const dovrik_turn_call_t& call,
                             const dovrik_tool_result_t& result, int64_t elapsed_ms) {
   turn->elapsed_ms = elapsed_ms;
+  // Who waits for a long build asks the same again and again, and gets other answers.
+  const char* content = result.content ?: "";
+  if (turn->last_result != content) turn->repeats = std::min(turn->repeats, 1);
+  turn->last_result = content;
   if (turn->hooks.on_tool_result) turn->hooks.on_tool_result(&call.call, &result, turn->hooks.user);
   turn->changed_files |= elapsed_ms >= 0 && may_change_files(call);
   if (!result.is_error) note_files(turn->context, call);
