@@ -33,6 +33,12 @@ struct {
 } g_permissions;
 
 bool g_tools_loaded;
+bool g_config_unread;  // a part of the configuration file is missing from what we know
+
+// Having no file is fine.
+void note_config_read(int rc) {
+  if (rc != 0 && rc != DOVRIK_ERR_CONFIG_NOT_FOUND) g_config_unread = true;
+}
 
 void handle(int sig, void (*handler)(int)) {
   struct sigaction action = {};
@@ -91,7 +97,7 @@ void dovrik_startup_install_signals() {
 void dovrik_startup_reload_providers() {
   dovrik_provider_t providers[DOVRIK_CONFIG_MAX_PROVIDERS];
   size_t count = DOVRIK_CONFIG_MAX_PROVIDERS;
-  dovrik_config_load_providers(nullptr, providers, &count);
+  note_config_read(dovrik_config_load_providers(nullptr, providers, &count));
   dovrik_runtime_set_providers(providers, count);
 }
 
@@ -109,7 +115,7 @@ void dovrik_startup_configure(dovrik_config_t* config) {
     dovrik_startup_reload_providers();
   }
   // Only now: another program may have made the first provider, and the file names it.
-  dovrik_config_load(nullptr, config);
+  note_config_read(dovrik_config_load(nullptr, config));
   dovrik_config_apply_env(config);
   dovrik_startup_use_provider(config);
 }
@@ -118,7 +124,10 @@ bool dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_
   dovrik_config_t fresh;
   dovrik_config_project_t held;
   const int rc = dovrik_config_load(nullptr, &fresh);
-  if (rc != 0 && rc != DOVRIK_ERR_CONFIG_NOT_FOUND) {
+  note_config_read(rc);
+  size_t rules;
+  dovrik_startup_permissions(&rules);
+  if (g_config_unread) {
     fprintf(stderr, "dovrik: cannot read the configuration file %s\n", dovrik_config_path());
     return false;
   }
@@ -158,7 +167,8 @@ void dovrik_startup_set_network_policy(dovrik_cli_options_t* options) {
 
 const dovrik_perm_rule_t* dovrik_startup_permissions(size_t* count) {
   if (!g_permissions.read) {
-    dovrik_config_load_permissions(nullptr, &g_permissions.rules, &g_permissions.count);
+    note_config_read(
+        dovrik_config_load_permissions(nullptr, &g_permissions.rules, &g_permissions.count));
     g_permissions.read = true;
   }
   *count = g_permissions.count;
