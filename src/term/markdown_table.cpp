@@ -45,12 +45,13 @@ int most_columns(std::string_view line) {
   return columns;
 }
 
-int widest_line(std::string_view text) {
+// The columns of the widest part between any of these separators.
+int widest_part(std::string_view text, const char* separators) {
   int widest = 0;
   while (!text.empty()) {
-    const std::string_view line = text.substr(0, text.find('\n'));
-    widest = std::max(widest, most_columns(line));
-    text.remove_prefix(std::min(line.size() + 1, text.size()));
+    const std::string_view part = text.substr(0, text.find_first_of(separators));
+    widest = std::max(widest, most_columns(part));
+    text.remove_prefix(std::min(part.size() + 1, text.size()));
   }
   return widest;
 }
@@ -306,6 +307,7 @@ struct table_t {
   std::vector<std::vector<std::string>> rows;  // the header first
   std::string aligns;
   std::vector<int> widths;
+  std::vector<int> words;  // the widest word of each column
 };
 
 table_t dovrik_md_parse_table(const scanner_t& scan) {
@@ -313,32 +315,39 @@ table_t dovrik_md_parse_table(const scanner_t& scan) {
   for (const std::string_view cell : dovrik_md_split_cells(scan.lines[scan.first + 1]))
     table.aligns += alignment(cell);
   table.widths.assign(table.aligns.size(), min_column);
+  table.words = table.widths;
   for (size_t line = scan.first; line < scan.end; line++) {
     if (line == scan.first + 1) continue;
     std::vector<std::string>& row = table.rows.emplace_back();
     for (const std::string_view source : dovrik_md_split_cells(scan.lines[line])) {
-      int& width = table.widths[row.size()];
-      width = std::max(width, widest_line(row.emplace_back(dovrik_md_clean_cell(source))));
+      int &width = table.widths[row.size()], &word = table.words[row.size()];
+      const std::string& cell = row.emplace_back(dovrik_md_clean_cell(source));
+      width = std::max(width, widest_part(cell, "\n"));
+      word = std::max(word, widest_part(cell, " \n"));
     }
   }
   return table;
 }
 
-// Makes the columns fit; false when they can't.
-bool fit(std::vector<int>* widths, int width) {
-  const int count = static_cast<int>(widths->size());
+// Makes the columns fit; false when they can't. Words stay whole in a column that takes no more
+// than an equal share for them.
+bool fit(table_t* table, int width) {
+  std::vector<int>& widths = table->widths;
+  const int count = static_cast<int>(widths.size());
   const int available = width - (3 * count + 1);
-  const int64_t natural = std::accumulate(widths->begin(), widths->end(), int64_t{0});
+  const int64_t natural = std::accumulate(widths.begin(), widths.end(), int64_t{0});
   if (width < min_width || available < min_column * count) return false;
   if (natural <= available) return true;
   int sum = 0;
-  for (int& column : *widths)
-    sum += column =
-        std::max<int>(min_column, static_cast<int>(column * int64_t{available} / natural));
+  for (size_t i = 0; i < widths.size(); i++) {
+    table->words[i] = std::min(table->words[i], available / count);
+    const auto share = static_cast<int>(widths[i] * int64_t{available} / natural);
+    sum += widths[i] = std::max(table->words[i], share);
+  }
   while (sum > available)
-    for (int& column : *widths)
-      if (column > min_column) column--, sum--;
-  widths->back() += available - sum;
+    for (size_t i = 0; i < widths.size() && sum > available; i++)
+      if (widths[i] > table->words[i]) widths[i]--, sum--;
+  widths.back() += available - sum;
   return true;
 }
 
@@ -444,7 +453,7 @@ void dovrik_md_render(const char* text, size_t length, int width, FILE* stream, 
     scanner_t scan(rest);
     while (scan.next()) {
       table_t table = dovrik_md_parse_table(scan);
-      if (!fit(&table.widths, width)) continue;
+      if (!fit(&table, width)) continue;
       const auto start = static_cast<size_t>(scan.lines[scan.first].data() - rest.data());
       put(rest.substr(0, start), true);
       put(dovrik_out_glyphs(stream, draw_table(table, styled)), false);

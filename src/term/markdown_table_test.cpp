@@ -52,14 +52,16 @@ void test_drawing() {
        "│ one         │ **raw** |             │\n"
        "│ two         │                       │\n"
        "└─────────────┴───────────────────────┘\n"},
-      {"wide characters, wrapped at blanks",
-       "| 이름 | text |\n|---|---|\n| 가나다 | some words here |\n", 22,
-       "┌──────┬─────────────┐\n"
-       "│ 이름 │    text     │\n"
-       "├──────┼─────────────┤\n"
-       "│ 가나 │ some words  │\n"
-       "│ 다   │ here        │\n"
-       "└──────┴─────────────┘\n"},
+      {"wide characters, words that stay whole and one that can't",
+       "| 이름 | text |\n|---|---|\n| 가나다 | some words, abcdefghijklm |\n", 22,
+       "┌────────┬───────────┐\n"
+       "│  이름  │   text    │\n"
+       "├────────┼───────────┤\n"
+       "│ 가나다 │ some      │\n"
+       "│        │ words,    │\n"
+       "│        │ abcdefghi │\n"
+       "│        │ jklm      │\n"
+       "└────────┴───────────┘\n"},
       {"too narrow", "| a | b |\n|---|---|\n| 1 | 2 |\n", 19, nullptr},
       {"more columns than fit", "|a|b|c|d|\n|---|---|---|---|\n|1|2|3|4|\n", 22, nullptr},
       {"fenced code", "```\n| a | b |\n|---|---|\n~~~\n```\n", 80, nullptr},
