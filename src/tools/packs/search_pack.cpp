@@ -2,6 +2,7 @@
 #include "tools/packs/search_pack.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cctype>
@@ -200,8 +201,9 @@ int dovrik_tool_search_files(const dovrik_json_t* args, dovrik_arena_t* arena,
     return dovrik_tools_answer(arena, out_text, -1,
                                "invalid pattern: %s (for a plain text use match_mode=exact)",
                                message ? message : "compile failed");
+  // Unreadable files are skipped, but what the call names itself must not look free of matches.
   struct stat status;
-  if (stat(path, &status) != 0)
+  if (stat(path, &status) != 0 || access(path, S_ISDIR(status.st_mode) ? R_OK | X_OK : R_OK) != 0)
     return dovrik_tools_answer(arena, out_text, -1, "%s: %s", path, strerror(errno));
   dovrik_buffer_t out;
   const int end = dovrik_file_search_run(path, request.what, &search, ctx, &out, &matches);
