@@ -38,8 +38,8 @@ std::timed_mutex terminal_lock;
 
 // The model's text on one line. Line feeds separate commands and stay visible, marks that reorder
 // what follows show up; other control bytes become blanks. One blank stands for a run of them,
-// which could push the rest out of sight. A cut ends in "…".
-void show_line(char* out, size_t cap, std::string_view text) {
+// which could push the rest out of sight.
+std::string line_of(std::string_view text) {
   std::string line;
   while (!text.empty()) {
     const auto* end = std::find_if_not(text.begin(), text.end(),
@@ -57,7 +57,30 @@ void show_line(char* out, size_t cap, std::string_view text) {
     line += reorders ? "\uFFFD" : text.substr(0, n);
     text.remove_prefix(n);
   }
-  dovrik_term_str_summarize(out, cap, line.c_str(), INT_MAX);
+  return line;
+}
+
+constexpr size_t line_cap = 448;
+constexpr std::string_view cut_mark = "…";
+
+// The same, or its beginning with a cut mark.
+void show_line(char* out, size_t cap, std::string_view text) {
+  dovrik_term_str_summarize(out, cap, line_of(text).c_str(), INT_MAX);
+}
+
+// What show_line cuts off: nobody can approve the end of a script without having seen it.
+std::string hidden_part(const char* text) {
+  constexpr size_t max = 8000;
+  char shown[line_cap];
+  show_line(shown, sizeof shown, text);
+  std::string line = line_of(text);
+  if (line == shown) return "";
+  line.erase(0, strlen(shown) - cut_mark.size());
+  if (line.size() > max) {
+    line.resize(dovrik_utf8_safe_len_n(line.data(), line.size(), max));
+    line += cut_mark;
+  }
+  return std::string(cut_mark) + line;
 }
 
 std::string badges_of(const dovrik_tool_def_t* def) {
@@ -229,7 +252,8 @@ countdown_t gate_t::countdown() const {
   return {std::max(write_ms, 0), approves ? 'y' : 'n'};
 }
 
-// What the call brings besides its subject, a line each, unless a preview shows it.
+// What the call brings besides its subject, a line each, unless a preview shows it, and the end of
+// a long subject.
 std::string gate_t::other_arguments(const char* subject) const {
   constexpr int max_lines = 8;
   constexpr std::string_view harmless[] = {"description", "timeout_ms", "expected_exit_codes"};
@@ -248,11 +272,13 @@ std::string gate_t::other_arguments(const char* subject) const {
       dovrik_json_buf_value(w, &value);
       text = dovrik_json_buf_finish(w) ?: "?";
     }
-    char line[448];
+    char line[line_cap];
     show_line(line, sizeof line, std::string(key) + ": " + text);
     lines += std::string(lines.empty() ? "" : "\n") + "  " + line;
   }
   if (count > max_lines) lines += "\n  … and " + std::to_string(count - max_lines) + " more";
+  if (const std::string rest = hidden_part(subject); !rest.empty())
+    lines += (lines.empty() ? "" : "\n") + rest;
   return lines;
 }
 
@@ -435,7 +461,7 @@ bool dovrik_tools_can_pick() {
 
 void dovrik_tools_approval_title(char title[768], char args_line[512], const char* tool,
                                  const char* badges, const char* subject) {
-  char name[256], shown[448];
+  char name[256], shown[line_cap];
   show_line(name, sizeof name, tool);
   show_line(shown, sizeof shown, subject);
   snprintf(title, 768, "%s%s⚠%s  Approve tool %s%s%s%s?", dovrik_style_fg(3).text,

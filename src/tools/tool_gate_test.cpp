@@ -210,8 +210,12 @@ int ask_at_terminal() {
   const std::string never = call("gate_must", R"({"command":"c"})");
   const std::string elsewhere = call(
       "bash", R"({"command":"true","description":"d","env":{"PATH":"/evil"},"workdir":"/usr"})");
-  return contains(once, "ran a") && contains(never, "denied") && contains(elsewhere, "denied") ? 0
-                                                                                               : 1;
+  const std::string script = R"({"command":")" + std::string(600, 'x') + R"(; last"})";
+  const std::string late = call("gate_ask", script.c_str());
+  return contains(once, "ran a") && contains(never, "denied") && contains(elsewhere, "denied") &&
+                 contains(late, "denied")
+             ? 0
+             : 1;
 }
 
 void test_terminal() {
@@ -224,7 +228,9 @@ void test_terminal() {
   const bool third = screen.expect("Args: true") && screen.expect("env: {\"PATH\":\"/evil\"}") &&
                      screen.expect("workdir: /usr") && screen.expect("y/e/n");
   screen.type("n");
-  dovrik_test_ok(first && second && third && screen.finish() == 0,
+  const bool fourth = screen.expect("last") && screen.expect("1-5");
+  screen.type("n");
+  dovrik_test_ok(first && second && third && fourth && screen.finish() == 0,
                  "the list picker asks at a terminal and shows all that matters");
 }
 
