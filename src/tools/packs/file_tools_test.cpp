@@ -153,6 +153,8 @@ constexpr row_t searches[] = {
     {"search_files", R"({"path":"s/text","pattern":"b.c"})", ""},
     {"search_files", R"({"path":"s","pattern":"target","case_sensitive":false,"count_only":true})",
      "@/s/sub/new.h:1\n@/s/text:3\n"},
+    {"search_files", R"({"path":"big.log","pattern":"1","count_only":true,"max_results":99999})",
+     "~/big.log:5000\n"},
     {"search_files", R"({"path":"s","pattern":"TARGET","files_with_matches":true})",
      "@/s/sub/new.h\n@/s/text\n"},
     {"search_files", R"({"path":"s","pattern":"TARGET","file_pattern":"sub/*.h"})",

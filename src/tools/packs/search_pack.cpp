@@ -62,7 +62,7 @@ request_t read_request(const dovrik_json_t* args, const char* path, const char* 
                .mode = flag("count_only", false)           ? DOVRIK_SEARCH_COUNT
                        : flag("files_with_matches", false) ? DOVRIK_SEARCH_NAMES
                                                            : DOVRIK_SEARCH_LINES,
-               .max_results = wanted < 1 || wanted > 5000 ? 500 : wanted},
+               .max_results = wanted < 1 ? 500 : std::min(wanted, 5000)},
   };
 }
 
