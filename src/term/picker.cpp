@@ -15,6 +15,7 @@
 #include "base/io_interrupt.h"
 #include "base/utf8.h"
 #include "platform/shim.h"
+#include "term/countdown.h"
 #include "term/output.h"
 #include "term/screen.h"
 #include "term/terminal.h"
@@ -56,9 +57,9 @@ void wrap(std::string_view text, int width, const char* style, std::vector<std::
 class picker_t {
  public:
   explicit picker_t(const dovrik_picker_spec_t& spec)
-      : spec_(spec), selected_(std::clamp(spec.initial, 0, spec.item_count - 1)) {
-    if (spec.countdown_ms > 0) deadline_ = dovrik_platform_monotonic_ms() + spec.countdown_ms;
-  }
+      : spec_(spec),
+        selected_(std::clamp(spec.initial, 0, spec.item_count - 1)),
+        countdown_(spec.countdown_ms) {}
 
   int run() {
     open();
@@ -135,8 +136,8 @@ class picker_t {
                          width));
 
     std::string hint = spec_.hint ? spec_.hint : "";
-    if (deadline_) {
-      seconds_shown_ = seconds_left();
+    if (countdown_.is_on()) {
+      seconds_shown_ = countdown_.seconds();
       hint += (hint.empty() ? "[" : " [") + std::to_string(seconds_shown_) + "s]";
     }
     if (!hint.empty()) rows.push_back(dovrik_style_dim() + fit(hint, width) + dovrik_style_reset());
@@ -194,22 +195,17 @@ class picker_t {
 
   // --- Input ---
 
-  int seconds_left() const {
-    return static_cast<int>(
-        (std::max<int64_t>(0, deadline_ - dovrik_platform_monotonic_ms()) + 999) / 1000);
-  }
-
   int step() {
     if (dovrik_is_interrupted()) return DOVRIK_PICKER_CANCELLED;
     if (g_stop_lookup && spec_.session && g_stop_lookup(spec_.session))
       return DOVRIK_PICKER_UNAVAILABLE;
-    if (deadline_ && dovrik_platform_monotonic_ms() >= deadline_)
+    if (countdown_.tick())
       return spec_.countdown_index >= 0 && spec_.countdown_index < spec_.item_count
                  ? spec_.countdown_index
                  : DOVRIK_PICKER_CANCELLED;
 
     pollfd inputs[2] = {{STDIN_FILENO, POLLIN, 0}, {extra_fd_, POLLIN, 0}};
-    const int ready = poll(inputs, extra_fd_ > 0 ? 2 : 1, wait_ms());
+    const int ready = poll(inputs, extra_fd_ > 0 ? 2 : 1, countdown_.wait_ms(100));
     if (ready < 0 && errno != EINTR) return DOVRIK_PICKER_CANCELLED;
     if (ready <= 0) {
       dovrik_term_poll_stub();
@@ -227,21 +223,15 @@ class picker_t {
         if (result != waiting) return result;
         stale_ = true;
       }
-    if (stale_ || (deadline_ && seconds_left() != seconds_shown_)) {
+    if (stale_ || (countdown_.is_on() && countdown_.seconds() != seconds_shown_)) {
       stale_ = false;
       draw();
     }
     return waiting;
   }
 
-  int wait_ms() const {
-    if (!deadline_) return 100;
-    const int64_t left = deadline_ - dovrik_platform_monotonic_ms();
-    return static_cast<int>(std::clamp<int64_t>(left, 0, 100));
-  }
-
   int handle(dovrik_term_key_t key) {
-    deadline_ = 0;
+    countdown_.stop();
     // Esc and a character in one go may look like an Alt key, but must never choose.
     if ((key.mods & DOVRIK_MOD_ALT) && key.code <= 0x10FFFF) key = {27, 0};
     if (key.code == DOVRIK_KEY_PASTE_BEGIN || key.code == DOVRIK_KEY_PASTE_END) {
@@ -339,10 +329,10 @@ class picker_t {
 
   const dovrik_picker_spec_t& spec_;
   int selected_;
+  dovrik_countdown_t countdown_;
   int top_ = 0, window_ = 1;     // items on the screen
   int drawn_ = 0, columns_ = 0;  // rows on the screen and its width then
   bool stale_ = false;
-  int64_t deadline_ = 0;  // monotonic milliseconds; 0: no countdown
   int seconds_shown_ = 0;
   bool editing_ = false, pasting_ = false;
   std::string edit_;

@@ -74,6 +74,19 @@ void test_answers() {
   }
 }
 
+void test_stopped() {
+  g_countdown_ms = 500;
+  dovrik_test_pty terminal(24, 80, ask);
+  terminal.expect("hint");
+  kill(terminal.child, SIGSTOP);
+  usleep(1'200'000);
+  kill(terminal.child, SIGCONT);
+  usleep(100'000);
+  terminal.type("y");
+  dovrik_test_ok(terminal.expect("<0 Yes>") && terminal.finish() == 0,
+                 "the countdown stands still while the program is stopped");
+}
+
 // Replays the bytes on a small screen: what is left after the picker?
 std::string final_screen(const std::string& bytes) {
   std::string rows[24];
@@ -122,7 +135,7 @@ int ask_in_little_room() {
 }  // namespace
 
 int test_picker() {
-  dovrik_test_plan(18);
+  dovrik_test_plan(19);
   dovrik_test_ok(dovrik_picker_find_shortcut(some_items, 3, 'E') == 1 &&
                      dovrik_picker_find_shortcut(some_items, 3, 'n') == 2 &&
                      dovrik_picker_find_shortcut(some_items, 3, 'x') == -1 &&
@@ -138,6 +151,7 @@ int test_picker() {
                  "nothing to choose from, nobody to ask");
   dovrik_test_ok(dovrik_test_pty(6, 80, ask_in_little_room).finish() == 0, "six rows are too few");
   test_answers();
+  test_stopped();
   test_screen_afterwards();
   return dovrik_test_done();
 }

@@ -10,6 +10,7 @@
 #include "base/io_interrupt.h"
 #include "base/utf8.h"
 #include "platform/shim.h"
+#include "term/countdown.h"
 #include "term/output.h"
 #include "term/terminal.h"
 #include "tools/tool_output.h"
@@ -42,13 +43,8 @@ int take_fallback(dovrik_line_buf_t* buf, const char* fallback) {
 }
 
 // How long to wait until something else is due: at most a slice, 0 once the time is up.
-int next_wait(int64_t deadline) {
-  if (!deadline) return slice_ms;
-  return int(std::clamp<int64_t>(deadline - dovrik_platform_monotonic_ms(), 0, slice_ms));
-}
-
-int64_t deadline_in(int timeout_ms) {
-  return timeout_ms > 0 ? dovrik_platform_monotonic_ms() + timeout_ms : 0;
+int next_wait(dovrik_countdown_t* countdown) {
+  return countdown->tick() ? 0 : countdown->wait_ms(slice_ms);
 }
 
 // Text as it is echoed: each control character is a blank.
@@ -249,12 +245,13 @@ bool read_byte(dovrik_term_keybuf_t* keys, int fd) {
   return true;
 }
 
-int edit_line(dovrik_line_buf_t* buf, int64_t deadline, const char* fallback, int extra_fd) {
+int edit_line(dovrik_line_buf_t* buf, dovrik_countdown_t countdown, const char* fallback,
+              int extra_fd) {
   editor_t editor(buf, fallback);
   dovrik_term_keybuf_t keys[2] = {};  // of the terminal and of the extra input
   for (;;) {
     if (dovrik_tools_interrupted(nullptr)) return DOVRIK_LINE_CANCELLED;
-    int wait_ms = next_wait(deadline);
+    int wait_ms = next_wait(&countdown);
     if (wait_ms == 0) return take_fallback(buf, fallback);
     if (keys[0].length || keys[1].length) wait_ms = std::min(wait_ms, 10);  // perhaps an Esc
     pollfd inputs[] = {{STDIN_FILENO, POLLIN, 0}, {extra_fd, POLLIN, 0}};
@@ -290,7 +287,7 @@ int read_terminal(dovrik_line_buf_t* buf, int timeout_ms, const char* fallback, 
     dovrik_term_kitty_keyboard_push(stdout);
     dovrik_out_flush(stdout);
   }
-  const int result = edit_line(buf, deadline_in(timeout_ms), fallback, extra_fd);
+  const int result = edit_line(buf, dovrik_countdown_t(timeout_ms), fallback, extra_fd);
   if (!raw) {
     dovrik_term_kitty_keyboard_pop(stdout);
     dovrik_out_flush(stdout);
@@ -318,10 +315,10 @@ int dovrik_tools_read_line_stdin(dovrik_line_buf_t* buf, int timeout_ms, const c
 }
 
 int dovrik_tools_read_plain_line(dovrik_line_buf_t* buf, int timeout_ms) {
-  const int64_t deadline = deadline_in(timeout_ms);
+  dovrik_countdown_t countdown(timeout_ms);
   for (bool started = false;;) {
     if (dovrik_tools_interrupted(nullptr)) return DOVRIK_LINE_CANCELLED;
-    const int wait_ms = started ? slice_ms : next_wait(deadline);
+    const int wait_ms = started ? slice_ms : next_wait(&countdown);
     if (wait_ms == 0) return DOVRIK_LINE_TIMEOUT;
     pollfd input = {STDIN_FILENO, POLLIN, 0};
     const int ready = poll(&input, 1, wait_ms);
