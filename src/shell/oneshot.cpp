@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <iterator>
 
 #include "agent/context.h"
 #include "api/api_models.h"
@@ -22,6 +23,7 @@
 #include "term/output.h"
 #include "term/screen.h"
 #include "term/terminal.h"
+#include "tools/bgproc.h"
 #include "tools/tool_registry.h"
 
 namespace {
@@ -164,6 +166,17 @@ int run_text(dovrik_repl_state_t* state) {
   return rc;
 }
 
+// They go on without us, unseen.
+void name_living_processes() {
+  int pids[16];
+  const size_t count = dovrik_bgproc_live_count();
+  if (count == 0) return;
+  fprintf(stderr, "⚠  %zu background processes still alive at session exit:", count);
+  const size_t named = dovrik_bgproc_live_pids(pids, std::size(pids));
+  for (size_t i = 0; i < named; i++) fprintf(stderr, " %d", pids[i]);
+  fputc('\n', stderr);
+}
+
 }  // namespace
 
 int dovrik_oneshot_run(dovrik_session_t* session, const dovrik_cli_options_t* options,
@@ -184,6 +197,7 @@ int dovrik_oneshot_run(dovrik_session_t* session, const dovrik_cli_options_t* op
   dovrik_repl_state_init(&state, session, options, system_prompt, config, pool);
   dovrik_api_prefetch_models(&state.api);  // for the requests after the first
   int rc = options->output_json ? run_json(&state) : run_text(&state);
+  name_living_processes();
   if (fflush(stdout) != 0 || ferror(stdout)) {
     if (errno != EPIPE)  // `| head` has seen enough
       fprintf(stderr, "dovrik: cannot write the answer: %s\n", strerror(errno));

@@ -16,7 +16,8 @@
 
 namespace {
 
-// "say TEXT", "drop TEXT", "silent", or "bash COMMAND", whose result is repeated.
+// "say TEXT", "drop TEXT", "silent", or "bash COMMAND" and "leave COMMAND", whose result is
+// repeated.
 dovrik_model_reply_t answer(const dovrik_model_question_t& question) {
   const std::string text = question.question.substr(0, question.question.find("\n\n[reminder]"));
   const size_t blank = text.find(' ');
@@ -24,6 +25,8 @@ dovrik_model_reply_t answer(const dovrik_model_question_t& question) {
   const std::string rest = blank == text.npos ? "" : text.substr(blank + 1);
   if (!question.result.empty()) return {.text = "result: " + question.result};
   if (verb == "bash") return {.calls = {{"bash", "{\"command\":\"" + rest + "\"}"}}};
+  if (verb == "leave")
+    return {.calls = {{"bash", "{\"command\":\"" + rest + "\",\"run_in_background\":true}"}}};
   static int drops = 0;
   return {.text = rest,
           .pause_ms = verb == "silent" ? 20000 : 0,
@@ -77,6 +80,10 @@ constexpr struct {
      "$D --auto-approve -p 'bash echo $$ > pid; exec sleep 60' >/dev/null 2>&1 & sleep 0.5; "
      "kill -HUP $!; wait $!; find tmp -mindepth 2; kill -0 $(cat pid) 2>/dev/null",
      1, ""},
+    {"what goes on in the background is named at the end",
+     "$D --auto-approve -p 'leave echo $$ > pid; exec sleep 60' 2>&1 >/dev/null | grep ' alive ' | "
+     "sed 's/.*: //' > named; kill $(cat pid); cmp pid named",
+     0, ""},
     {"a project's hooks wait for the user's word",
      "$D config set timeout_ms 60000 >/dev/null; mkdir .dovrik; echo "
      "'{\"hooks\":{\"pre_tool_use\":\"touch hooked\"}}' > "
