@@ -56,6 +56,7 @@ struct block_t {
 };
 
 struct search_t {
+  const char* root;
   const dovrik_file_search_opts_t& opts;
   dovrik_line_search_t& pattern;
   const dovrik_tool_ctx_t* ctx;
@@ -165,7 +166,7 @@ class file_t {
 
   // Notes a match that covers the lines in [start, end). False when the file needs no more.
   bool add(size_t start, size_t end) {
-    if (count_ == 0 && !dovrik_file_search_may_show(path_.c_str(), s_.ctx)) {
+    if (count_ == 0 && !dovrik_file_search_may_show(path_.c_str(), s_.root, s_.ctx)) {
       done_ = true;
       return false;
     }
@@ -292,8 +293,9 @@ class collector_t {
 
 }  // namespace
 
-bool dovrik_file_search_may_show(const char* path, const dovrik_tool_ctx_t* ctx) {
-  return dovrik_tools_path_check_proc(path, nullptr) == 0 && dovrik_tools_perm_may_read(ctx, path);
+bool dovrik_file_search_may_show(const char* path, const char* root, const dovrik_tool_ctx_t* ctx) {
+  return dovrik_tools_path_check_proc(path, nullptr) == 0 &&
+         dovrik_tools_perm_may_read(ctx, path, root);
 }
 
 void dovrik_file_search_append_line(dovrik_buffer_t* out, std::string_view line) {
@@ -306,7 +308,7 @@ void dovrik_file_search_append_line(dovrik_buffer_t* out, std::string_view line)
 int dovrik_file_search_run(const char* path, const dovrik_file_search_opts_t& opts,
                            dovrik_line_search_t* pattern, const dovrik_tool_ctx_t* ctx,
                            dovrik_buffer_t* out, int* matches) {
-  search_t search = {opts, *pattern, ctx, *out};
+  search_t search = {path, opts, *pattern, ctx, *out};
   struct stat status;
   if (stat(path, &status) == 0 && S_ISREG(status.st_mode)) {
     file_t(search, path).search();

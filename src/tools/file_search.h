@@ -26,8 +26,9 @@ struct dovrik_file_search_opts_t {
 
 enum { DOVRIK_SEARCH_DONE, DOVRIK_SEARCH_CAPPED, DOVRIK_SEARCH_INTERRUPTED };
 
-// May the model see what is in this file? Paths are normalised ones. `ctx` may be NULL.
-bool dovrik_file_search_may_show(const char* path, const dovrik_tool_ctx_t* ctx);
+// May the model see what is in this file, when the call names `root`? Paths are normalised ones.
+// `ctx` may be NULL.
+bool dovrik_file_search_may_show(const char* path, const char* root, const dovrik_tool_ctx_t* ctx);
 
 // Searches one file, or the visible files of a directory that git does not ignore, newest first.
 // Files that can't be or may not be read, binary files and those that hold secrets count as empty.

@@ -352,6 +352,27 @@ class scopes_t {
   bool any_ = false;
 };
 
+// Held against the rules as a call of read_file.
+int decide_reading(const dovrik_tool_ctx_t* ctx, const char* path) {
+  static constexpr dovrik_tool_def_t reader = {.name = "read_file",
+                                               .description = nullptr,
+                                               .parameters_schema = nullptr,
+                                               .handler = nullptr,
+                                               .is_read_only = true,
+                                               .check_permission = dovrik_tool_read_check,
+                                               .permission_group = "read"};
+  char key[] = "file_path";
+  std::string text = path;
+  dovrik_json_member_t member = {key, {}};
+  member.value.string = {DOVRIK_JSON_STRING, uint32_t(text.size()), text.data()};
+  dovrik_json_t args;
+  args.object = {DOVRIK_JSON_OBJECT, 1, &member};
+  dovrik_tool_ctx_t own = ctx ? *ctx : dovrik_tool_ctx_t{};
+  // This mode has been overruled for the call that asks.
+  if (own.perm.mode == DOVRIK_PERMISSION_MODE_DENY) own.perm.mode = DOVRIK_PERMISSION_MODE_ALLOW;
+  return dovrik_tools_check_permission(&reader, &args, &own);
+}
+
 }  // namespace
 
 int dovrik_tools_check_permission(const dovrik_tool_def_t* def, const dovrik_json_t* args,
@@ -393,24 +414,10 @@ int dovrik_tools_check_permission(const dovrik_tool_def_t* def, const dovrik_jso
   return reads ? 0 : ASK;
 }
 
-bool dovrik_tools_perm_may_read(const dovrik_tool_ctx_t* ctx, const char* path) {
-  static constexpr dovrik_tool_def_t reader = {.name = "read_file",
-                                               .description = nullptr,
-                                               .parameters_schema = nullptr,
-                                               .handler = nullptr,
-                                               .is_read_only = true,
-                                               .check_permission = dovrik_tool_read_check,
-                                               .permission_group = "read"};
-  char key[] = "file_path";
-  std::string text = path;
-  dovrik_json_member_t member = {key, {}};
-  member.value.string = {DOVRIK_JSON_STRING, uint32_t(text.size()), text.data()};
-  dovrik_json_t args;
-  args.object = {DOVRIK_JSON_OBJECT, 1, &member};
-  dovrik_tool_ctx_t own = ctx ? *ctx : dovrik_tool_ctx_t{};
-  // This mode has been overruled for the call that asks.
-  if (own.perm.mode == DOVRIK_PERMISSION_MODE_DENY) own.perm.mode = DOVRIK_PERMISSION_MODE_ALLOW;
-  return dovrik_tools_check_permission(&reader, &args, &own) != DENY;
+bool dovrik_tools_perm_may_read(const dovrik_tool_ctx_t* ctx, const char* path, const char* named) {
+  const int decision = decide_reading(ctx, path);
+  // Who was asked about the folder has answered for what is in it.
+  return decision == 0 || (decision != DENY && decide_reading(ctx, named) != 0);
 }
 
 const char* dovrik_tools_perm_subject(const dovrik_json_t* args) {

@@ -16,8 +16,9 @@ int dovrik_tools_check_permission(const dovrik_tool_def_t* def, const dovrik_jso
                                   const dovrik_tool_ctx_t* ctx);
 
 // May the model see what is in this file? For tools that come upon files by themselves: false when
-// a call to read it would be denied. `ctx` may be NULL.
-bool dovrik_tools_perm_may_read(const dovrik_tool_ctx_t* ctx, const char* path);
+// a call to read it would be denied, or the user would have been asked about it but not about what
+// the call has named. `ctx` may be NULL.
+bool dovrik_tools_perm_may_read(const dovrik_tool_ctx_t* ctx, const char* path, const char* named);
 
 // The argument that rules are matched with: command, path, url …; "*" when there is none.
 const char* dovrik_tools_perm_subject(const dovrik_json_t* args);

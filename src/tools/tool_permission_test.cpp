@@ -164,9 +164,13 @@ void test_examined_paths(const std::string& cwd) {
       in_src.decide(R"({"path":"src/a"})") == 0 && in_src.decide(absolute.c_str()) == 0 &&
           in_src.decide(R"({"path":"src/../a"})") == ASK && in_src.decide(denied.c_str()) == DENY,
       "a relative rule means a place, however the call names it");
-  trial_t search(DOVRIK_PERMISSION_MODE_DENY, {rule("read", "priv/*", 1, true)});
-  dovrik_test_ok(!dovrik_tools_perm_may_read(&search.ctx, (cwd + "/priv/a").c_str()) &&
-                     dovrik_tools_perm_may_read(&search.ctx, (cwd + "/src/a").c_str()),
+  trial_t search(DOVRIK_PERMISSION_MODE_DENY,
+                 {rule("read", "priv/*", 1, true), rule("read", "mine/*", 2, true)});
+  const auto shows = [&](const char* path, const char* named) {
+    return dovrik_tools_perm_may_read(&search.ctx, (cwd + path).c_str(), (cwd + named).c_str());
+  };
+  dovrik_test_ok(!shows("/priv/a", "/") && shows("/src/a", "/") && !shows("/mine/a/b", "/") &&
+                     shows("/mine/a/b", "/mine/a"),
                  "searches don't show what must not be read");
   symlink("priv", "alias");
   const std::string alias = cwd + "/alias/*";

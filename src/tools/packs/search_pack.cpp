@@ -103,7 +103,7 @@ class rg_output_t {
   bool may_show(std::string_view path) {
     if (path != path_) {
       path_ = path;
-      shown_ = dovrik_file_search_may_show(path_.c_str(), ctx_);
+      shown_ = dovrik_file_search_may_show(path_.c_str(), request_.path, ctx_);
     }
     return shown_;
   }
