@@ -28,6 +28,14 @@ void occupy_standard_streams() {
     if (fcntl(fd, F_GETFD) < 0) open("/dev/null", fd == STDIN_FILENO ? O_WRONLY : O_RDONLY);
 }
 
+// Whoever shares a stream with us may have made it non-blocking: what doesn't fit into a pipe at
+// once would be lost.
+void block_on_standard_streams() {
+  for (const int fd : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+    if (const int flags = fcntl(fd, F_GETFL); flags >= 0 && flags & O_NONBLOCK)
+      fcntl(fd, F_SETFL, flags & ~O_NONBLOCK);
+}
+
 // Worker threads, watchers and children all take descriptors.
 void raise_descriptor_limit() {
   constexpr rlim_t wanted = 8192;
@@ -109,6 +117,7 @@ int run(int argc, char** argv, dovrik_cli_options_t* options) {
 
 int main(int argc, char** argv) {
   occupy_standard_streams();
+  block_on_standard_streams();
   // Whoever started us may ignore it, and then no exit code of a child reaches us.
   signal(SIGCHLD, SIG_DFL);
   raise_descriptor_limit();
