@@ -367,7 +367,7 @@ constexpr dovrik_tool_def_t edit_tools[] = {
         .parameters_schema = R"json({"type":"object","properties":{
 "file_path":{"type":"string","description":"Absolute path to the file. Must be read in this session before real edits; dry_run may preview with a warning."},
 "old_string":{"type":"string","description":"Exact literal text to replace. Must appear exactly once unless replace_all=true, match_mode is not 'exact', or location.nth_occurrence is set. Read the file first to get the exact text."},
-"new_string":{"type":"string","description":"Replacement string"},
+"new_string":{"type":"string","description":"Replacement string, inserted as it stands in every match_mode (no \\1 or &)"},
 "match_mode":{"type":"string","enum":["exact","fuzzy","regex","line_anchor"],"default":"exact","description":"Match strategy: exact (strstr for precise replacements), fuzzy (Levenshtein distance for typo tolerance, use 85-90% threshold), regex (POSIX ERE for pattern matching), line_anchor (line numbers and marker strings for location-based edits)"},
 "match_options":{"type":"object","additionalProperties":false,"properties":{
 "case_sensitive":{"type":"boolean","default":true},
