@@ -80,7 +80,7 @@ struct dovrik_tool_def_t {
   dovrik_tool_handler_fn precheck = nullptr;
   dovrik_tool_preview_fn preview = nullptr;  // may be NULL
   bool shows_diff = false;                   // its own approval shows a diff of the change
-  bool unstable_primary_arg = false;         // a remembered approval would never match again
+  bool unstable_primary_arg = false;         // no approval holds for another call
   const char* permission_group = nullptr;    // "read", "edit", …, "mcp:SERVER" or NULL
   bool hidden = false;                       // the agent loop handles its calls itself
   bool never_stored = false;  // its result is a page of a stored one and must not go there again

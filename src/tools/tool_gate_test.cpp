@@ -154,6 +154,9 @@ void test_remembering() {
                      contains(call("bash", R"({"command":"eval 'echo *'"})"), "[exit code: 0]") &&
                      contains(call("bash", R"({"command":"eval 'echo x'"})"), "denied"),
                  "an approval for good outlives the session");
+  type("s\n");
+  dovrik_test_ok(contains(call("process_input", R"({"pid":1,"data":"ls\n"})"), "user denied"),
+                 "one input to a shell approves no other");
 }
 
 void set_editor(const char* script) {
@@ -265,7 +268,7 @@ void test_title() {
 }  // namespace
 
 int test_tool_gate() {
-  dovrik_test_plan(std::size(answers) + std::size(edits) + 11);
+  dovrik_test_plan(std::size(answers) + std::size(edits) + 12);
   for (const auto& tool : tools) dovrik_tools_register(&tool);
   setenv("DOVRIK_NO_PICKER", "1", 1);
   setenv("DOVRIK_SANDBOX", "off", 1);

@@ -294,6 +294,7 @@ constexpr dovrik_tool_def_t process_tools[] = {
 },"required":["pid","data"],"additionalProperties":false})json",
         .handler = dovrik_tool_process_input,
         .risk_level = DOVRIK_RISK_WRITE,
+        .unstable_primary_arg = true,  // to a shell, each input is another command
         .permission_group = "edit",
     },
     {
