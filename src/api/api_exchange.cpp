@@ -203,6 +203,8 @@ int prepare_body(call_t* call) {
 
 // --- Transports: run one attempt, fill in the reply and return the HTTP client's result ---
 
+int run_direct(call_t* call);
+
 int run_on_worker(call_t* call) {
   const dovrik_api_config_t* config = call->config;
   const dovrik_url_t& url = call->url;
@@ -216,7 +218,7 @@ int run_on_worker(call_t* call) {
            : dovrik_worker_submit_get_stream(config->worker_pool, url.host, url.port, url.use_tls,
                                              config->insecure, call->timeout_ms, path, headers,
                                              call->cancel_flag());
-  if (task == DOVRIK_WORKER_TASK_INVALID) return DOVRIK_ERR_API_REQUEST;
+  if (task == DOVRIK_WORKER_TASK_INVALID) return run_direct(call);  // the system gives no thread
 
   dovrik_api_reply_t* reply = &call->reply;
   char error[error_size] = "";
