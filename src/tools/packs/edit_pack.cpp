@@ -15,6 +15,7 @@
 #include "base/buffer.h"
 #include "base/json.h"
 #include "base/path.h"
+#include "base/utf8.h"
 #include "text/edit_match.h"
 #include "tools/approval.h"
 #include "tools/file_access.h"
@@ -321,7 +322,9 @@ int dovrik_tool_write_file_preview(const dovrik_json_t* args, dovrik_arena_t*,
   }
   for (int i = 0; i < 40 && !content.empty(); i++) {
     const std::string_view line = content.substr(0, content.find('\n'));
-    dovrik_tools_progress_printf(ctx, "%.*s", int(std::min<size_t>(line.size(), 255)), line.data());
+    const size_t shown = dovrik_utf8_safe_len_n(line.data(), line.size(), 255);
+    dovrik_tools_progress_printf(ctx, "%.*s%s", int(shown), line.data(),
+                                 shown < line.size() ? "…" : "");
     content.remove_prefix(std::min(content.size(), line.size() + 1));
   }
   if (!content.empty()) dovrik_tools_progress_printf(ctx, "... (%zu bytes more)", content.size());

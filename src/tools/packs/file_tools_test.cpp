@@ -12,9 +12,11 @@
 #include <string_view>
 
 #include "base/arena.h"
+#include "base/json.h"
 #include "platform/file_lock.h"
 #include "platform/thread.h"
 #include "selftest/tap.h"
+#include "term/presenter.h"
 #include "tools/read_paths.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
@@ -422,6 +424,25 @@ void test_ignored_files() {
                  "but not where they are sent to");
 }
 
+void test_preview_of_new_file() {
+  std::string shown;
+  dovrik_presenter_t presenter = {};
+  presenter.user = &shown;
+  presenter.tool_line = [](const char* text, size_t length, int, void* user) {
+    static_cast<std::string*>(user)->append(text, length).append("|");
+  };
+  dovrik_tool_ctx_t ctx = {};
+  ctx.presenter = &presenter;
+  const dovrik_arena_scope_t arena;
+  dovrik_json_t* args = nullptr;
+  const std::string text =
+      R"({"file_path":"unborn","content":"a\n)" + std::string(254, 'x') + "é; hidden\"}";
+  dovrik_json_parse(text.c_str(), 0, arena, &args);
+  dovrik_tools_find("write_file")->preview(args, arena, &ctx);
+  dovrik_test_ok(shown == "a|" + std::string(254, 'x') + "…|",
+                 "the preview of a new file marks where it cuts a line");
+}
+
 void test_ripgrep() {
   constexpr const char* name = "ripgrep shows the same lines, and as few secrets";
   unsetenv("DOVRIK_SEARCH_FILES_NO_RG");
@@ -445,7 +466,7 @@ void test_ripgrep() {
 
 int test_file_tools() {
   dovrik_test_plan(std::size(reads) + std::size(trees) + std::size(searches) + std::size(edits) +
-                   std::size(writes) + 13);
+                   std::size(writes) + 14);
   setenv("DOVRIK_WRITE_ALLOW_OUTSIDE", "1", 1);
   setenv("DOVRIK_SEARCH_FILES_NO_RG", "1", 1);
   dovrik_tools_register_builtins();
@@ -467,6 +488,7 @@ int test_file_tools() {
   test_parallel_edits(nullptr, "so do those of several runs");
   dovrik_file_lock_manager_free(locks);
   test_ignored_files();
+  test_preview_of_new_file();
   test_ripgrep();
   if (chdir(before) != 0) return 1;
   dovrik_test_rm_rf(made);
