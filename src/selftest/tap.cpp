@@ -55,7 +55,10 @@ class sandbox_t {
       : cwd_(getcwd(nullptr, 0)), variables_(environment()), folder_(folder) {
     made_ = mkdir(folder_.c_str(), 0700) == 0;
     entered_ = made_ && chdir(folder_.c_str()) == 0;
-    if (entered_) setenv("HOME", folder_.c_str(), 1);
+    if (entered_)
+      setenv("HOME", folder_.c_str(), 1);
+    else
+      fprintf(stderr, "# cannot use %s: %s\n", folder_.c_str(), strerror(errno));
   }
   ~sandbox_t() {
     if (cwd_ && chdir(cwd_) != 0) fprintf(stderr, "# cannot return to %s\n", cwd_);
