@@ -191,7 +191,7 @@ struct gate_t {
   int ask(const std::string& badges, const char* subject) const;
   int ask_with_picker(const std::string& badges, const char* subject, countdown_t limit) const;
   int ask_with_line(const std::string& badges, const char* subject, countdown_t limit) const;
-  void remember(const char* subject, bool for_good) const;
+  void remember(bool for_good) const;
   bool edit();
 };
 
@@ -225,13 +225,13 @@ int gate_t::run() {
       case 'S':
         if (restricted()) return DOVRIK_GATE_DENIED;
         take_back_preview();
-        remember(subject, false);
+        remember(false);
         return DOVRIK_GATE_PROCEED;
       case 'a':
       case 'A':
         if (restricted()) return DOVRIK_GATE_DENIED;
         take_back_preview();
-        remember(subject, true);
+        remember(true);
         return DOVRIK_GATE_PROCEED;
       case 'e':
       case 'E':
@@ -332,11 +332,12 @@ int gate_t::ask_with_line(const std::string& badges, const char* subject, countd
   return dovrik_tools_prompt_key(limit.ms, limit.key);
 }
 
-void gate_t::remember(const char* subject, bool for_good) const {
+void gate_t::remember(bool for_good) const {
   char shown[400];
-  show_line(shown, sizeof shown, subject);
-  const int places = dovrik_tools_remember_approval(
-      ctx, def->name, dovrik_tools_perm_has_subject(args) ? subject : nullptr, for_good);
+  char path[DOVRIK_PATH_CAP];
+  const char* subject = dovrik_tools_perm_lasting_subject(args, path);
+  show_line(shown, sizeof shown, subject ? subject : "*");
+  const int places = dovrik_tools_remember_approval(ctx, def->name, subject, for_good);
   if (!for_good && places)
     dovrik_tools_progress_printf(ctx, "✓ session rule added: %s %s", def->name, shown);
   else if (!for_good)

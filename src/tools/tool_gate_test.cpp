@@ -155,6 +155,18 @@ void test_remembering() {
                      contains(call("bash", R"({"command":"eval 'echo x'"})"), "denied"),
                  "an approval for good outlives the session");
   type("s\n");
+  const char* write = R"({"file_path":"gate_out","content":"x"})";
+  const bool wrote = contains(call("write_file", write), "wrote 1");
+  const bool again = contains(call("write_file", write), "wrote 1");
+  mkdir("elsewhere", 0700);
+  const bool moved = chdir("elsewhere") == 0;
+  type("n\n");
+  dovrik_test_ok(wrote && again && moved && contains(call("write_file", write), "user denied"),
+                 "an approval to write a file means that file, not its name");
+  if (chdir("..") != 0) abort();
+  rmdir("elsewhere");
+  unlink("gate_out");
+  type("s\n");
   dovrik_test_ok(contains(call("process_input", R"({"pid":1,"data":"ls\n"})"), "user denied"),
                  "one input to a shell approves no other");
 }
@@ -268,7 +280,7 @@ void test_title() {
 }  // namespace
 
 int test_tool_gate() {
-  dovrik_test_plan(std::size(answers) + std::size(edits) + 12);
+  dovrik_test_plan(std::size(answers) + std::size(edits) + 13);
   for (const auto& tool : tools) dovrik_tools_register(&tool);
   setenv("DOVRIK_NO_PICKER", "1", 1);
   setenv("DOVRIK_SANDBOX", "off", 1);

@@ -317,7 +317,8 @@ verdict_t ask_rules(const dovrik_tool_def_t* def, const dovrik_json_t* args,
   }
   // Who allowed this very call has also answered what a broader rule asks.
   const bool exact = !restricts(decision) && !others && !target.is_part &&
-                     book.allows_exactly(pattern_of(subject).c_str());
+                     (book.allows_exactly(pattern_of(subject).c_str()) ||
+                      (target.is_file && book.allows_exactly(pattern_of(own).c_str())));
   return {exact ? int(DOVRIK_PERM_DECISION_ALLOW) : decision, exact};
 }
 
@@ -425,8 +426,13 @@ const char* dovrik_tools_perm_subject(const dovrik_json_t* args) {
   return subject ? subject : "*";
 }
 
-bool dovrik_tools_perm_has_subject(const dovrik_json_t* args) {
-  return subject_of(args) != nullptr;
+const char* dovrik_tools_perm_lasting_subject(const dovrik_json_t* args,
+                                              char path[DOVRIK_PATH_CAP]) {
+  const char* subject = subject_of(args);
+  const bool is_file =
+      subject && std::any_of(std::begin(file_keys), std::end(file_keys),
+                             [&](const char* key) { return string_arg(args, key) == subject; });
+  return is_file && dovrik_tools_path_normalize(subject, path) == 0 ? path : subject;
 }
 
 bool dovrik_tools_perm_can_remember(const dovrik_json_t* args) {

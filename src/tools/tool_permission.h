@@ -10,6 +10,7 @@
 #pragma once
 
 #include "tools/tool.h"
+#include "tools/tool_paths.h"
 
 // 0, DENY, ASK or MUST_ASK. Every pointer may be NULL.
 int dovrik_tools_check_permission(const dovrik_tool_def_t* def, const dovrik_json_t* args,
@@ -22,8 +23,10 @@ bool dovrik_tools_perm_may_read(const dovrik_tool_ctx_t* ctx, const char* path, 
 
 // The argument that rules are matched with: command, path, url …; "*" when there is none.
 const char* dovrik_tools_perm_subject(const dovrik_json_t* args);
-// Is there one? A command may well be "*".
-bool dovrik_tools_perm_has_subject(const dovrik_json_t* args);
+// The subject as it stands for the same thing in other projects, too: a file by its full path, for
+// which `path` has the room. NULL when there is none.
+const char* dovrik_tools_perm_lasting_subject(const dovrik_json_t* args,
+                                              char path[DOVRIK_PATH_CAP]);
 // Does the subject tell so much of the call that approving it may hold for later ones? Not when the
 // call brings variables of its own, works outside the project, or names a second file.
 bool dovrik_tools_perm_can_remember(const dovrik_json_t* args);
