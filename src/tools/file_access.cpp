@@ -223,19 +223,23 @@ int dovrik_tools_replace_file(const char* path, std::string_view content, const 
   if (!next.write_all(content)) return fail("write error");
   const mode_t mode = exists ? next.inherit(place.path(), old) : 0644;
   if (!next.finish(mode)) return fail("flush error");
-  if (ctx && ctx->diff_out &&
-      std::max(content.size(), exists ? size_t(old.st_size) : 0) <= max_diffed) {
-    const dovrik_arena_scope_t scratch;
-    const char* diff = dovrik_tools_approval_diff_text(exists ? place.path() : "/dev/null",
-                                                       next.path(), scratch, path);
-    if (diff && strlen(diff) <= max_diff) *ctx->diff_out = dovrik_arena_strdup(arena, diff);
-  }
   // Of several runs of this program that have seen the same file, one replaces it. The others wait
   // here and then find it changed.
   const dovrik_fd_t turn(open(place.path(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   for (int i = 0; turn && i < 100 && flock(turn.get(), LOCK_EX | LOCK_NB) != 0; i++) usleep(1000);
   if (seen && !is_unchanged(place.path(), *seen)) return DOVRIK_FILE_CHANGED;
-  return next.take_place_of(place.path()) ? 0 : fail("rename");
+  const dovrik_fd_t fresh(open(next.path(), O_RDONLY | O_CLOEXEC));
+  if (!next.take_place_of(place.path())) return fail("rename");
+  // Only now: a run that is killed during a long diff would leave the new file beside the old one.
+  if (ctx && ctx->diff_out &&
+      std::max(content.size(), exists ? size_t(old.st_size) : 0) <= max_diffed) {
+    const dovrik_arena_scope_t scratch;
+    auto held = [](const dovrik_fd_t& fd) { return "/proc/self/fd/" + std::to_string(fd.get()); };
+    const char* diff = dovrik_tools_approval_diff_text(exists ? held(turn).c_str() : "/dev/null",
+                                                       held(fresh).c_str(), scratch, path);
+    if (diff && strlen(diff) <= max_diff) *ctx->diff_out = dovrik_arena_strdup(arena, diff);
+  }
+  return 0;
 }
 
 const char* dovrik_tools_preview_change(const char* path, std::string_view content,
