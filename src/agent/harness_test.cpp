@@ -324,6 +324,12 @@ void test_additions() {
                        "u:hi a:echo r:<1> u:[verify failed: exit 3]\nchecked\n a:echo r:<2> "
                        "u:[verify failed again, with the same output] a:done",
                    "each failure of the verify command is told, the same output once");
+    dovrik_test_turn_t refused({call("echo", "1"), {.text = "done"}});
+    refused.config.verify_command = "exit 3";
+    refused.config.hook_pre = "exit 1";
+    refused.run("hi");
+    dovrik_test_ok(refused.conversation().find("verify") == std::string::npos,
+                   "nothing is verified after a call that was refused");
   }
   {
     dovrik_test_turn_t turn({call("write", "1"), call("echo", "2"), {.text = "done"}});
@@ -362,7 +368,7 @@ void test_additions() {
 }  // namespace
 
 int test_harness() {
-  dovrik_test_plan(33);
+  dovrik_test_plan(34);
   register_tools();
   test_turns();
   test_refused_calls();

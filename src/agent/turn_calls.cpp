@@ -229,7 +229,10 @@ int dovrik_turn_finish_call(dovrik_turn_t* turn, const dovrik_turn_call_t& call,
   if (turn->last_result != content) turn->repeats = std::min(turn->repeats, 1);
   turn->last_result = content;
   if (turn->hooks.on_tool_result) turn->hooks.on_tool_result(&call.call, &result, turn->hooks.user);
-  turn->changed_files |= elapsed_ms >= 0 && may_change_files(call);
+  // Other errors mean that the tool was never reached.
+  const bool ran =
+      elapsed_ms >= 0 && (!result.is_error || strcmp(result.error_code ?: "", "TOOL_ERROR") == 0);
+  turn->changed_files |= ran && may_change_files(call);
   if (!result.is_error) note_files(turn->context, call);
   if (result.truncated && turn->cut_results.find(call.call.name) == std::string::npos)
     turn->cut_results += (turn->cut_results.empty() ? "" : ", ") + std::string(call.call.name);
