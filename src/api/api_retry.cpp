@@ -39,7 +39,13 @@ decision_t again(int attempt, int max, int delay_ms, int status, int rc) {
 
 // A failing server, or a connection that broke.
 decision_t after_failure(int attempt, int status, int rc) {
-  if (attempt >= server_retries) return fail(DOVRIK_ERR_API_SERVER, status > 0);
+  if (attempt >= server_retries) {
+    // The code alone reads as if the server had answered with an error.
+    if (status <= 0)
+      dovrik_out_printf(stderr, "[api] The connection broke before a whole answer came (rc %d).\n",
+                        rc);
+    return fail(DOVRIK_ERR_API_SERVER, status > 0);
+  }
   return again(attempt, server_retries, dovrik_api_backoff_ms(attempt, 3000, 8000, 1, 1, 1000),
                status, rc);
 }
