@@ -27,6 +27,9 @@ int test_remote_exec_cmd() {
        0,
        R"("truncated":true,"truncated_kind":"timeout"})"
        "\n"},
+      {R"(umask 027; echo '{"name":"write_file","arguments":{"file_path":"new","content":""}}' | )"
+       R"($D remote-exec >&2; stat -c %a new)",
+       0, "640\n"},
       // Rules, plan mode and the sandbox of the configuration hold.
       {R"(mkdir -p ~/.config/dovrik; echo 'permission.bash.touch* = deny' > ~/.config/dovrik/config;)"
        R"(echo '{"name":"bash","arguments":{"command":"touch no"}}' | $D remote-exec | cut -c-45; ls | grep -x no)",
