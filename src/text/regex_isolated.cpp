@@ -124,7 +124,11 @@ class report_t {
   const size_t cap_;
 };
 
-int find_in_child(int fd, void* arg) {
+// What a child does with its job once the pattern is compiled.
+typedef int (*work_fn)(int fd, const job_t& job, dovrik_regex_t* regex, dovrik_arena_t* arena);
+
+template <work_fn work>
+int in_child(int fd, void* arg) {
   const job_t& job = *static_cast<const job_t*>(arg);
   limit_memory();
   const dovrik_arena_scope_t arena;
@@ -133,7 +137,11 @@ int find_in_child(int fd, void* arg) {
   dovrik_regex_t* regex;
   if (dovrik_regex_compile(&regex, arena, job.pattern, job.options, &msg) != 0)
     return send_failure(fd, "ECOMPILE\n", msg);
+  return work(fd, job, regex, arena);
+}
 
+int find(int fd, const job_t& job, dovrik_regex_t* regex, dovrik_arena_t* arena) {
+  const char* msg;
   report_t report(job.cap);
   dovrik_regex_span_t spans[10];
   size_t count = 0, pos = 0;
@@ -155,16 +163,8 @@ int find_in_child(int fd, void* arg) {
   return report.failed() ? 1 : send(fd, answer);
 }
 
-int replace_in_child(int fd, void* arg) {
-  const job_t& job = *static_cast<const job_t*>(arg);
-  limit_memory();
-  const dovrik_arena_scope_t arena;
-  if (!arena) return 1;
+int replace(int fd, const job_t& job, dovrik_regex_t* regex, dovrik_arena_t* arena) {
   const char* msg;
-  dovrik_regex_t* regex;
-  if (dovrik_regex_compile(&regex, arena, job.pattern, job.options, &msg) != 0)
-    return send_failure(fd, "ECOMPILE\n", msg);
-
   char* text;
   size_t len, count;
   if (dovrik_regex_replace(regex, job.text.data(), job.text.size(), job.template_text.data(),
@@ -244,7 +244,7 @@ int dovrik_regex_isolated_find(const char* pattern, const dovrik_regex_options_t
   job.find_all = find_all;
   job.max_matches = max_matches ? max_matches : 1;
   job.cap = out_cap;
-  return run(find_in_child, &job, timeout_ms, out_buf, out_cap, out_len, out_msg, arena);
+  return run(in_child<find>, &job, timeout_ms, out_buf, out_cap, out_len, out_msg, arena);
 }
 
 int dovrik_regex_isolated_replace(const char* pattern, const dovrik_regex_options_t* options,
@@ -269,7 +269,7 @@ int dovrik_regex_isolated_replace(const char* pattern, const dovrik_regex_option
   job.cap = out_cap;
   size_t used = 0;
   const int status =
-      run(replace_in_child, &job, timeout_ms, out_buf, out_cap, &used, out_msg, arena);
+      run(in_child<replace>, &job, timeout_ms, out_buf, out_cap, &used, out_msg, arena);
   if (status == DOVRIK_REGEX_ISOLATED_OK || status == DOVRIK_REGEX_ISOLATED_TRUNCATED) {
     char line[48];
     static constexpr std::string_view prefix = "replacements=";
