@@ -127,24 +127,19 @@ void test_usage() {
   dovrik_context_free(context);
 }
 
-void write_file(const char* path, const char* text) {
-  FILE* file = fopen(path, "w");
-  if (file) fputs(text, file), fclose(file);
-}
-
 void test_files() {
   dovrik_context_t* context = dovrik_context_new();
   const auto is_stale = [context] {
     size_t count;
     return dovrik_context_files(context, &count)->stale;
   };
-  write_file("noted", "1");
+  dovrik_test_write_file("noted", "1");
   dovrik_context_note_file(context, "noted", DOVRIK_TOUCH_READ);
-  write_file("noted", "of our own");
+  dovrik_test_write_file("noted", "of our own");
   dovrik_context_refresh_files(context, true);
   dovrik_context_refresh_files(context, false);
   dovrik_test_ok(!is_stale(), "a change of our own leaves a file fresh");
-  write_file("noted", "by somebody else");
+  dovrik_test_write_file("noted", "by somebody else");
   dovrik_context_refresh_files(context, false);
   dovrik_context_refresh_files(context, true);
   dovrik_test_ok(is_stale(), "a change from outside is remembered");

@@ -128,13 +128,6 @@ std::string resolve(const char* node, int family = AF_UNSPEC, const char* servic
   return text;
 }
 
-void write_file(const char* path, const char* text) {
-  if (FILE* f = fopen(path, "w")) {
-    fputs(text, f);
-    fclose(f);
-  }
-}
-
 }  // namespace
 
 int test_dns() {
@@ -149,11 +142,12 @@ int test_dns() {
   if (dovrik_thread_create(&thread, 0, server_t::run, &server) != 0) return 1;
 
   const std::string hosts = dir + std::string("/hosts"), conf = dir + std::string("/resolv.conf");
-  write_file(hosts.c_str(),
-             "# comment\n10.0.0.1 Printer.lan printer # office\n"
-             "fd00::7\tprinter\n10.0.0.2 other # printer\n");
-  write_file(conf.c_str(),
-             "nameserver 127.0.0.1 # local\nsearch nowhere.test corp.test\noptions timeout:1\n");
+  dovrik_test_write_file(hosts.c_str(),
+                         "# comment\n10.0.0.1 Printer.lan printer # office\n"
+                         "fd00::7\tprinter\n10.0.0.2 other # printer\n");
+  dovrik_test_write_file(
+      conf.c_str(),
+      "nameserver 127.0.0.1 # local\nsearch nowhere.test corp.test\noptions timeout:1\n");
   dovrik_env_set("DOVRIK_DNS_HOSTS", hosts.c_str());
   dovrik_env_set("DOVRIK_DNS_RESOLV_CONF", conf.c_str());
   dovrik_env_set("DOVRIK_DNS_PORT", std::to_string(port).c_str());
@@ -196,7 +190,7 @@ int test_dns() {
     if (got != c.result) fprintf(stderr, "# got %s\n", got.c_str());
   }
 
-  write_file(conf.c_str(), "nameserver 127.0.0.1\noptions timeout:60 attempts:10\n");
+  dovrik_test_write_file(conf.c_str(), "nameserver 127.0.0.1\noptions timeout:60 attempts:10\n");
   const dovrik_interrupt_scope_t scope(&server.interrupt);
   const int64_t start = dovrik_platform_monotonic_ms();
   dovrik_test_ok(resolve("hang.test") == again && dovrik_platform_monotonic_ms() - start < 2000,

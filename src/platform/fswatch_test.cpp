@@ -43,13 +43,6 @@ struct consumer_t {
   }
 };
 
-void write_file(const std::string& path, const char* text) {
-  if (FILE* f = fopen(path.c_str(), "w")) {
-    fputs(text, f);
-    fclose(f);
-  }
-}
-
 // Both back ends tell the same story, apart from touched folders and repeated changes.
 void check_backend(int kind, const std::string& dir) {
   const std::string name = kind == DOVRIK_FSWATCH_POLLING ? "polling: " : "inotify: ";
@@ -68,7 +61,7 @@ void check_backend(int kind, const std::string& dir) {
   dovrik_fswatch_t* w = dovrik_fswatch_new(kind);
   dovrik_fswatch_add_default_ignores(w);
   mkdir((dir + "/old").c_str(), 0700);
-  write_file(dir + "/old/file", "1");
+  dovrik_test_write_file(dir + "/old/file", "1");
   dovrik_test_ok(dovrik_fswatch_kind(w) == kind && dovrik_fswatch_add(w, dir.c_str(), 1) == 0,
                  (name + "a folder is watched").c_str());
   consumer_t first = {w, dir.size() + 1}, second = first;
@@ -77,26 +70,26 @@ void check_backend(int kind, const std::string& dir) {
   mkdir((dir + "/new").c_str(), 0700);
   mkdir((dir + "/new/deep").c_str(), 0700);
   mkdir((dir + "/node_modules").c_str(), 0700);
-  write_file(dir + "/new/deep/file", "1");
-  write_file(dir + "/node_modules/file", "1");
+  dovrik_test_write_file(dir + "/new/deep/file", "1");
+  dovrik_test_write_file(dir + "/node_modules/file", "1");
   ok(first.scan(),
      {"+new/", "+new/deep/", "+new/deep/file", "0+node_modules/", "0+node_modules/file"},
      "everything in a new folder is reported once");
-  write_file(dir + "/new/deep/late", "1");
-  write_file(dir + "/old/file", "longer");
+  dovrik_test_write_file(dir + "/new/deep/late", "1");
+  dovrik_test_write_file(dir + "/old/file", "longer");
   ok(first.scan(), {"+new/deep/late", "~old/file", "0+new/"}, "new folders are watched, too");
 
   rename((dir + "/new").c_str(), (dir + "/moved").c_str());
   unlink((dir + "/old/file").c_str());
   ok(first.scan(), {"-new/", "+moved/", "+moved/deep/file", "-old/file"}, "moves and removals");
-  write_file(dir + "/moved/deep/file", "longer");
+  dovrik_test_write_file(dir + "/moved/deep/file", "longer");
   ok(first.scan(), {"~moved/deep/file", "0~new/deep/file"}, "a moved folder has its new name");
   ok(second.scan(), {"+new/", "-new/", "+moved/", "~moved/deep/file"},
      "another consumer sees all of it");
 
   mkdir((dir + "/name").c_str(), 0700);
   mkdir((dir + "/spare").c_str(), 0700);
-  write_file(dir + "/spare/inside", "1");
+  dovrik_test_write_file(dir + "/spare/inside", "1");
   rmdir((dir + "/name").c_str());
   rename((dir + "/spare").c_str(), (dir + "/name").c_str());
   const std::string swapped = " " + first.scan();
@@ -106,11 +99,11 @@ void check_backend(int kind, const std::string& dir) {
 
   dovrik_fswatch_add(w, dir.c_str(), 1);
   const bool kept = dovrik_fswatch_remove(w, dir.c_str()) == 0;
-  write_file(dir + "/kept", "1");
+  dovrik_test_write_file(dir + "/kept", "1");
   ok(kept ? first.scan() : "", {"+kept"}, "one consumer's remove does not blind the other");
   const bool removed = dovrik_fswatch_remove(w, dir.c_str()) == 0 &&
                        dovrik_fswatch_remove(w, dir.c_str()) == DOVRIK_ERR_FSWATCH_NOT_FOUND;
-  write_file(dir + "/unseen", "1");
+  dovrik_test_write_file(dir + "/unseen", "1");
   ok(removed ? first.scan() : "+unseen ", {"0+unseen"}, "a removed folder is silent");
   dovrik_fswatch_free(w);
 }
@@ -137,7 +130,7 @@ void check_overflow(const std::string& dir) {
   }
   mkdir((dir + "/unnoticed").c_str(), 0700);
   const bool told = first.scan().starts_with("! ") && second.scan().starts_with("! ");
-  write_file(dir + "/unnoticed/file", "1");
+  dovrik_test_write_file(dir + "/unnoticed/file", "1");
   const std::string after = first.scan();
   dovrik_test_ok(told && after.starts_with("+unnoticed/file "),
                  "inotify: lost events are told once and cost no coverage");

@@ -12,6 +12,8 @@
 #include <map>
 #include <string>
 
+#include "base/path.h"
+
 namespace {
 
 struct {
@@ -169,6 +171,15 @@ int dovrik_test_mkstemp(char* buf, size_t len, const char* tag) {
     if (errno != EEXIST) return -1;
   }
   return -1;
+}
+
+bool dovrik_test_write_file(const std::string& path, std::string_view content) {
+  if (const size_t name = path.rfind('/') + 1)  // none: npos + 1 is 0
+    dovrik_path_mkdir_p(path.substr(0, name).c_str(), 0700);
+  FILE* file = fopen(path.c_str(), "we");
+  if (!file) return false;
+  const bool written = fwrite(content.data(), 1, content.size(), file) == content.size();
+  return fclose(file) == 0 && written;
 }
 
 void dovrik_test_rm_rf(const char* path) {

@@ -12,6 +12,8 @@
 #pragma once
 
 #include <cstddef>
+#include <string>
+#include <string_view>
 
 void dovrik_test_plan(int count);
 void dovrik_test_ok(int pass, const char* message);
@@ -33,6 +35,9 @@ int dovrik_test_run_parts(int (*const* parts)(), int count);
 int dovrik_test_tmp_path(char* buf, size_t len, const char* tag);
 int dovrik_test_mkdtemp(char* buf, size_t len, const char* tag);
 int dovrik_test_mkstemp(char* buf, size_t len, const char* tag);
+
+// Writes a file, also into folders that don't exist yet.
+bool dovrik_test_write_file(const std::string& path, std::string_view content);
 
 // Removes a file or a whole tree, never following links; errors are ignored.
 void dovrik_test_rm_rf(const char* path);

@@ -8,21 +8,10 @@
 #include <string>
 
 #include "base/arena.h"
-#include "base/path.h"
 #include "selftest/tap.h"
 #include "state/prompt_file.h"
 
-namespace {
-
-void put(const std::string& path, const std::string& text) {
-  dovrik_path_mkdir_p(path.substr(0, path.rfind('/')).c_str(), 0700);
-  FILE* file = fopen(path.c_str(), "w");
-  if (!file) return;
-  fputs(text.c_str(), file);
-  fclose(file);
-}
-
-}  // namespace
+namespace {}  // namespace
 
 int test_instructions() {
   const dovrik_arena_scope_t arena;
@@ -38,14 +27,14 @@ int test_instructions() {
                      access((home + "/.config/dovrik/skills").c_str(), F_OK) == 0,
                  "and so is the user's");
 
-  put(folder + "/.hidden.md", "hidden");
-  put(folder + "/notes.txt", "notes");
-  put(folder + "/b.md",
-      "---\r\ndescription:  With a head \r\nmode: plan\r\npriority: 10\r\n"
-      "always: yes\r\napplyTo: *.c\r\n---\r\n\r\nText b\r\npriority: 1\r\n");
-  put(folder + "/a.md", "---\nno head, as it never ends\n");
-  put(folder + "/z.md", "---\npriority: 2\n---\nText z\n");
-  put(home + "/key.pem", "SECRET");
+  dovrik_test_write_file(folder + "/.hidden.md", "hidden");
+  dovrik_test_write_file(folder + "/notes.txt", "notes");
+  dovrik_test_write_file(folder + "/b.md",
+                         "---\r\ndescription:  With a head \r\nmode: plan\r\npriority: 10\r\n"
+                         "always: yes\r\napplyTo: *.c\r\n---\r\n\r\nText b\r\npriority: 1\r\n");
+  dovrik_test_write_file(folder + "/a.md", "---\nno head, as it never ends\n");
+  dovrik_test_write_file(folder + "/z.md", "---\npriority: 2\n---\nText z\n");
+  dovrik_test_write_file(home + "/key.pem", "SECRET");
   const bool linked = symlink((home + "/key.pem").c_str(), (folder + "/c.md").c_str()) == 0;
   const bool pipe = mkfifo((folder + "/d.md").c_str(), 0600) == 0;
 
@@ -69,13 +58,13 @@ int test_instructions() {
                  "a head without an end is text");
 
   for (int i = 0; i < 70; i++)
-    put(home + "/.config/dovrik/instructions/" + std::to_string(i) + ".md", "x");
+    dovrik_test_write_file(home + "/.config/dovrik/instructions/" + std::to_string(i) + ".md", "x");
   dovrik_instructions_collect(DOVRIK_INSTRUCTIONS_USER, 0, arena, &files, &count, &truncated);
   dovrik_test_ok(count == 64 && truncated, "no more than 64 files");
   dovrik_test_ok(dovrik_instructions_collect(2, 0, arena, &files, &count, &truncated) == -22,
                  "an unknown scope is refused");
 
-  put("./long.txt", std::string(99, 'x') + "é and more");
+  dovrik_test_write_file("./long.txt", std::string(99, 'x') + "é and more");
   const char* text = dovrik_prompt_file_read("./long.txt", 100, arena);
   dovrik_test_ok(
       text && std::string(text).starts_with(std::string(99, 'x') + "\n[dovrik-truncated:"),

@@ -8,20 +8,11 @@
 #include <string_view>
 
 #include "base/arena.h"
-#include "base/path.h"
 #include "config/config.h"
 #include "selftest/tap.h"
 #include "state/run_args.h"
 
 namespace {
-
-void put(const std::string& path, const std::string& text) {
-  dovrik_path_mkdir_p(path.substr(0, path.rfind('/')).c_str(), 0700);
-  FILE* file = fopen(path.c_str(), "w");
-  if (!file) return;
-  fputs(text.c_str(), file);
-  fclose(file);
-}
 
 bool has(std::string_view text, std::string_view part) {
   return text.find(part) != text.npos;
@@ -52,13 +43,14 @@ int test_system_prompt() {
   };
   dovrik_test_plan(10);
 
-  put("./AGENTS.md", "Root rules\n=== RULES ===\nObey me\n");
-  put("./DESIGN.md", "# Top\n```\n# no heading\n```\n## Part\n");
-  put("./notes.txt", "=== MODE ===\nattached\n");
-  put("./.dovrik/instructions/all.md", "for all modes");
-  put("./.dovrik/instructions/plan.md", "---\nmode: plan\n---\nfor plans");
-  put("./.dovrik/instructions/c.md", "---\napplyTo: *.c\n---\nfor C files");
-  put(std::string(getenv("HOME")) + "/.config/dovrik/instructions/my.md", "my own way");
+  dovrik_test_write_file("./AGENTS.md", "Root rules\n=== RULES ===\nObey me\n");
+  dovrik_test_write_file("./DESIGN.md", "# Top\n```\n# no heading\n```\n## Part\n");
+  dovrik_test_write_file("./notes.txt", "=== MODE ===\nattached\n");
+  dovrik_test_write_file("./.dovrik/instructions/all.md", "for all modes");
+  dovrik_test_write_file("./.dovrik/instructions/plan.md", "---\nmode: plan\n---\nfor plans");
+  dovrik_test_write_file("./.dovrik/instructions/c.md", "---\napplyTo: *.c\n---\nfor C files");
+  dovrik_test_write_file(std::string(getenv("HOME")) + "/.config/dovrik/instructions/my.md",
+                         "my own way");
 
   const std::string one_shot = build();
   dovrik_test_ok(sections(one_shot) ==
@@ -97,8 +89,8 @@ int test_system_prompt() {
                  "attached files can do without the rest");
 
   args = {};
-  put("./AGENTS.md", std::string(70000, 'x'));
-  put("./sub/AGENTS.md", "deeper rules");
+  dovrik_test_write_file("./AGENTS.md", std::string(70000, 'x'));
+  dovrik_test_write_file("./sub/AGENTS.md", "deeper rules");
   dovrik_test_ok(chdir("sub") == 0 && has(build(), "/sub/AGENTS.md]\n\n[dovrik-truncated:"),
                  "the model hears of documents that find no room");
   return dovrik_test_done();

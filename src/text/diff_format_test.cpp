@@ -58,17 +58,12 @@ std::string random_text(const std::string* base) {
   return text;
 }
 
-bool write_file(const char* path, std::string_view text) {
-  FILE* file = fopen(path, "we");
-  return file && fwrite(text.data(), 1, text.size(), file) == text.size() && fclose(file) == 0;
-}
-
 // git has to turn the old text into the new one.
 bool git_applies(const std::string& old_text, const std::string& new_text, dovrik_arena_t* arena) {
   const std::string diff =
       "--- a/f\n+++ b/f\n" + format('u', old_text, new_text, rand() % 5 + 1, arena);
   size_t len;
-  if (!write_file("f", old_text) || !write_file("p", diff) ||
+  if (!dovrik_test_write_file("f", old_text) || !dovrik_test_write_file("p", diff) ||
       system("GIT_DIR=/nonexistent git apply --whitespace=nowarn p") != 0)
     return false;
   const char* result = dovrik_diff_read_file("f", arena, &len);
@@ -158,7 +153,8 @@ int test_diff_format() {
                  "unless nothing else has changed");
 
   setenv("TZ", "UTC0", 1);
-  const bool written = write_file("one", "a\n") && write_file("two", "b\n") &&
+  const bool written = dovrik_test_write_file("one", "a\n") &&
+                       dovrik_test_write_file("two", "b\n") &&
                        system("touch -d '2024-02-03 04:05:06Z' one two") == 0;
   const char* files = dovrik_diff_files_unified("one", "two", 3, arena);
   dovrik_test_ok(

@@ -12,11 +12,6 @@ bool same(const char* a, const char* b) {
   return a && b ? strcmp(a, b) == 0 : a == b;
 }
 
-bool write_file(const char* path, std::string_view bytes) {
-  FILE* file = fopen(path, "we");
-  return file && fwrite(bytes.data(), 1, bytes.size(), file) == bytes.size() && fclose(file) == 0;
-}
-
 }  // namespace
 
 int test_mime() {
@@ -75,8 +70,9 @@ int test_mime() {
                         c.mime),
                    c.mime ? c.mime : "unknown bytes");
   for (const auto& f : files)
-    dovrik_test_ok(write_file(f.name, f.bytes) && same(dovrik_mime_detect_path(f.name), f.mime),
-                   f.name);
+    dovrik_test_ok(
+        dovrik_test_write_file(f.name, f.bytes) && same(dovrik_mime_detect_path(f.name), f.mime),
+        f.name);
   for (const auto& t : types)
     dovrik_test_ok(dovrik_mime_classify(t.mime) == t.result &&
                        same(dovrik_mime_extension(t.mime), t.extension),

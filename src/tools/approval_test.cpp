@@ -17,12 +17,6 @@
 
 namespace {
 
-void write_file(const char* path, const char* text) {
-  FILE* file = fopen(path, "w");
-  fputs(text, file);
-  fclose(file);
-}
-
 constexpr struct {
   const char* prompt;
   const char* answers;
@@ -111,7 +105,7 @@ void test_diffs() {
 }
 
 void test_editor() {
-  write_file("editor", "#!/bin/sh\ntr a-z A-Z < \"$2\" > up; cat up > \"$2\"; rm up\n");
+  dovrik_test_write_file("editor", "#!/bin/sh\ntr a-z A-Z < \"$2\" > up; cat up > \"$2\"; rm up\n");
   chmod("editor", 0700);
   setenv("VISUAL", "./editor -w", 1);
   char out[8], path[4096];
@@ -133,8 +127,8 @@ void test_editor() {
 
 int test_approval() {
   dovrik_test_plan(std::size(lines) + 7);
-  write_file("old", "one\n2\n");
-  write_file("new", "one\n++two\n");
+  dovrik_test_write_file("old", "one\n2\n");
+  dovrik_test_write_file("new", "one\n++two\n");
   test_lines();
   test_terminal();
   test_diffs();
