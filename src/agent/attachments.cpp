@@ -2,10 +2,10 @@
 
 #include <string>
 
-#include "agent/context.h"
 #include "api/api.h"
 #include "api/api_capability.h"
 #include "base/arena.h"
+#include "state/context.h"
 #include "term/output.h"
 
 namespace {

@@ -10,7 +10,6 @@
 #include <string>
 #include <vector>
 
-#include "agent/context.h"
 #include "agent/turn.h"
 #include "agent/turn_calls.h"
 #include "agent/turn_commands.h"
@@ -20,6 +19,7 @@
 #include "base/arena.h"
 #include "base/io_interrupt.h"
 #include "base/utf8.h"
+#include "state/context.h"
 #include "state/session.h"
 #include "state/session_memory.h"
 #include "tools/tool_registry.h"

@@ -6,12 +6,12 @@
 #include <string>
 #include <vector>
 
-#include "agent/context.h"
 #include "agent/harness.h"
 #include "api/api.h"
 #include "base/arena.h"
 #include "base/json.h"
 #include "selftest/model_server.h"
+#include "state/context.h"
 #include "state/session.h"
 #include "term/presenter.h"
 #include "tools/tool_registry.h"

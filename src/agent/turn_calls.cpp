@@ -5,7 +5,6 @@
 #include <string>
 #include <vector>
 
-#include "agent/context.h"
 #include "agent/turn_batch.h"
 #include "agent/turn_output.h"
 #include "agent/turn_services.h"
@@ -13,6 +12,7 @@
 #include "base/arena.h"
 #include "base/json.h"
 #include "base/time.h"
+#include "state/context.h"
 #include "state/rollout.h"
 #include "state/session.h"
 #include "tools/tool_class.h"

@@ -4,12 +4,12 @@
 #include <span>
 #include <string>
 
-#include "agent/context.h"
 #include "agent/turn_output.h"
 #include "base/arena.h"
 #include "base/json.h"
 #include "platform/fswatch.h"
 #include "platform/process.h"
+#include "state/context.h"
 #include "tools/tools_hooks.h"
 
 namespace {

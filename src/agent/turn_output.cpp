@@ -2,7 +2,7 @@
 
 #include <cstdio>
 
-#include "agent/context.h"
+#include "state/context.h"
 #include "term/output.h"
 #include "term/presenter.h"
 

@@ -7,7 +7,6 @@
 #include <span>
 #include <string>
 
-#include "agent/context.h"
 #include "agent/tool_offer.h"
 #include "agent/turn_output.h"
 #include "api/api.h"
@@ -15,6 +14,7 @@
 #include "base/json.h"
 #include "base/time.h"
 #include "net/http.h"
+#include "state/context.h"
 #include "state/rollout.h"
 #include "tools/tool_registry.h"
 

@@ -1,7 +1,7 @@
 #include "agent/turn_services.h"
 
-#include "agent/context.h"
 #include "base/io_interrupt.h"
+#include "state/context.h"
 #include "state/session.h"
 
 namespace {

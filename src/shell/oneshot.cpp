@@ -7,7 +7,6 @@
 #include <cstring>
 #include <iterator>
 
-#include "agent/context.h"
 #include "api/api_models.h"
 #include "base/arena.h"
 #include "base/buffer.h"
@@ -18,6 +17,7 @@
 #include "shell/presenter_terminal.h"
 #include "shell/repl_callbacks.h"
 #include "shell/repl_state.h"
+#include "state/context.h"
 #include "state/session.h"
 #include "term/live_region.h"
 #include "term/output.h"

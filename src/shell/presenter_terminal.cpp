@@ -11,7 +11,6 @@
 #include <string>
 #include <string_view>
 
-#include "agent/context.h"
 #include "api/api.h"
 #include "base/json.h"
 #include "base/runtime.h"
@@ -19,6 +18,7 @@
 #include "net/tls.h"
 #include "platform/shim.h"
 #include "shell/footer.h"
+#include "state/context.h"
 #include "term/live_region.h"
 #include "term/output.h"
 #include "term/picker.h"

@@ -5,13 +5,13 @@
 #include <iterator>
 #include <string>
 
-#include "agent/context.h"
 #include "base/arena.h"
 #include "config/config.h"
 #include "shell/agent_error.h"
 #include "shell/footer.h"
 #include "shell/presenter_terminal.h"
 #include "shell/repl_state.h"
+#include "state/context.h"
 #include "state/session.h"
 #include "term/live_region.h"
 #include "term/picker.h"

@@ -4,7 +4,6 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "agent/context.h"
 #include "base/arena.h"
 #include "base/io_interrupt.h"
 #include "base/runtime.h"
@@ -13,6 +12,7 @@
 #include "net/worker.h"
 #include "platform/file_lock.h"
 #include "platform/fswatch.h"
+#include "state/context.h"
 #include "state/shared_memory.h"
 
 namespace {

@@ -7,11 +7,11 @@
 #include <string>
 #include <string_view>
 
-#include "agent/context.h"
 #include "base/utf8.h"
 #include "platform/data_dir.h"
 #include "platform/fileio.h"
 #include "platform/shim.h"
+#include "state/context.h"
 #include "state/session.h"
 #include "state/transcript.h"
 

@@ -6,9 +6,9 @@
 #include <cstring>
 #include <string>
 
-#include "agent/context.h"
 #include "base/arena.h"
 #include "selftest/tap.h"
+#include "state/context.h"
 #include "state/hook_payload.h"
 #include "state/rollout.h"
 

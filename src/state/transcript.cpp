@@ -13,7 +13,6 @@
 #include <string_view>
 #include <vector>
 
-#include "agent/context.h"
 #include "api/api.h"
 #include "base/json.h"
 #include "base/random.h"
@@ -22,6 +21,7 @@
 #include "platform/data_dir.h"
 #include "platform/fileio.h"
 #include "platform/shim.h"
+#include "state/context.h"
 #include "state/session_memory.h"
 
 namespace {

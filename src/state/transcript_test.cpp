@@ -10,11 +10,11 @@
 #include <cstring>
 #include <string>
 
-#include "agent/context.h"
 #include "api/api.h"
 #include "base/arena.h"
 #include "base/json.h"
 #include "selftest/tap.h"
+#include "state/context.h"
 #include "state/session.h"
 #include "state/session_memory.h"
 

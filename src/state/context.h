@@ -1,4 +1,4 @@
-// agent/context.h — the conversation with the model: its messages, and what they cost.
+// state/context.h — the conversation with the model: its messages, and what they cost.
 //
 // The context owns copies of everything handed to it. It belongs to the thread that runs the turn.
 // Every operation accepts a null context and then does nothing or returns 0.

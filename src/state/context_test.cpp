@@ -1,4 +1,4 @@
-#include "agent/context.h"
+#include "state/context.h"
 
 #include <cstdio>
 #include <cstdlib>
