@@ -13,8 +13,8 @@
 #include "state/session.h"
 #include "term/keys.h"
 #include "term/output.h"
+#include "tools/permission/tool_permission.h"
 #include "tools/tool_class.h"
-#include "tools/tool_permission.h"
 
 const char* const dovrik_agent_parallel_read_tools[] = {"read_file",
                                                         "hex_dump",

@@ -15,9 +15,9 @@
 #include "state/context.h"
 #include "state/rollout.h"
 #include "state/session.h"
+#include "tools/permission/tool_paths.h"
 #include "tools/tool_class.h"
 #include "tools/tool_dispatch.h"
-#include "tools/tool_paths.h"
 
 namespace {
 

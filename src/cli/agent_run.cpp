@@ -25,7 +25,7 @@
 #include "state/transcript.h"
 #include "term/init_tracker.h"
 #include "term/terminal.h"
-#include "tools/tool_paths.h"
+#include "tools/permission/tool_paths.h"
 #include "tools/tool_results.h"
 
 namespace {

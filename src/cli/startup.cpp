@@ -21,7 +21,7 @@
 #include "term/foreign_text.h"
 #include "term/init_tracker.h"
 #include "term/terminal.h"
-#include "tools/tool_paths.h"
+#include "tools/permission/tool_paths.h"
 #include "tools/tool_registry.h"
 
 namespace {

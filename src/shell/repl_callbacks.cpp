@@ -16,7 +16,7 @@
 #include "term/live_region.h"
 #include "term/picker.h"
 #include "term/terminal.h"
-#include "tools/tool_gate.h"
+#include "tools/permission/tool_gate.h"
 #include "tools/tool_output.h"
 
 namespace {

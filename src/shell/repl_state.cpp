@@ -12,7 +12,7 @@
 #include "state/session.h"
 #include "state/system_prompt.h"
 #include "term/terminal.h"
-#include "tools/read_paths.h"
+#include "tools/files/read_paths.h"
 
 namespace {
 

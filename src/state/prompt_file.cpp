@@ -13,8 +13,8 @@
 #include "base/utf8.h"
 #include "platform/shim.h"
 #include "term/foreign_text.h"
+#include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
-#include "tools/tool_paths.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "platform/process.h"
 #include "platform/thread.h"
 #include "term/output.h"
-#include "tools/tool_paths.h"
+#include "tools/permission/tool_paths.h"
 
 namespace {
 

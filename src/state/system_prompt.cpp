@@ -19,7 +19,7 @@
 #include "state/prompt_file.h"
 #include "state/run_args.h"
 #include "term/init_tracker.h"
-#include "tools/tool_paths.h"
+#include "tools/permission/tool_paths.h"
 #include "tools/tool_registry.h"
 
 namespace {

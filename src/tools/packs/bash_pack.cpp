@@ -18,10 +18,10 @@
 #include "platform/shim.h"
 #include "term/keys.h"
 #include "tools/bash_output.h"
-#include "tools/bash_policy.h"
 #include "tools/bgproc.h"
+#include "tools/permission/bash_policy.h"
+#include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
-#include "tools/tool_paths.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_results.h"
 

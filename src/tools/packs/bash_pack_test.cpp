@@ -12,7 +12,7 @@
 #include "platform/process.h"
 #include "platform/shim.h"
 #include "selftest/tap.h"
-#include "tools/bash_policy.h"
+#include "tools/permission/bash_policy.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_testing.h"
 

@@ -17,12 +17,12 @@
 #include "base/path.h"
 #include "base/utf8.h"
 #include "text/edit_match.h"
-#include "tools/approval.h"
-#include "tools/file_access.h"
-#include "tools/read_paths.h"
+#include "tools/files/file_access.h"
+#include "tools/files/read_paths.h"
+#include "tools/permission/approval.h"
+#include "tools/permission/tool_permission.h"
 #include "tools/tool_diag.h"
 #include "tools/tool_output.h"
-#include "tools/tool_permission.h"
 #include "tools/tool_registry.h"
 
 // Further tools of the family; a null address when they are not part of the build.

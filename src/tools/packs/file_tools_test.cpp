@@ -17,7 +17,7 @@
 #include "platform/thread.h"
 #include "selftest/tap.h"
 #include "term/presenter.h"
-#include "tools/read_paths.h"
+#include "tools/files/read_paths.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_results.h"

@@ -17,10 +17,10 @@
 #include "base/buffer.h"
 #include "base/json.h"
 #include "platform/process.h"
-#include "tools/file_access.h"
-#include "tools/file_search.h"
+#include "tools/files/file_access.h"
+#include "tools/files/file_search.h"
+#include "tools/permission/tool_permission.h"
 #include "tools/tool_output.h"
-#include "tools/tool_permission.h"
 #include "tools/tool_results.h"
 
 namespace {

@@ -1,5 +1,5 @@
-// tools/read_paths.h — remembers which files the session has read, and in which state, so that the
-// editing tools can insist on reading first.
+// tools/files/read_paths.h — remembers which files the session has read, and in which state, so
+// that the editing tools can insist on reading first.
 //
 // One registry a run, shared by all threads. Modification times are in seconds. A NULL registry
 // means that the rule is off.

@@ -1,5 +1,5 @@
-// tools/tool_gate.h — asks the user about a call before it runs: once, for the session, for good,
-// with edited arguments, or not at all.
+// tools/permission/tool_gate.h — asks the user about a call before it runs: once, for the session,
+// for good, with edited arguments, or not at all.
 //
 // One prompt at a time owns the terminal; other threads wait for their turn.
 #pragma once

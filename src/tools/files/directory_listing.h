@@ -1,4 +1,4 @@
-// tools/directory_listing.h — the text in which tools show what a directory holds.
+// tools/files/directory_listing.h — the text in which tools show what a directory holds.
 #pragma once
 
 class dovrik_buffer_t;

@@ -1,7 +1,7 @@
-// tools/file_access.h — how tools read and replace the files of the working tree.
+// tools/files/file_access.h — how tools read and replace the files of the working tree.
 //
-// Paths are normalised ones (tools/tool_paths.h). None of these follows a link, not even one that
-// has taken a folder's place since.
+// Paths are normalised ones (tools/permission/tool_paths.h). None of these follows a link, not even
+// one that has taken a folder's place since.
 #pragma once
 
 #include <sys/stat.h>
@@ -12,7 +12,7 @@
 
 #include "platform/fileio.h"
 #include "platform/shim.h"
-#include "tools/tool_paths.h"
+#include "tools/permission/tool_paths.h"
 
 class dovrik_buffer_t;
 

@@ -1,4 +1,4 @@
-#include "tools/file_search.h"
+#include "tools/files/file_search.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -16,10 +16,10 @@
 #include "base/utf8.h"
 #include "platform/shim.h"
 #include "term/keys.h"
-#include "tools/ignore_rules.h"
+#include "tools/files/ignore_rules.h"
+#include "tools/permission/tool_paths.h"
+#include "tools/permission/tool_permission.h"
 #include "tools/tool_output.h"
-#include "tools/tool_paths.h"
-#include "tools/tool_permission.h"
 
 namespace {
 

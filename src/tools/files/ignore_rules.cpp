@@ -1,4 +1,4 @@
-#include "tools/ignore_rules.h"
+#include "tools/files/ignore_rules.h"
 
 #include <unistd.h>
 
@@ -6,7 +6,7 @@
 
 #include "base/buffer.h"
 #include "base/fnmatch.h"
-#include "tools/file_access.h"
+#include "tools/files/file_access.h"
 
 namespace {
 

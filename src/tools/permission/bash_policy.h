@@ -1,5 +1,5 @@
-// tools/bash_policy.h — what the bash tool refuses or asks about, which variables its commands see,
-// and the sandbox or wrapper that they run in.
+// tools/permission/bash_policy.h — what the bash tool refuses or asks about, which variables its
+// commands see, and the sandbox or wrapper that they run in.
 #pragma once
 
 #include "tools/tool.h"

@@ -1,4 +1,4 @@
-#include "tools/bash_policy.h"
+#include "tools/permission/bash_policy.h"
 
 #include <cstdlib>
 #include <cstring>

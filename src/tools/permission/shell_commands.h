@@ -1,5 +1,5 @@
-// tools/shell_commands.h — finds the single commands in a shell text, for rules that speak of one
-// command.
+// tools/permission/shell_commands.h — finds the single commands in a shell text, for rules that
+// speak of one command.
 #pragma once
 
 #include <string>

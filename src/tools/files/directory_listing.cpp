@@ -1,4 +1,4 @@
-#include "tools/directory_listing.h"
+#include "tools/files/directory_listing.h"
 
 #include <sys/stat.h>
 

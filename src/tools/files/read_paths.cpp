@@ -1,4 +1,4 @@
-#include "tools/read_paths.h"
+#include "tools/files/read_paths.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -7,7 +7,7 @@
 #include <span>
 
 #include "platform/thread.h"
-#include "tools/tool_paths.h"
+#include "tools/permission/tool_paths.h"
 
 namespace {
 

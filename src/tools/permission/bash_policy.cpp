@@ -1,4 +1,4 @@
-#include "tools/bash_policy.h"
+#include "tools/permission/bash_policy.h"
 
 #include <strings.h>
 #include <sys/prctl.h>
@@ -18,8 +18,8 @@
 #include "base/json.h"
 #include "platform/process.h"
 #include "platform/shim.h"
+#include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
-#include "tools/tool_paths.h"
 #include "tools/tool_registry.h"
 
 namespace {

@@ -1,5 +1,5 @@
-// tools/approval.h — what the file-changing tools show and ask by themselves: pickers, a diff of
-// the change, and the user's editor.
+// tools/permission/approval.h — what the file-changing tools show and ask by themselves: pickers, a
+// diff of the change, and the user's editor.
 //
 // Questions appear on standard error. Whatever fails counts as "no". `ctx` may be NULL.
 #pragma once

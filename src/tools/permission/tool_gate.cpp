@@ -1,4 +1,4 @@
-#include "tools/tool_gate.h"
+#include "tools/permission/tool_gate.h"
 
 #include <sys/stat.h>
 #include <termios.h>
@@ -24,9 +24,9 @@
 #include "term/presenter.h"
 #include "term/terminal.h"
 #include "tools/line_input.h"
+#include "tools/permission/tool_paths.h"
+#include "tools/permission/tool_permission.h"
 #include "tools/tool_output.h"
-#include "tools/tool_paths.h"
-#include "tools/tool_permission.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_schema.h"
 

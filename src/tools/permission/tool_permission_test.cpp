@@ -1,4 +1,4 @@
-#include "tools/tool_permission.h"
+#include "tools/permission/tool_permission.h"
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -12,7 +12,7 @@
 #include "base/arena.h"
 #include "base/json.h"
 #include "selftest/tap.h"
-#include "tools/tool_paths.h"
+#include "tools/permission/tool_paths.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "tools/tool_paths.h"
+#include "tools/permission/tool_paths.h"
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -9,8 +9,8 @@
 #include <string>
 
 #include "selftest/tap.h"
-#include "tools/file_access.h"
-#include "tools/read_paths.h"
+#include "tools/files/file_access.h"
+#include "tools/files/read_paths.h"
 
 namespace {
 

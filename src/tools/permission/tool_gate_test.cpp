@@ -1,4 +1,4 @@
-#include "tools/tool_gate.h"
+#include "tools/permission/tool_gate.h"
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -11,7 +11,7 @@
 #include "base/arena.h"
 #include "selftest/pty.h"
 #include "selftest/tap.h"
-#include "tools/tool_permission.h"
+#include "tools/permission/tool_permission.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_testing.h"
 

@@ -1,5 +1,5 @@
-// tools/tool_paths.h — turns the paths that the model writes into real ones and says which of them
-// may be read, written, watched or linked; and the scratch directory.
+// tools/permission/tool_paths.h — turns the paths that the model writes into real ones and says
+// which of them may be read, written, watched or linked; and the scratch directory.
 //
 // A tool checks the path that it will open: normalise first, then check and open the result.
 // Checks return 0, or -1 with a static reason for the tool's error text.

@@ -1,4 +1,4 @@
-#include "tools/tool_permission.h"
+#include "tools/permission/tool_permission.h"
 
 #include <unistd.h>
 
@@ -17,9 +17,9 @@
 #include "base/fnmatch.h"
 #include "base/json.h"
 #include "base/path.h"
-#include "tools/shell_commands.h"
+#include "tools/permission/shell_commands.h"
+#include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
-#include "tools/tool_paths.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "tools/file_access.h"
+#include "tools/files/file_access.h"
 
 #include <fcntl.h>
 #include <linux/limits.h>
@@ -20,7 +20,7 @@
 #include "platform/file_lock.h"
 #include "platform/shim.h"
 #include "term/keys.h"
-#include "tools/approval.h"
+#include "tools/permission/approval.h"
 #include "tools/tool_output.h"
 
 namespace {

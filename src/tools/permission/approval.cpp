@@ -1,4 +1,4 @@
-#include "tools/approval.h"
+#include "tools/permission/approval.h"
 
 #include <cerrno>
 #include <cstdio>
@@ -15,9 +15,9 @@
 #include "term/presenter.h"
 #include "term/terminal.h"
 #include "text/diff_format.h"
-#include "tools/tool_gate.h"
+#include "tools/permission/tool_gate.h"
+#include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
-#include "tools/tool_paths.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "tools/shell_commands.h"
+#include "tools/permission/shell_commands.h"
 
 #include <algorithm>
 #include <iterator>

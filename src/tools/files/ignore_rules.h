@@ -1,5 +1,5 @@
-// tools/ignore_rules.h — knows which files a git repository ignores, so that searches stay out of
-// what was built or installed there.
+// tools/files/ignore_rules.h — knows which files a git repository ignores, so that searches stay
+// out of what was built or installed there.
 #pragma once
 
 #include <cstddef>

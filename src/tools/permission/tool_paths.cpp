@@ -1,4 +1,4 @@
-#include "tools/tool_paths.h"
+#include "tools/permission/tool_paths.h"
 
 #include <unistd.h>
 

@@ -1,5 +1,5 @@
-// tools/file_search.h — searches the contents of files and writes what it finds the way grep does:
-// matching lines with their context, a count for each file, or only the files' names.
+// tools/files/file_search.h — searches the contents of files and writes what it finds the way grep
+// does: matching lines with their context, a count for each file, or only the files' names.
 #pragma once
 
 #include "text/line_search.h"

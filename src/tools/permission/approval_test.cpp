@@ -1,4 +1,4 @@
-#include "tools/approval.h"
+#include "tools/permission/approval.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>

@@ -1,4 +1,5 @@
-// tools/tool_permission.h — decides whether a call may run, must be refused, or needs the user.
+// tools/permission/tool_permission.h — decides whether a call may run, must be refused, or needs
+// the user.
 //
 // The decision draws on the tool's own check_permission, the mode, and rules: of the configuration
 // file, of the session, and built-in ones for credential files; then those that name a permission
@@ -9,8 +10,8 @@
 // What a rule denies is denied in every mode and with every general approval.
 #pragma once
 
+#include "tools/permission/tool_paths.h"
 #include "tools/tool.h"
-#include "tools/tool_paths.h"
 
 // 0, DENY, ASK or MUST_ASK. Every pointer may be NULL.
 int dovrik_tools_check_permission(const dovrik_tool_def_t* def, const dovrik_json_t* args,
