@@ -13,6 +13,7 @@
 #include "base/io_interrupt.h"
 #include "base/json.h"
 #include "cli/options.h"
+#include "packs/commands/bgproc.h"
 #include "shell/agent_error.h"
 #include "shell/presenter_terminal.h"
 #include "shell/repl_callbacks.h"
@@ -23,7 +24,6 @@
 #include "term/output.h"
 #include "term/screen.h"
 #include "term/terminal.h"
-#include "tools/bgproc.h"
 #include "tools/tool_registry.h"
 
 namespace {

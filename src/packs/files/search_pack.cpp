@@ -1,5 +1,5 @@
 // The tool that searches file contents. Plain searches go to ripgrep where it is installed.
-#include "tools/packs/search_pack.h"
+#include "packs/files/search_pack.h"
 
 #include <sys/stat.h>
 #include <unistd.h>

@@ -1,4 +1,4 @@
-// tools/bgproc.h — the commands that the bash tool left running in the background.
+// packs/commands/bgproc.h — the commands that the bash tool left running in the background.
 //
 // One registry of 64 places for the process, safe to use from any thread. Only its processes may be
 // signalled, read or written to. Ended ones stay listed until their place is needed. Nothing here

@@ -1,4 +1,4 @@
-// tools/packs/search_pack.h — lets the directory tools register search_files among them.
+// packs/files/search_pack.h — lets the directory tools register search_files among them.
 #pragma once
 
 #include "tools/tool.h"

@@ -9,8 +9,8 @@
 
 #include "base/arena.h"
 #include "base/io_interrupt.h"
+#include "packs/commands/bgproc.h"
 #include "selftest/tap.h"
-#include "tools/bgproc.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_testing.h"
 

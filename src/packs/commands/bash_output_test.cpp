@@ -1,4 +1,4 @@
-#include "tools/bash_output.h"
+#include "packs/commands/bash_output.h"
 
 #include <string>
 

@@ -1,4 +1,4 @@
-#include "tools/bgproc.h"
+#include "packs/commands/bgproc.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>

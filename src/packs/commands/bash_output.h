@@ -1,4 +1,4 @@
-// tools/bash_output.h — turns what a command printed into text for the model.
+// packs/commands/bash_output.h — turns what a command printed into text for the model.
 #pragma once
 
 #include <cstddef>

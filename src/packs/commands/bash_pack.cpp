@@ -14,11 +14,11 @@
 
 #include "base/arena.h"
 #include "base/json.h"
+#include "packs/commands/bash_output.h"
+#include "packs/commands/bgproc.h"
 #include "platform/process.h"
 #include "platform/shim.h"
 #include "term/keys.h"
-#include "tools/bash_output.h"
-#include "tools/bgproc.h"
 #include "tools/permission/bash_policy.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
