@@ -1,4 +1,4 @@
-#include "tools/line_input.h"
+#include "term/line_input.h"
 
 #include <unistd.h>
 

@@ -1,4 +1,4 @@
-// tools/line_input.h — reads one line of the user's, with editing on a terminal.
+// term/line_input.h — reads one line of the user's, with editing on a terminal.
 #pragma once
 
 #include <cstddef>

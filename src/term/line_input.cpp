@@ -1,4 +1,4 @@
-#include "tools/line_input.h"
+#include "term/line_input.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -10,12 +10,16 @@
 #include "base/io_interrupt.h"
 #include "base/utf8.h"
 #include "platform/shim.h"
+#include "platform/signals.h"
 #include "term/countdown.h"
 #include "term/output.h"
 #include "term/terminal.h"
-#include "tools/tool_output.h"
 
 namespace {
+
+bool cancelled() {
+  return dovrik_is_interrupted() || dovrik_flag_get(&dovrik_interrupted);
+}
 
 constexpr int slice_ms = 100;
 constexpr int reading = 1;  // no result yet
@@ -250,7 +254,7 @@ int edit_line(dovrik_line_buf_t* buf, dovrik_countdown_t countdown, const char* 
   editor_t editor(buf, fallback);
   dovrik_term_keybuf_t keys[2] = {};  // of the terminal and of the extra input
   for (;;) {
-    if (dovrik_tools_interrupted(nullptr)) return DOVRIK_LINE_CANCELLED;
+    if (cancelled()) return DOVRIK_LINE_CANCELLED;
     int wait_ms = next_wait(&countdown);
     if (wait_ms == 0) return take_fallback(buf, fallback);
     if (keys[0].length || keys[1].length) wait_ms = std::min(wait_ms, 10);  // perhaps an Esc
@@ -317,7 +321,7 @@ int dovrik_tools_read_line_stdin(dovrik_line_buf_t* buf, int timeout_ms, const c
 int dovrik_tools_read_plain_line(dovrik_line_buf_t* buf, int timeout_ms) {
   dovrik_countdown_t countdown(timeout_ms);
   for (bool started = false;;) {
-    if (dovrik_tools_interrupted(nullptr)) return DOVRIK_LINE_CANCELLED;
+    if (cancelled()) return DOVRIK_LINE_CANCELLED;
     const int wait_ms = started ? slice_ms : next_wait(&countdown);
     if (wait_ms == 0) return DOVRIK_LINE_TIMEOUT;
     pollfd input = {STDIN_FILENO, POLLIN, 0};
