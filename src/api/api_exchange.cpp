@@ -24,7 +24,7 @@
 #include "net/url.h"
 #include "net/worker.h"
 #include "platform/signals.h"
-#include "term/keys.h"
+#include "platform/ui_hooks.h"
 #include "term/output.h"
 
 namespace {
@@ -243,10 +243,10 @@ class connection_t {
     const bool insecure = call.config->insecure;
     if (pool_) {
       conn_ = dovrik_http_pool_checkout(pool_, url.host, url.port, url.use_tls, insecure,
-                                        call.timeout_ms, dovrik_term_poll, &error);
+                                        call.timeout_ms, dovrik_platform_ui_poll, &error);
     } else {
       error = dovrik_http_connect(url.host, url.port, url.use_tls, insecure, call.timeout_ms,
-                                  dovrik_term_poll, &conn_, nullptr);
+                                  dovrik_platform_ui_poll, &conn_, nullptr);
     }
   }
   ~connection_t() {

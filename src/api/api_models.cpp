@@ -14,7 +14,7 @@
 #include "base/io_interrupt.h"
 #include "base/json.h"
 #include "platform/thread.h"
-#include "term/keys.h"
+#include "platform/ui_hooks.h"
 
 namespace {
 
@@ -139,7 +139,7 @@ void dovrik_api_prefetch_wait(int ms) {
   while (__atomic_load_n(&prefetches_running, __ATOMIC_ACQUIRE) > 0 && ms > 0 &&
          !dovrik_is_interrupted()) {
     usleep(wait_slice_ms * 1000);
-    dovrik_term_poll();
+    dovrik_platform_ui_poll();
     ms -= wait_slice_ms;
   }
 }

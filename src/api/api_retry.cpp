@@ -12,8 +12,7 @@
 #include "base/random.h"
 #include "net/http.h"
 #include "net/tls.h"
-#include "term/keys.h"
-#include "term/live_region.h"
+#include "platform/ui_hooks.h"
 #include "term/output.h"
 
 namespace {
@@ -141,7 +140,7 @@ void dovrik_api_sleep_ms(int ms) {
   if (sleep_in_place) return sleep_in_place(ms);
   for (int left = ms; left > 0 && !dovrik_is_interrupted(); left -= sleep_slice_ms) {
     usleep(std::min(left, sleep_slice_ms) * 1000);
-    dovrik_term_poll();
+    dovrik_platform_ui_poll();
   }
 }
 
@@ -153,5 +152,5 @@ void dovrik_api_retry_notice(int attempt, int max, int delay_ms, int status, int
   char text[96];
   snprintf(text, sizeof text, "[retry %d/%d after %.1fs (%s %d)]\n", attempt + 1, max,
            delay_ms / 1000.0, status > 0 ? "HTTP" : "rc", status > 0 ? status : rc);
-  dovrik_lr_notice(text);  // taken back together with the broken reply
+  dovrik_platform_notice(text);  // taken back together with the broken reply
 }

@@ -17,6 +17,7 @@
 #include "cli/subcmd.h"
 #include "config/config.h"
 #include "net/http.h"
+#include "term/term_setup.h"
 #include "term/terminal.h"
 
 namespace {
@@ -122,6 +123,7 @@ int main(int argc, char** argv) {
   signal(SIGCHLD, SIG_DFL);
   raise_descriptor_limit();
   read_terminal_margin();
+  dovrik_term_install_hooks();
   std::vector<char*> words = words_of(argc, argv);
   const int count = static_cast<int>(words.size()) - 1;
   dovrik_cli_options_t options;

@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -16,7 +15,6 @@
 #include "config/runtime_providers.h"
 #include "net/http_cache.h"
 #include "net/netpolicy.h"
-#include "platform/signals.h"
 #include "state/run_config.h"
 #include "term/foreign_text.h"
 #include "term/init_tracker.h"
@@ -38,25 +36,6 @@ bool g_config_unread;  // a part of the configuration file is missing from what 
 // Having no file is fine.
 void note_config_read(int rc) {
   if (rc != 0 && rc != DOVRIK_ERR_CONFIG_NOT_FOUND) g_config_unread = true;
-}
-
-void handle(int sig, void (*handler)(int)) {
-  struct sigaction action = {};
-  action.sa_handler = handler;
-  sigaction(sig, &action, nullptr);
-}
-
-// The signal raised here stops the process as soon as the handler returns.
-void dovrik_startup_on_sigtstp(int sig) {
-  dovrik_term_signal_restore();
-  handle(sig, SIG_DFL);
-  raise(sig);
-}
-
-void dovrik_startup_on_sigcont(int) {
-  handle(SIGTSTP, dovrik_startup_on_sigtstp);
-  dovrik_flag_set(&dovrik_term_resize_pending, 1);
-  dovrik_term_signal_resume();
 }
 
 // "56/84 tools — auto-detected: git (16); not loaded: svn (12)"
@@ -86,13 +65,6 @@ bool ask(const char* question) {
 }
 
 }  // namespace
-
-void dovrik_startup_install_signals() {
-  dovrik_signals_install();
-  dovrik_interrupt_register(&dovrik_interrupted);
-  handle(SIGTSTP, dovrik_startup_on_sigtstp);
-  handle(SIGCONT, dovrik_startup_on_sigcont);
-}
 
 void dovrik_startup_reload_providers() {
   dovrik_provider_t providers[DOVRIK_CONFIG_MAX_PROVIDERS];

@@ -8,11 +8,6 @@ struct dovrik_cli_options_t;
 struct dovrik_config_t;
 struct dovrik_perm_rule_t;
 
-// Signals for everything that belongs to the agent: Ctrl-C and SIGTERM end work in good order, and
-// a stopped process leaves a usable terminal. The tools of the toolbox keep the system's own
-// behaviour, as their users expect.
-void dovrik_startup_install_signals();
-
 // Fills the record from file, project, environment and active provider, and the process-wide list
 // of providers. Problems don't stop a run.
 void dovrik_startup_configure(dovrik_config_t* config);

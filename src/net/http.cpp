@@ -28,8 +28,8 @@
 #include "net/http_head.h"
 #include "net/tls.h"
 #include "platform/shim.h"
+#include "platform/ui_hooks.h"
 #include "term/foreign_text.h"
-#include "term/live_region.h"
 #include "term/output.h"
 
 struct dovrik_http_conn_t {
@@ -351,9 +351,9 @@ int exchange(dovrik_http_conn_t* conn, const request_t& request, reader_t& reade
   conn->has_served = true;
   if (answered_early) head->closes = true;
   if (verbose() == 1)
-    dovrik_lr_notice((std::string("HTTP ") + request.method + " " + request.path + " -> " +
-                      std::to_string(head->status) + "\n")
-                         .c_str());
+    dovrik_platform_notice((std::string("HTTP ") + request.method + " " + request.path + " -> " +
+                            std::to_string(head->status) + "\n")
+                               .c_str());
   else if (verbose() >= 2)
     dovrik_out_printf(stderr, "<< HTTP %d  Content-Type: %s\n", head->status,
                       head->content_type.c_str());

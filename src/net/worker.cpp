@@ -14,7 +14,7 @@
 #include "net/http_pool.h"
 #include "platform/shim.h"
 #include "platform/thread.h"
-#include "term/keys.h"
+#include "platform/ui_hooks.h"
 
 namespace {
 
@@ -276,7 +276,7 @@ int dovrik_worker_await(dovrik_worker_t* pool, uint64_t task, dovrik_http_chunk_
       refused = rc < 0;
       if (rc > 0 && !rest_until) rest_until = now + DOVRIK_WORKER_REST_MS;
     }
-    dovrik_term_poll();
+    dovrik_platform_ui_poll();
     const bool stop = refused || (rest_until && now >= rest_until) || dovrik_is_interrupted() ||
                       job->is_interrupted();
 
