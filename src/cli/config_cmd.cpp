@@ -7,6 +7,7 @@
 #include "cli/startup.h"
 #include "cli/subcmd.h"
 #include "config/config.h"
+#include "config/runtime_config.h"
 #include "config/runtime_providers.h"
 
 namespace {

@@ -16,6 +16,7 @@
 #include "cli/startup.h"
 #include "cli/subcmd.h"
 #include "config/config.h"
+#include "config/runtime_config.h"
 #include "net/http.h"
 #include "term/term_setup.h"
 #include "term/terminal.h"

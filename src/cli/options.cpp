@@ -9,7 +9,6 @@
 
 #include "base/version.h"
 #include "cli/subcmd.h"
-#include "state/run_args.h"
 #include "term/terminal.h"
 
 namespace {
@@ -420,29 +419,6 @@ std::string dovrik_cli_prompt(int argc, char** argv, const dovrik_cli_options_t*
     prompt += argv[i];
   }
   return prompt;
-}
-
-void dovrik_cli_run_args_fill(dovrik_run_args_t* out, const dovrik_cli_options_t* options) {
-  if (!out) return;
-  *out = {};
-  if (!options) return;
-  out->api_base = options->api_base;
-  out->api_key = options->api_key;
-  out->model = options->model;
-  out->no_tls = options->no_tls;
-  out->insecure = options->insecure;
-  out->interactive = options->interactive;
-  out->no_tools = options->no_tools;
-  out->no_network = options->no_network;
-  out->no_system_prompt = options->no_system_prompt;
-  out->minimal = options->minimal;
-  out->tool_prompt_compat = options->tool_prompt_compat;
-  out->tool_schema_mode = options->tool_schema_mode;
-  out->review = options->review;
-  out->one_shot = !options->interactive;
-  out->max_rounds = options->max_rounds;
-  out->files = options->files;
-  out->file_count = options->file_count;
 }
 
 void dovrik_cli_print_version(FILE* stream) {

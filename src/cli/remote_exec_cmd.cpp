@@ -15,6 +15,7 @@
 #include "cli/startup.h"
 #include "cli/subcmd.h"
 #include "config/config.h"
+#include "config/runtime_config.h"
 #include "tools/tool_dispatch.h"
 #include "tools/tool_output.h"
 

@@ -12,7 +12,7 @@
 #include "base/strutils.h"
 #include "cli/options.h"
 #include "config/config.h"
-#include "config/runtime_providers.h"
+#include "config/runtime_config.h"
 #include "net/http_cache.h"
 #include "net/netpolicy.h"
 #include "state/run_config.h"
@@ -24,19 +24,7 @@
 
 namespace {
 
-struct {
-  dovrik_perm_rule_t* rules;
-  size_t count;
-  bool read;
-} g_permissions;
-
 bool g_tools_loaded;
-bool g_config_unread;  // a part of the configuration file is missing from what we know
-
-// Having no file is fine.
-void note_config_read(int rc) {
-  if (rc != 0 && rc != DOVRIK_ERR_CONFIG_NOT_FOUND) g_config_unread = true;
-}
 
 // "56/84 tools — auto-detected: git (16); not loaded: svn (12)"
 std::string tools_summary() {
@@ -66,40 +54,11 @@ bool ask(const char* question) {
 
 }  // namespace
 
-void dovrik_startup_reload_providers() {
-  dovrik_provider_t providers[DOVRIK_CONFIG_MAX_PROVIDERS];
-  size_t count = DOVRIK_CONFIG_MAX_PROVIDERS;
-  note_config_read(dovrik_config_load_providers(nullptr, providers, &count));
-  dovrik_runtime_set_providers(providers, count);
-}
-
-void dovrik_startup_use_provider(dovrik_config_t* config) {
-  size_t count;
-  const dovrik_provider_t* providers = dovrik_runtime_providers(&count);
-  dovrik_config_use_provider(config, providers, count, config->provider);
-}
-
-void dovrik_startup_configure(dovrik_config_t* config) {
-  dovrik_config_defaults(config);
-  dovrik_startup_reload_providers();
-  if (!dovrik_runtime_providers(nullptr)) {
-    dovrik_config_seed_default_provider(nullptr, config);
-    dovrik_startup_reload_providers();
-  }
-  // Only now: another program may have made the first provider, and the file names it.
-  note_config_read(dovrik_config_load(nullptr, config));
-  dovrik_config_apply_env(config);
-  dovrik_startup_use_provider(config);
-}
-
 bool dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_config_t* config) {
   dovrik_config_t fresh;
   dovrik_config_project_t held;
-  const int rc = dovrik_config_load(nullptr, &fresh);
-  note_config_read(rc);
-  size_t rules;
-  dovrik_startup_permissions(&rules);
-  if (g_config_unread) {
+  const int rc = dovrik_startup_load_config(&fresh);
+  if (!dovrik_startup_config_is_whole()) {
     fprintf(stderr, "dovrik: cannot read the configuration file %s\n", dovrik_config_path());
     return false;
   }
@@ -137,16 +96,6 @@ void dovrik_startup_set_network_policy(dovrik_cli_options_t* options) {
                                    (local && *local && strchr("tT1", *local)));
 }
 
-const dovrik_perm_rule_t* dovrik_startup_permissions(size_t* count) {
-  if (!g_permissions.read) {
-    note_config_read(
-        dovrik_config_load_permissions(nullptr, &g_permissions.rules, &g_permissions.count));
-    g_permissions.read = true;
-  }
-  *count = g_permissions.count;
-  return g_permissions.rules;
-}
-
 void dovrik_startup_load_tools(const dovrik_cli_options_t* options) {
   if (g_tools_loaded || (options && options->no_tools)) return;
   dovrik_init_tracker_t* tracker = dovrik_init_tracker_get();
@@ -166,7 +115,6 @@ void dovrik_startup_shutdown() {
   dovrik_run_config_hook_token_clear();
   dovrik_run_config_global_cleanup();
   dovrik_http_cache_global_cleanup();
-  dovrik_config_free_permissions(g_permissions.rules);
-  g_permissions = {};
+  dovrik_startup_forget_permissions();
   dovrik_tools_scratch_cleanup_self();
 }

@@ -1,19 +1,9 @@
 // cli/startup.h — what start-up does for every kind of run, and what subcommands ask of it again:
-// configuration, network policy, permission rules, tools.
+// the project's settings, network policy, tools.
 #pragma once
-
-#include <cstddef>
 
 struct dovrik_cli_options_t;
 struct dovrik_config_t;
-struct dovrik_perm_rule_t;
-
-// Fills the record from file, project, environment and active provider, and the process-wide list
-// of providers. Problems don't stop a run.
-void dovrik_startup_configure(dovrik_config_t* config);
-
-// Lets the active provider, if there is one, have its say in a record.
-void dovrik_startup_use_provider(dovrik_config_t* config);
 
 // Before anything that runs tools: lets the members of the project's settings act that could run
 // commands or send the key elsewhere, when the user says so. Asks once for each content; without a
@@ -22,15 +12,9 @@ void dovrik_startup_use_provider(dovrik_config_t* config);
 // its rules forbid and to whom the code may be sent.
 bool dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_config_t* config);
 
-// Reads the provider sections again; after every change of theirs.
-void dovrik_startup_reload_providers();
-
 // Says where the network tools may go. An environment that switches the network off sets the
 // option.
 void dovrik_startup_set_network_policy(dovrik_cli_options_t* options);
-
-// The permission rules of the configuration file, read on first use.
-const dovrik_perm_rule_t* dovrik_startup_permissions(size_t* count);
 
 // Registers the tools, once, unless the options (may be null) switch them off.
 void dovrik_startup_load_tools(const dovrik_cli_options_t* options);

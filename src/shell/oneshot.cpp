@@ -12,7 +12,7 @@
 #include "base/buffer.h"
 #include "base/io_interrupt.h"
 #include "base/json.h"
-#include "cli/options.h"
+#include "config/cli_options.h"
 #include "packs/commands/bgproc.h"
 #include "shell/agent_error.h"
 #include "shell/presenter_terminal.h"

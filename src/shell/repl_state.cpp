@@ -3,9 +3,9 @@
 #include <unistd.h>
 
 #include "base/arena.h"
-#include "cli/options.h"
-#include "cli/startup.h"
+#include "config/cli_options.h"
 #include "config/config.h"
+#include "config/runtime_config.h"
 #include "shell/repl_callbacks.h"
 #include "state/run_args.h"
 #include "state/run_config.h"

@@ -5,6 +5,8 @@
 #include <cstddef>
 #include <cstdint>
 
+struct dovrik_cli_options_t;
+
 struct dovrik_run_args_t {
   const char* api_base;
   const char* api_key;
@@ -24,3 +26,6 @@ struct dovrik_run_args_t {
   const char** files;  // attached with -f
   size_t file_count;
 };
+
+// The part of the options that a run reads. The files stay the options' own.
+void dovrik_cli_run_args_fill(dovrik_run_args_t* out, const dovrik_cli_options_t* options);
