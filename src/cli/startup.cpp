@@ -15,6 +15,7 @@
 #include "config/runtime_config.h"
 #include "net/http_cache.h"
 #include "net/netpolicy.h"
+#include "packs/builtins.h"
 #include "state/run_config.h"
 #include "term/foreign_text.h"
 #include "term/init_tracker.h"

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "packs/builtins.h"
 #include "selftest/tap.h"
 #include "tools/tool_class.h"
 #include "tools/tool_registry.h"

@@ -5,6 +5,8 @@
 // called from any thread meanwhile.
 #pragma once
 
+#include <span>
+
 #include "tools/tool.h"
 
 typedef void (*dovrik_tool_each_fn)(const dovrik_tool_def_t* def, void* user);
@@ -19,15 +21,6 @@ int dovrik_tools_register_all(const dovrik_tool_def_t* defs, size_t count);
 
 // 0, or -1300 when no tool has exactly that name. The last tool takes the freed place.
 int dovrik_tools_unregister(const char* name);
-
-// Registers every built-in family once, in catalogue order; git and svn only when their program is
-// on PATH. Returns the number of tools, 0 when there were tools already, or the first negative
-// code.
-//
-// A family is a file src/tools/packs/<family>_pack.cpp that defines
-// `int dovrik_tools_register_<family>()`, which returns its number of tools or a negative code.
-// That folder is linked whole, so a new pack needs no further mention.
-int dovrik_tools_register_builtins();
 
 // The tool of that name, of an alias that models know ("Bash", "Read", …), or of the form under
 // which the model is offered it. NULL when there is none.
@@ -48,7 +41,18 @@ void dovrik_tools_api_name(const dovrik_tool_def_t* def, char out[DOVRIK_TOOL_AP
 // All tools as the JSON array that a chat request takes. NULL when memory runs out.
 char* dovrik_tools_schema_array(dovrik_arena_t* arena);
 
-// Families that need a program of the user's (git, svn, clangd). Each of the first two writes
+// A family that needs a program of the user's.
+struct dovrik_tool_optional_family_t {
+  const char* command;
+  const char* label;
+  const char* probe;  // a tool that is registered exactly when its family is
+  int (*count)();
+  void (*foreach)(dovrik_tool_each_fn fn, void* user);
+};
+// The table must stay valid.
+void dovrik_tools_set_optional_families(std::span<const dovrik_tool_optional_family_t> families);
+
+// Each of these two writes
 // "git (16), svn (12)" for those that are not, or are, registered (`out` may be NULL) and returns
 // their number of tools.
 int dovrik_tools_optional_missing(char* out, size_t len);

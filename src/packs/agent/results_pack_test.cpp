@@ -5,6 +5,7 @@
 #include <string>
 
 #include "base/arena.h"
+#include "packs/builtins.h"
 #include "selftest/tap.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_results.h"

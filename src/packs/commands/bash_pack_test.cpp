@@ -9,6 +9,7 @@
 
 #include "base/arena.h"
 #include "base/io_interrupt.h"
+#include "packs/builtins.h"
 #include "platform/process.h"
 #include "platform/shim.h"
 #include "selftest/tap.h"

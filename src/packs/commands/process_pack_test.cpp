@@ -9,6 +9,7 @@
 
 #include "base/arena.h"
 #include "base/io_interrupt.h"
+#include "packs/builtins.h"
 #include "packs/commands/bgproc.h"
 #include "selftest/tap.h"
 #include "tools/tool_registry.h"

@@ -13,6 +13,7 @@
 
 #include "base/arena.h"
 #include "base/json.h"
+#include "packs/builtins.h"
 #include "platform/file_lock.h"
 #include "platform/thread.h"
 #include "selftest/tap.h"

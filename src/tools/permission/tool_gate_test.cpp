@@ -9,6 +9,7 @@
 #include <string>
 
 #include "base/arena.h"
+#include "selftest/builtin_tools.h"
 #include "selftest/pty.h"
 #include "selftest/tap.h"
 #include "tools/permission/tool_permission.h"

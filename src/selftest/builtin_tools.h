@@ -1,0 +1,4 @@
+// selftest/builtin_tools.h — the real tools, for tests of the floors below the packs.
+#pragma once
+
+#include "packs/builtins.h"
