@@ -145,6 +145,15 @@ int dovrik_test_run_parts(int (*const* parts)(), int count) {
   return result;
 }
 
+dovrik_test_quiet_t::dovrik_test_quiet_t() : saved_(stderr) {
+  if (FILE* nowhere = fopen("/dev/null", "we")) stderr = nowhere;
+}
+
+dovrik_test_quiet_t::~dovrik_test_quiet_t() {
+  if (stderr != saved_) fclose(stderr);
+  stderr = saved_;
+}
+
 int dovrik_test_tmp_path(char* buf, size_t len, const char* tag) {
   if (!buf || len == 0) return -1;
   const char* dir = getenv("TMPDIR");

@@ -12,6 +12,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdio>
 #include <string>
 #include <string_view>
 
@@ -29,6 +30,19 @@ int dovrik_test_done();
 // Runs the tests that share one row of the table as one TAP stream, each in an empty HOME and
 // working folder of its own. Returns 0 when all passed.
 int dovrik_test_run_parts(int (*const* parts)(), int count);
+
+// While it lives, what is written to `stderr` goes nowhere: a question without a line end would
+// swallow the result line behind it. Descriptor 2 stays, and with it a sanitizer's report.
+class dovrik_test_quiet_t {
+ public:
+  dovrik_test_quiet_t();
+  ~dovrik_test_quiet_t();
+  dovrik_test_quiet_t(const dovrik_test_quiet_t&) = delete;
+  dovrik_test_quiet_t& operator=(const dovrik_test_quiet_t&) = delete;
+
+ private:
+  FILE* saved_;
+};
 
 // A fresh name below TMPDIR (or /tmp); the two others also create it (mode 0700, 0600).
 // 0 or the descriptor, -1 on failure; an existing path is never taken.

@@ -338,6 +338,7 @@ void test_reading_first() {
   call("edit_file", R"({"file_path":"written","old_string":"a","new_string":"b"})", &ctx);
   dovrik_test_ok(get("written") == "b", "what was written whole needs no reading");
 
+  const dovrik_test_quiet_t quiet;
   put("unread", "a");
   ctx.perm.auto_approve = false;
   ctx.interactive = 1;

@@ -129,7 +129,10 @@ int test_approval() {
   dovrik_test_plan(std::size(lines) + 7);
   dovrik_test_write_file("old", "one\n2\n");
   dovrik_test_write_file("new", "one\n++two\n");
-  test_lines();
+  {
+    const dovrik_test_quiet_t quiet;
+    test_lines();
+  }
   test_terminal();
   test_diffs();
   test_editor();

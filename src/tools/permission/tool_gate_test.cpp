@@ -286,10 +286,13 @@ int test_tool_gate() {
   setenv("DOVRIK_NO_PICKER", "1", 1);
   setenv("DOVRIK_SANDBOX", "off", 1);
   const int input = dup(STDIN_FILENO);
-  test_answers();
-  test_changed_file();
-  test_remembering();
-  test_edits();
+  {
+    const dovrik_test_quiet_t quiet;
+    test_answers();
+    test_changed_file();
+    test_remembering();
+    test_edits();
+  }
   test_terminal();
   test_typed_ahead();
   test_title();
