@@ -106,6 +106,8 @@ int dovrik_selftest_list() {
 
 int dovrik_selftest_run_one(const char* word) {
   if (!word) return -1;
+  for (const auto* module = dovrik_selftest_modules; module->name; ++module)
+    if (strcmp(module->name, word) == 0) return dovrik_test_run_parts(&module->run, 1);
   const dovrik_selftest_entry_t* entry = find(word);
   if (!entry) return -1;
   if (!is_built(*entry)) {

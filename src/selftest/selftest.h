@@ -33,12 +33,20 @@ struct dovrik_selftest_source_t {
 };
 extern const dovrik_selftest_source_t dovrik_selftest_sources[];
 
+// The test of every module, whichever row it counts toward. Ends with a null row.
+struct dovrik_selftest_module_t {
+  const char* name;
+  int (*run)();
+};
+extern const dovrik_selftest_module_t dovrik_selftest_modules[];
+
 // `dovrik selftest …`; index is the position of the word in argv. Returns the exit code.
 int dovrik_selftest_main(int argc, char** argv, int index);
 
 int dovrik_selftest_list();
 
-// Runs the entry with that name or number here: its result, -1 when there is none.
+// Runs the entry with that name or number here, or the test of the module of that name ("json"):
+// its result, -1 when there is none.
 int dovrik_selftest_run_one(const char* word);
 
 // Runs every built test in a process of its own. 1 when one failed or did not run, else 0.
