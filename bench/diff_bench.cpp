@@ -62,10 +62,10 @@ void dovrik(benchmark::State& state, int lines, bool shuffled) {
   }
 }
 
-#define COMPARE(name, lines, shuffled)                                                         \
-  BENCHMARK_CAPTURE(gnu, name, lines, shuffled)->Unit(benchmark::kMillisecond)->UseRealTime(); \
-  BENCHMARK_CAPTURE(dovrik, name, lines, shuffled)->Unit(benchmark::kMillisecond)->UseRealTime()
-COMPARE(few_changes, 100000, false);
-COMPARE(another_order, 10000, true);
+#define COMPARE(work, lines, shuffled)                                              \
+  BENCHMARK_CAPTURE(gnu, , lines, shuffled)->Name(work "/GNU diff")->UseRealTime(); \
+  BENCHMARK_CAPTURE(dovrik, , lines, shuffled)->Name(work "/dovrik")->UseRealTime()
+COMPARE("diff, few changes", 100000, false);
+COMPARE("diff, another order", 10000, true);
 
 }  // namespace

@@ -133,9 +133,21 @@ void small_curl(benchmark::State& state) {
   curl_easy_cleanup(handle);
 }
 
-BENCHMARK(download_ours)->Iterations(5)->Unit(benchmark::kMillisecond);
-BENCHMARK(download_curl)->Iterations(5)->Unit(benchmark::kMillisecond);
-BENCHMARK(small_ours)->Iterations(10'000)->Unit(benchmark::kMicrosecond);
-BENCHMARK(small_curl)->Iterations(10'000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(download_ours)
+    ->Name("HTTP download/dovrik")
+    ->Iterations(5)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK(download_curl)
+    ->Name("HTTP download/libcurl")
+    ->Iterations(5)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK(small_ours)
+    ->Name("HTTP small requests/dovrik")
+    ->Iterations(10'000)
+    ->Unit(benchmark::kMicrosecond);
+BENCHMARK(small_curl)
+    ->Name("HTTP small requests/libcurl")
+    ->Iterations(10'000)
+    ->Unit(benchmark::kMicrosecond);
 
 }  // namespace

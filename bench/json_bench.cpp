@@ -79,9 +79,11 @@ void rapidjson(benchmark::State& state) {
   state.SetBytesProcessed(state.iterations() * text.size());
 }
 
-#define PAIR(document)                                                                         \
-  BENCHMARK(rapidjson<document>)->Name(#document "/rapidjson")->Unit(benchmark::kMillisecond); \
-  BENCHMARK(dovrik<document>)->Name(#document "/dovrik")->Unit(benchmark::kMillisecond)
+#define PAIR(document)                       \
+  BENCHMARK(rapidjson<document>)             \
+      ->Name("JSON " #document "/rapidjson") \
+      ->Unit(benchmark::kMillisecond);       \
+  BENCHMARK(dovrik<document>)->Name("JSON " #document "/dovrik")->Unit(benchmark::kMillisecond)
 PAIR(records);
 PAIR(indented);
 PAIR(numbers);

@@ -73,7 +73,7 @@ void dovrik_reply(benchmark::State& state) {
       &reply);
 }
 
-BENCHMARK(memchr_lines)->Name("lines/memchr")->Unit(benchmark::kMillisecond);
+BENCHMARK(memchr_lines)->Name("events/memchr")->Unit(benchmark::kMillisecond);
 BENCHMARK(dovrik_events)->Name("events/dovrik")->Unit(benchmark::kMillisecond);
 BENCHMARK(dovrik_reply)->Name("reply/dovrik")->Unit(benchmark::kMillisecond);
 
