@@ -1,6 +1,7 @@
 #include "base/io_interrupt.h"
 
-#include "platform/thread.h"
+#include <thread>
+
 #include "selftest/tap.h"
 
 int test_io_interrupt() {
@@ -23,15 +24,12 @@ int test_io_interrupt() {
   }
   dovrik_test_ok(dovrik_interrupt_current() == &mine, "a scope puts the earlier binding back");
 
-  const auto poll_twice = [](void* flag) -> void* {
+  bool seen = false;
+  std::thread([&seen, flag = dovrik_interrupt_current()] {
     const int before = dovrik_is_interrupted();
-    dovrik_interrupt_register(static_cast<int*>(flag));
-    return !before && dovrik_is_interrupted() ? flag : nullptr;
-  };
-  dovrik_thread_t thread;
-  void* seen = nullptr;
-  dovrik_thread_create(&thread, 0, poll_twice, dovrik_interrupt_current());
-  dovrik_thread_join(thread, &seen);
-  dovrik_test_ok(seen != nullptr, "a thread starts unbound and can watch its caller's flag");
+    dovrik_interrupt_register(flag);
+    seen = !before && dovrik_is_interrupted();
+  }).join();
+  dovrik_test_ok(seen, "a thread starts unbound and can watch its caller's flag");
   return dovrik_test_done();
 }
