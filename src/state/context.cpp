@@ -25,16 +25,17 @@ constexpr size_t tokens_per_medium = 1500;  // what an image or a document costs
 constexpr size_t files_max = 32;
 constexpr size_t calls_max = 32;
 
-// A message lives in an arena of its own, so that a dropped one gives its memory back.
-struct stored_t {
-  dovrik_arena_t* arena;
-  dovrik_api_message_t* message;
-};
-
 struct size_count_t {
   size_t text = 0;
   size_t reasoning = 0;  // since the last user message; older reasoning is not sent
   size_t media = 0;
+};
+
+// A message lives in an arena of its own, so that a dropped one gives its memory back.
+struct stored_t {
+  dovrik_arena_t* arena;
+  dovrik_api_message_t* message;
+  size_count_t size;
 };
 
 struct tokens_t {
@@ -50,16 +51,20 @@ size_t length(const char* text) {
 struct dovrik_context_t {
   std::vector<stored_t> messages;
   char* system = nullptr;
-  size_count_t size;  // of `messages`
+  size_count_t size;     // of `messages`
+  size_t last_user = 0;  // index
 
   size_t window = default_window;
   int bytes_per_token = default_bytes_per_token;
+  double exact_bytes_per_token = default_bytes_per_token;
+  size_t schema_bytes = 0, reply_tokens = 0;
+  size_t uncounted = 0;  // tokens of the last prompt that its estimate missed
   bool locked = false, calibrated = false;
 
   tokens_t total, turn_start;
   int64_t last_prompt = 0;
   int rounds = 0;
-  unsigned compactions = 0;
+  dovrik_context_upkeep_t upkeep = {};
   char model[128] = "";
   dovrik_context_usage_t calls[calls_max];  // a ring
   size_t call_count = 0;                    // ever
@@ -127,27 +132,75 @@ bool copy_message(dovrik_arena_t* arena, const dovrik_api_message_t& from,
 
 // --- Sizes ---
 
-void count_message(size_count_t* size, const dovrik_api_message_t& message) {
-  size->text += length(message.content);
-  for (size_t i = 0; i < message.tool_call_count; i++)
-    size->text += length(message.tool_calls[i].name) + message.tool_calls[i].arguments_len;
-  for (size_t i = 0; i < message.part_count; i++)
-    if (message.parts[i].kind == DOVRIK_API_PART_TEXT)
-      size->text += length(message.parts[i].text);
+size_count_t size_of(const dovrik_api_message_t& message) {
+  size_count_t size = {length(message.content), length(message.reasoning), 0};
+  for (const auto& call : std::span(message.tool_calls, message.tool_call_count))
+    size.text += length(call.name) + call.arguments_len;
+  for (const auto& part : std::span(message.parts, message.part_count))
+    if (part.kind == DOVRIK_API_PART_TEXT)
+      size.text += length(part.text);
     else
-      size->media++;
-  if (message.role == DOVRIK_API_ROLE_USER) size->reasoning = 0;
-  size->reasoning += length(message.reasoning);
+      size.media++;
+  return size;
+}
+
+void count_message(dovrik_context_t* context, size_t index) {
+  const stored_t& stored = context->messages[index];
+  if (stored.message->role == DOVRIK_API_ROLE_USER) {
+    context->size.reasoning = 0;
+    context->last_user = index;
+  }
+  context->size.text += stored.size.text;
+  context->size.reasoning += stored.size.reasoning;
+  context->size.media += stored.size.media;
+}
+
+void count_anew(dovrik_context_t* context) {
+  context->size = {};
+  context->last_user = context->uncounted = 0;
+  for (size_t i = 0; i < context->messages.size(); i++) count_message(context, i);
+}
+
+size_t bytes_of(const dovrik_context_t* context, const size_count_t& size) {
+  const double medium = tokens_per_medium * context->exact_bytes_per_token;
+  return size.text + size.reasoning + size.media * static_cast<size_t>(medium);
+}
+
+size_t tokens_of(const dovrik_context_t* context, size_t bytes) {
+  return static_cast<size_t>(static_cast<double>(bytes) / context->exact_bytes_per_token);
+}
+
+// --- Adding and dropping ---
+
+// False when memory runs out.
+bool keep(const dovrik_api_message_t& message, stored_t* out) {
+  dovrik_arena_t* arena = dovrik_arena_alloc(256);
+  auto* copy = arena ? dovrik_arena_array<dovrik_api_message_t>(arena, 1) : nullptr;
+  if (!copy || !copy_message(arena, message, copy)) {
+    dovrik_arena_free(arena);
+    return false;
+  }
+  *out = {arena, copy, size_of(*copy)};
+  return true;
+}
+
+void release(std::span<const stored_t> messages) {
+  for (const stored_t& stored : messages) dovrik_arena_free(stored.arena);
 }
 
 // Drops the messages from `index` on.
 void drop_from(dovrik_context_t* context, size_t index) {
   if (index >= context->messages.size()) return;
-  for (size_t i = index; i < context->messages.size(); i++)
-    dovrik_arena_free(context->messages[i].arena);
+  if (index <= context->upkeep.checkpoint_end) dovrik_context_drop_checkpoint(context);
+  release(std::span(context->messages).subspan(index));
   context->messages.resize(index);
-  context->size = {};
-  for (const stored_t& kept : context->messages) count_message(&context->size, *kept.message);
+  count_anew(context);
+}
+
+// A user message that is no summary.
+bool is_users(const dovrik_api_message_t& message) {
+  return message.role == DOVRIK_API_ROLE_USER &&
+         !std::string_view(message.content ?: "").starts_with(DOVRIK_CONTEXT_SUMMARY_HEADING);
 }
 
 }  // namespace
@@ -165,15 +218,51 @@ void dovrik_context_free(dovrik_context_t* context) {
 
 int dovrik_context_add(dovrik_context_t* context, const dovrik_api_message_t* message) {
   if (!context || !message) return 0;
-  dovrik_arena_t* arena = dovrik_arena_alloc(256);
-  if (!arena) return DOVRIK_ERR_CONTEXT_NOMEM;
-  auto* copy = dovrik_arena_array<dovrik_api_message_t>(arena, 1);
-  if (!copy || !copy_message(arena, *message, copy)) {
-    dovrik_arena_free(arena);
-    return DOVRIK_ERR_CONTEXT_NOMEM;
-  }
-  context->messages.push_back({arena, copy});
-  count_message(&context->size, *copy);
+  stored_t stored;
+  if (!keep(*message, &stored)) return DOVRIK_ERR_CONTEXT_NOMEM;
+  context->messages.push_back(stored);
+  count_message(context, context->messages.size() - 1);
+  return 0;
+}
+
+const dovrik_api_message_t* dovrik_context_message(const dovrik_context_t* context, size_t index) {
+  return index < dovrik_context_message_count(context) ? context->messages[index].message : nullptr;
+}
+
+size_t dovrik_context_message_bytes(const dovrik_context_t* context, size_t index) {
+  if (index >= dovrik_context_message_count(context)) return 0;
+  size_count_t size = context->messages[index].size;
+  if (index < context->last_user) size.reasoning = 0;
+  return bytes_of(context, size);
+}
+
+int dovrik_context_replace(dovrik_context_t* context, size_t index,
+                           const dovrik_api_message_t* message) {
+  if (index >= dovrik_context_message_count(context)) return 0;
+  stored_t stored;
+  if (!keep(*message, &stored)) return DOVRIK_ERR_CONTEXT_NOMEM;
+  dovrik_arena_free(context->messages[index].arena);
+  context->messages[index] = stored;
+  count_anew(context);
+  return 0;
+}
+
+int dovrik_context_replace_front(dovrik_context_t* context, size_t old_count,
+                                 const dovrik_api_message_t* messages, size_t count) {
+  if (!context) return 0;
+  std::vector<stored_t> next(count);
+  for (size_t i = 0; i < count; i++)
+    if (!keep(messages[i], &next[i])) {
+      release(next);
+      return DOVRIK_ERR_CONTEXT_NOMEM;
+    }
+  dovrik_context_drop_checkpoint(context);
+  const std::span<const stored_t> old = context->messages;
+  old_count = std::min(old_count, old.size());
+  release(old.first(old_count));
+  for (const stored_t& stored : old.subspan(old_count)) next.push_back(stored);
+  context->messages = std::move(next);
+  count_anew(context);
   return 0;
 }
 
@@ -197,8 +286,8 @@ const char* dovrik_context_system(const dovrik_context_t* context) {
 
 bool dovrik_context_has_call(const dovrik_context_t* context, const char* id) {
   if (!context) return false;
-  for (const auto& [arena, message] : context->messages)
-    for (const auto& call : std::span(message->tool_calls, message->tool_call_count))
+  for (const stored_t& stored : context->messages)
+    for (const auto& call : std::span(stored.message->tool_calls, stored.message->tool_call_count))
       if (strcmp(call.id, id) == 0) return true;
   return false;
 }
@@ -210,15 +299,14 @@ const char* dovrik_context_question(const dovrik_context_t* context) {
 }
 
 void dovrik_context_drop_last_user(dovrik_context_t* context) {
-  if (context && !context->messages.empty() &&
-      context->messages.back().message->role == DOVRIK_API_ROLE_USER)
+  if (context && !context->messages.empty() && is_users(*context->messages.back().message))
     drop_from(context, context->messages.size() - 1);
 }
 
 void dovrik_context_undo(dovrik_context_t* context) {
   if (!context) return;
   for (size_t i = context->messages.size(); i-- > 0;)
-    if (context->messages[i].message->role == DOVRIK_API_ROLE_USER) return drop_from(context, i);
+    if (is_users(*context->messages[i].message)) return drop_from(context, i);
 }
 
 void dovrik_context_truncate(dovrik_context_t* context, size_t index) {
@@ -231,7 +319,8 @@ void dovrik_context_clear(dovrik_context_t* context) {
   context->total = context->turn_start = {};
   context->last_prompt = 0;
   context->rounds = 0;
-  context->compactions = 0;
+  context->upkeep.compactions = 0;
+  context->upkeep.failed_summaries = 0;
   context->call_count = 0;
   context->files.clear();
   context->state = {};
@@ -310,10 +399,7 @@ size_t dovrik_context_message_count(const dovrik_context_t* context) {
 }
 
 size_t dovrik_context_byte_size(const dovrik_context_t* context) {
-  if (!context) return 0;
-  const size_count_t& size = context->size;
-  return length(context->system) + size.text + size.reasoning +
-         size.media * tokens_per_medium * static_cast<size_t>(context->bytes_per_token);
+  return context ? length(context->system) + bytes_of(context, context->size) : 0;
 }
 
 size_t dovrik_context_byte_budget(const dovrik_context_t* context) {
@@ -332,6 +418,7 @@ void dovrik_context_set_bytes_per_token(dovrik_context_t* context, int bytes) {
   if (!context) return;
   context->locked = bytes > 0;
   context->bytes_per_token = bytes > 0 ? bytes : default_bytes_per_token;
+  context->exact_bytes_per_token = context->bytes_per_token;
   context->calibrated = false;
 }
 
@@ -348,25 +435,59 @@ size_t dovrik_context_token_estimate(const dovrik_context_t* context) {
          static_cast<size_t>(dovrik_context_bytes_per_token(context));
 }
 
+void dovrik_context_set_overhead(dovrik_context_t* context, size_t schema_bytes,
+                                 size_t reply_tokens) {
+  if (!context) return;
+  context->schema_bytes = schema_bytes;
+  context->reply_tokens = reply_tokens;
+}
+
+dovrik_context_fill_t dovrik_context_fill(const dovrik_context_t* context) {
+  if (!context) return {0, default_window, 0, 0, default_bytes_per_token};
+  const size_t fixed =
+      tokens_of(context, length(context->system) + context->schema_bytes) + context->reply_tokens;
+  const size_t room = context->window - std::min(context->window, fixed);
+  const size_t used = tokens_of(context, bytes_of(context, context->size)) + context->uncounted;
+  const size_t percent = room > 0 ? std::min<size_t>(used * 100 / room, 1'000'000) : 100;
+  return {used, room, fixed, static_cast<int>(percent), context->exact_bytes_per_token};
+}
+
 // --- Usage ---
+
+namespace {
+
+void calibrate(dovrik_context_t* context, const dovrik_context_usage_t& usage) {
+  constexpr int64_t enough = 1000;  // tokens; short prompts are mostly the server's own markup
+  if (context->locked || usage.request_bytes == 0 || usage.tokens_in < enough) return;
+  const double ratio =
+      static_cast<double>(usage.request_bytes) / static_cast<double>(usage.tokens_in);
+  context->exact_bytes_per_token = std::clamp(ratio, 1.0, 8.0);
+  context->bytes_per_token = static_cast<int>(std::lround(std::clamp(ratio, 2.0, 8.0)));
+  context->calibrated = true;
+}
+
+}  // namespace
+
+void dovrik_context_add_tokens(dovrik_context_t* context, const dovrik_context_usage_t* usage) {
+  if (!context || !usage) return;
+  context->total.in += usage->tokens_in;
+  context->total.out += usage->tokens_out;
+  context->total.reasoning += usage->tokens_reasoning;
+  context->total.cached += usage->tokens_cached;
+}
 
 void dovrik_context_add_usage(dovrik_context_t* context, const dovrik_context_usage_t* usage) {
   if (!context || !usage) return;
   context->calls[context->call_count++ % calls_max] = *usage;
   if (!usage->reported) return;
-  context->total.in += usage->tokens_in;
-  context->total.out += usage->tokens_out;
-  context->total.reasoning += usage->tokens_reasoning;
-  context->total.cached += usage->tokens_cached;
+  dovrik_context_add_tokens(context, usage);
   context->last_prompt = usage->tokens_in;
   context->rounds++;
-
-  constexpr int64_t enough = 1000;  // tokens; short prompts are mostly the server's own markup
-  if (context->locked || usage->request_bytes == 0 || usage->tokens_in < enough) return;
-  const double ratio =
-      static_cast<double>(usage->request_bytes) / static_cast<double>(usage->tokens_in);
-  context->bytes_per_token = static_cast<int>(std::lround(std::clamp(ratio, 2.0, 8.0)));
-  context->calibrated = true;
+  calibrate(context, *usage);
+  const auto counted = static_cast<size_t>(std::max<int64_t>(usage->tokens_in, 0));
+  const size_t estimate =
+      tokens_of(context, dovrik_context_byte_size(context) + context->schema_bytes);
+  context->uncounted = counted - std::min(counted, estimate);
 }
 
 int64_t dovrik_context_total_tokens_in(const dovrik_context_t* context) {
@@ -467,8 +588,24 @@ int dovrik_context_compaction_stats(const dovrik_context_t* context,
   return 0;
 }
 
+// --- Upkeep ---
+
+dovrik_context_upkeep_t* dovrik_context_upkeep(dovrik_context_t* context) {
+  return context ? &context->upkeep : nullptr;
+}
+
+void dovrik_context_drop_checkpoint(dovrik_context_t* context) {
+  if (!context || !context->upkeep.checkpoint) return;
+  context->upkeep.free_checkpoint(context->upkeep.checkpoint);
+  context->upkeep.checkpoint = nullptr;
+}
+
 unsigned dovrik_context_compaction_count(const dovrik_context_t* context) {
-  return context ? context->compactions : 0;
+  return context ? context->upkeep.compactions : 0;
+}
+
+void dovrik_context_reset_compact_fails(dovrik_context_t* context) {
+  if (context) context->upkeep.failed_summaries = 0;
 }
 
 // --- Files ---

@@ -9,8 +9,10 @@
 
 struct dovrik_api_message_t;
 struct dovrik_arena_t;
+struct dovrik_checkpoint_t;
 struct dovrik_context_t;
 struct dovrik_tool_result_t;
+class dovrik_compactor_t;
 
 enum {
   DOVRIK_ERR_CONTEXT_NOTHING = -1400,  // nothing to compact
@@ -34,10 +36,26 @@ bool dovrik_context_has_call(const dovrik_context_t* context, const char* id);
 // The text of the last message when it is a user's, else null.
 const char* dovrik_context_question(const dovrik_context_t* context);
 
+// Begins the message that stands for all that compaction removed. It is a user message, but the
+// next two operations never take it away.
+inline constexpr char DOVRIK_CONTEXT_SUMMARY_HEADING[] = "## Compaction Summary";
+
 void dovrik_context_drop_last_user(dovrik_context_t* context);  // only when it is the last message
 void dovrik_context_undo(dovrik_context_t* context);  // the last user message and all after it
 void dovrik_context_truncate(dovrik_context_t* context, size_t index);  // from there on
 void dovrik_context_clear(dovrik_context_t* context);  // everything but the system prompt
+
+// A message as it is stored, valid until it is replaced or dropped; null beyond the last. And what
+// it adds to a request.
+const dovrik_api_message_t* dovrik_context_message(const dovrik_context_t* context, size_t index);
+size_t dovrik_context_message_bytes(const dovrik_context_t* context, size_t index);
+
+// Put copies in the place of one message, or of the first `old_count`. What is handed in may point
+// into what it replaces. 0, or -1403 with nothing changed.
+int dovrik_context_replace(dovrik_context_t* context, size_t index,
+                           const dovrik_api_message_t* message);
+int dovrik_context_replace_front(dovrik_context_t* context, size_t old_count,
+                                 const dovrik_api_message_t* messages, size_t count);
 
 // Copies of the messages as a request sends them, system prompt first; null when there are none.
 // Always a sequence that servers take: results without their call are left out, calls without a
@@ -58,6 +76,20 @@ int dovrik_context_bytes_per_token(const dovrik_context_t* context);
 bool dovrik_context_calibrated(const dovrik_context_t* context);  // measured in this session
 size_t dovrik_context_token_estimate(const dovrik_context_t* context);
 
+// What a request takes of the window beside system prompt and messages.
+void dovrik_context_set_overhead(dovrik_context_t* context, size_t schema_bytes,
+                                 size_t reply_tokens);
+
+// How full the conversation is: the figure that triggers compaction, and so the one to show.
+struct dovrik_context_fill_t {
+  size_t used;             // tokens of the messages
+  size_t room;             // the window less system prompt and overhead; may be 0
+  size_t fixed;            // system prompt and overhead
+  int percent;             // of the room; may exceed 100
+  double bytes_per_token;  // as measured, not rounded
+};
+dovrik_context_fill_t dovrik_context_fill(const dovrik_context_t* context);
+
 // One finished model call. Counts that the server did not report are 0.
 struct dovrik_context_usage_t {
   int64_t tokens_in{}, tokens_out{}, tokens_reasoning{}, tokens_cached{};
@@ -68,6 +100,10 @@ struct dovrik_context_usage_t {
   int64_t total_ms{};
 };
 void dovrik_context_add_usage(dovrik_context_t* context, const dovrik_context_usage_t* usage);
+
+// Tokens that were spent for this conversation in other requests than its own: those of summaries
+// and subagents. They are no round.
+void dovrik_context_add_tokens(dovrik_context_t* context, const dovrik_context_usage_t* usage);
 
 int64_t dovrik_context_total_tokens_in(const dovrik_context_t* context);
 int64_t dovrik_context_total_tokens_out(const dovrik_context_t* context);
@@ -94,7 +130,25 @@ struct dovrik_context_call_stats_t {
 };
 int dovrik_context_compaction_stats(const dovrik_context_t* context,
                                     dovrik_context_call_stats_t* out);  // 0 or -22
+
+// What agent/compaction.h keeps with a conversation from turn to turn.
+struct dovrik_context_upkeep_t {
+  unsigned compactions;
+  int failed_summaries;           // in a row
+  size_t window_bound;            // the server refused so many tokens; 0: none so far
+  char bound_model[128];          // to this model
+  dovrik_compactor_t* compactor;  // lent while a turn or a command runs
+
+  // A summary of the messages before `checkpoint_end`, made ahead. The context drops it when one of
+  // them goes.
+  dovrik_checkpoint_t* checkpoint;
+  size_t checkpoint_end;
+  void (*free_checkpoint)(dovrik_checkpoint_t* checkpoint);
+};
+dovrik_context_upkeep_t* dovrik_context_upkeep(dovrik_context_t* context);
+void dovrik_context_drop_checkpoint(dovrik_context_t* context);
 unsigned dovrik_context_compaction_count(const dovrik_context_t* context);
+void dovrik_context_reset_compact_fails(dovrik_context_t* context);
 
 // Files that tools touched, at most 32; those touched least make room.
 struct dovrik_context_file_t {
@@ -119,6 +173,6 @@ struct dovrik_task_state_t {
   char objective[1024];
   char next_action[512];
   char key_decisions[2048];
-  char files_modified[2048];
+  char files_modified[8192];  // one a line, the latest last
 };
 dovrik_task_state_t* dovrik_context_task_state(dovrik_context_t* context);
