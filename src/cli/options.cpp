@@ -1,12 +1,14 @@
 #include "cli/options.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <string_view>
 #include <vector>
 
+#include "base/option_scan.h"
 #include "base/version.h"
 #include "cli/subcmd.h"
 #include "term/terminal.h"
@@ -27,7 +29,7 @@ struct option_t {
   int min = 0, max = 0;  // of the number
   int (*parse)(options_t*, const char* value) = nullptr;
 
-  bool takes_value() const { return text || number || parse; }
+  constexpr bool takes_value() const { return text || number || parse; }
 };
 
 int invalid(const char* option, const char* value, const char* expected) {
@@ -184,34 +186,14 @@ constexpr char closing[] = R"(
 Run 'dovrik <subcommand> --help' for detailed usage.
 )";
 
-const option_t* find_option(std::string_view name) {
-  const auto found = std::find_if(std::begin(table), std::end(table),
-                                  [&](const option_t& o) { return o.name == name; });
-  return found == std::end(table) ? nullptr : found;
-}
-
-const option_t* find_option(char letter) {
-  const auto found = std::find_if(std::begin(table), std::end(table),
-                                  [&](const option_t& o) { return o.letter == letter; });
-  return letter == 0 || found == std::end(table) ? nullptr : found;
-}
-
-bool is_option(const char* word) {
-  return word[0] == '-' && word[1];
-}
-
-// Whether the value of an option is the word behind it.
-bool takes_next_word(std::string_view word) {
-  if (word.starts_with("--")) {
-    const option_t* option = find_option(word.substr(2));
-    return option && option->takes_value();
-  }
-  for (size_t i = 1; i < word.size(); i++) {
-    const option_t* option = find_option(word[i]);
-    if (option && option->takes_value()) return i + 1 == word.size();
-  }
-  return false;
-}
+// The table as the scanner wants it: an option's id is its place.
+constexpr auto scan_table = [] {
+  std::array<dovrik_option_t, std::size(table)> rows;
+  for (size_t i = 0; i < rows.size(); i++)
+    rows[i] = {table[i].name, table[i].letter,
+               table[i].takes_value() ? DOVRIK_OPTION_REQUIRED : DOVRIK_OPTION_FLAG, int(i)};
+  return rows;
+}();
 
 class parser_t {
  public:
@@ -240,73 +222,47 @@ class parser_t {
  private:
   // The first word that is neither an option nor its value; 0 when there is none before "--".
   int first_word() const {
-    for (int i = 1; i < argc_ && strcmp(argv_[i], "--") != 0; i++) {
-      if (!is_option(argv_[i])) return i;
-      i += takes_next_word(argv_[i]);
-    }
+    dovrik_option_scan_t scan(scan_table, argc_, argv_, 1);
+    for (dovrik_option_item_t item; scan.next(&item) && !scan.options_ended();)
+      if (item.id == DOVRIK_OPTION_OPERAND) return item.index;
     return 0;
   }
 
-  // Whether help was asked for before or after a subcommand, and the command doesn't see to it.
+  // Whether help was asked for around a subcommand. What follows a tool's name is left to the
+  // tool: in `grep -e --help` it is a pattern.
   bool wants_help(int command, const dovrik_subcmd_info_t* row) const {
-    for (int i = 1; i < argc_ && strcmp(argv_[i], "--") != 0; i++) {
-      if (strcmp(argv_[i], "--help") == 0) return *row->help;
-      if (strncmp(argv_[i], "-h", 2) == 0) return !row->main;
-      if (i < command && is_option(argv_[i])) i += takes_next_word(argv_[i]);
-    }
+    dovrik_option_scan_t scan(scan_table, row->main ? command : argc_, argv_, 1);
+    for (dovrik_option_item_t item; scan.next(&item);)
+      if (item.id >= 0 && table[item.id].letter == 'h') return *row->help;
     return false;
   }
 
   int parse_options() {
-    for (int i = 1; i < end_; i++) {
-      char* word = argv_[i];
-      if (!is_option(word)) {
-        words_.push_back(word);
+    dovrik_option_scan_t scan(scan_table, end_, argv_, 1);
+    int sorted = 1;  // the words before this one are in options_ or words_
+    for (dovrik_option_item_t item; scan.next(&item);) {
+      if (item.id != DOVRIK_OPTION_OPERAND) {
+        if (const int rc = parse_option(item); rc != 0) return rc;
         continue;
       }
-      options_.push_back(word);
-      if (strcmp(word, "--") == 0) {
-        words_.insert(words_.end(), argv_ + i + 1, argv_ + end_);
-        break;
-      }
-      const int rc = word[1] == '-' ? parse_long(&i) : parse_letters(&i);
-      if (rc != 0) return rc;
+      options_.insert(options_.end(), argv_ + sorted, argv_ + item.index);
+      words_.push_back(argv_[item.index]);
+      sorted = item.index + 1;
     }
+    options_.insert(options_.end(), argv_ + sorted, argv_ + end_);
     return 0;
   }
 
-  int parse_long(int* i) {
-    const char* word = argv_[*i];
-    const char* equals = strchr(word, '=');
-    const std::string_view name(word + 2, equals ? equals - word - 2 : strlen(word + 2));
-    const option_t* option = find_option(name);
-    if (!option) return unknown(word, name);
-    if (!option->takes_value()) return equals ? unknown(word, {}) : apply(*option);
-    return take(*option, equals ? equals + 1 : next_word(i));
-  }
-
-  int parse_letters(int* i) {
-    const char* word = argv_[*i];
-    for (const char* letter = word + 1; *letter; letter++) {
-      const option_t* option = find_option(*letter);
-      if (!option) return unknown(word, {});
-      if (option->takes_value()) return take(*option, letter[1] ? letter + 1 : next_word(i));
-      if (const int rc = apply(*option); rc != 0) return rc;
+  int parse_option(const dovrik_option_item_t& item) {
+    if (item.id == DOVRIK_OPTION_MISSING_VALUE) {
+      fprintf(stderr, "dovrik: %s requires an argument.\n", item.word);
+      return DOVRIK_ERR_CLI_MISSING_ARG;
     }
-    return 0;
-  }
-
-  const char* next_word(int* i) {
-    if (*i + 1 >= end_) return nullptr;
-    options_.push_back(argv_[++*i]);
-    return argv_[*i];
+    if (item.id < 0) return unknown(item.word, item.option ? std::string_view() : item.name);
+    return item.value ? take(table[item.id], item.value) : apply(table[item.id]);
   }
 
   int take(const option_t& option, const char* value) {
-    if (!value) {
-      fprintf(stderr, "dovrik: %s requires an argument.\n", options_.back());
-      return DOVRIK_ERR_CLI_MISSING_ARG;
-    }
     if (option.parse) return option.parse(o_, value);
     if (option.number)
       return parse_number(option.name.data(), value, option.min, option.max, &(o_->*option.number));
@@ -378,18 +334,6 @@ class parser_t {
   std::vector<char*> words_;
 };
 
-// Prints a help text, in which "%s" stands for the program and "%%" for "%".
-void print_text(FILE* stream, std::string_view text, const char* program) {
-  for (size_t i = 0; i < text.size(); i++) {
-    const char next = text[i] == '%' && i + 1 < text.size() ? text[i + 1] : 0;
-    if (next == 's')
-      fputs(program, stream);
-    else
-      fputc(text[i], stream);
-    i += next == 's' || next == '%';
-  }
-}
-
 }  // namespace
 
 int dovrik_cli_parse(int argc, char** argv, dovrik_cli_options_t* options) {
@@ -422,11 +366,11 @@ std::string dovrik_cli_prompt(int argc, char** argv, const dovrik_cli_options_t*
 }
 
 void dovrik_cli_print_version(FILE* stream) {
-  fprintf(stream, "dovrik %s (built %s)\n", DOVRIK_VERSION, DOVRIK_BUILD_DATE);
+  fputs(DOVRIK_VERSION_LINE, stream);
 }
 
 void dovrik_cli_print_usage(FILE* stream, const char* program) {
-  print_text(stream, usage, program ? program : "dovrik");
+  fputs(dovrik_subcmd_help_text(usage, program).c_str(), stream);
   fputs("\nSubcommands:\n", stream);
   int width = 0, column = 0;
   for (const dovrik_subcmd_info_t* row : dovrik_subcmd_all())
@@ -443,6 +387,6 @@ void dovrik_cli_print_usage(FILE* stream, const char* program) {
 int dovrik_cli_subcmd_usage(FILE* stream, const char* program, const char* name) {
   const dovrik_subcmd_info_t* row = stream ? dovrik_subcmd_find(name) : nullptr;
   if (!row) return -1;
-  print_text(stream, row->help, program ? program : "dovrik");
+  fputs(dovrik_subcmd_help_text(row->help, program).c_str(), stream);
   return 0;
 }

@@ -7,6 +7,9 @@
 // The identifier is the name with "_" in place of "-". A name without a row is no subcommand.
 #pragma once
 
+#include <string>
+#include <string_view>
+
 struct dovrik_cli_options_t;
 struct dovrik_config_t;
 
@@ -24,14 +27,14 @@ struct dovrik_subcmd_call_t {
 
 struct dovrik_subcmd_info_t {
   const char* name;
-  // "%s" stands for the program's name, "%%" for "%"; "" when the command answers --help itself.
+  // "%s" stands for the program's name, "%%" for "%".
   const char* help;
 
   // One of the two runs the command and returns the exit code.
   //
   // `main` is a tool of its own, which needs no configuration: every word after its name is its
-  // own, "-h" included. Signals act as for any Unix tool; dovrik_startup_install_signals is there
-  // for one that wants to end in good order.
+  // own, "-h" and "--help" included. Signals act as for any Unix tool;
+  // dovrik_startup_install_signals is there for one that wants to end in good order.
   int (*main)(const dovrik_cli_options_t* options, int argc, char** argv, int index) = nullptr;
   // `run` belongs to the agent. -1 refuses the words: the line is a prompt then. What it prints is
   // checked to have arrived.
@@ -40,6 +43,9 @@ struct dovrik_subcmd_info_t {
   bool takes_args = false;   // for `run`: words may follow the name
   bool own_options = false;  // for `run`: options after the name are words
 };
+
+// A help text as it is shown, with the program's name filled in.
+std::string dovrik_subcmd_help_text(std::string_view help, const char* program);
 
 #define DOVRIK_SUBCMD(id)                               \
   extern const dovrik_subcmd_info_t dovrik_subcmd_##id; \
