@@ -11,15 +11,12 @@
 
 #include "base/arena.h"
 #include "base/path.h"
-#include "base/strutils.h"
 #include "platform/fileio.h"
-#include "platform/shim.h"
-#include "state/prompt_file.h"
+#include "state/knowledge.h"
 
 namespace {
 
 constexpr size_t max_files = 64;
-constexpr size_t max_bytes = 64 << 10;
 
 constexpr std::string_view user_readme = R"(# Your dovrik folder
 
@@ -28,7 +25,7 @@ project alone.
 
 - `instructions/*.md`: standing instructions, part of every system prompt
 - `agents/<name>/AGENT.md`: agents for special tasks
-- `skills/<name>/SKILL.md`: procedures that the agent follows when they are called for
+- `skills/<name>/SKILL.md`: procedures that you hand to the agent with `/skill <name>`
 - `memories/`: what the agent noted for later
 - `config`: settings, see `dovrik config`
 
@@ -52,49 +49,28 @@ Every `.md` file in this folder is part of the system prompt, but for this one. 
 - `applyTo`: patterns of the files that it is about; it is then named, and read when it is needed
 )";
 
-std::string folder_of(int scope) {
-  if (scope == DOVRIK_INSTRUCTIONS_PROJECT) return "./.dovrik/instructions";
-  const char* home = getenv("HOME");
-  return home && *home ? std::string(home) + "/.config/dovrik/instructions" : "";
-}
-
 std::vector<std::string> names_in(const std::string& folder) {
-  std::vector<std::string> names;
-  dovrik_platform_dir_t* dir = folder.empty() ? nullptr : dovrik_platform_dir_open(folder.c_str());
-  if (!dir) return names;
-  while (const auto* entry = dovrik_platform_dir_next(dir)) {
-    const std::string_view name = entry->name;
-    if (name.ends_with(".md") && !name.starts_with('.') && name != "README.md" && !entry->is_dir)
-      names.emplace_back(name);
-  }
-  dovrik_platform_dir_close(dir);
-  std::sort(names.begin(), names.end());
+  std::vector<std::string> names = dovrik_knowledge_names_in(folder);
+  std::erase_if(names,
+                [](const std::string& n) { return !n.ends_with(".md") || n == "README.md"; });
   return names;
 }
 
 bool read_entry(const std::string& folder, const std::string& name, int scope,
                 dovrik_arena_t* arena, dovrik_instruction_t* out) {
-  const std::string path = folder + "/" + name;
-  char* text = scope == DOVRIK_INSTRUCTIONS_PROJECT
-                   ? dovrik_prompt_file_read_project(path.c_str(), max_bytes, arena)
-                   : dovrik_prompt_file_read(path.c_str(), max_bytes, arena);
-  if (!text) {
-    dovrik_prompt_file_report(path.c_str(), "is left out");
-    return false;
-  }
-  const char* head;
-  dovrik_prompt_file_split(text, &head, &out->body);
+  dovrik_knowledge_file_t file;
+  if (file.read(scope, folder + "/" + name, arena) != 0) return false;
   auto value = [&](const char* key) {
-    const char* found = dovrik_skills_frontmatter_get(head, key, arena);
+    const char* found = file.text(key);
     return found ? found : "";
   };
   out->file = dovrik_arena_strdup(arena, name.c_str());
   out->description = value("description");
   out->mode = value("mode");
   out->apply_to = value("applyTo");
-  const char* priority = value("priority");
-  out->priority = *priority ? atoi(priority) : 10;
-  out->always = dovrik_parse_bool(value("always")) == 1;
+  out->priority = file.number("priority", 10);
+  out->always = file.flag("always");
+  out->body = file.body;
   return out->file;
 }
 
@@ -111,14 +87,16 @@ int dovrik_instructions_collect(int scope, int, dovrik_arena_t* arena, dovrik_in
                                 size_t* count, int* truncated) {
   if ((scope != DOVRIK_INSTRUCTIONS_PROJECT && scope != DOVRIK_INSTRUCTIONS_USER) || !arena)
     return -EINVAL;
-  const std::string folder = folder_of(scope);
+  const int where =
+      scope == DOVRIK_INSTRUCTIONS_PROJECT ? DOVRIK_SCOPE_PROJECT : DOVRIK_SCOPE_GLOBAL;
+  const std::string folder = dovrik_knowledge_folder(where, "instructions");
   const std::vector<std::string> names = names_in(folder);
   const size_t wanted = std::min(names.size(), max_files);
   auto* entries = dovrik_arena_array<dovrik_instruction_t>(arena, wanted);
   if (!entries && wanted > 0) return -ENOMEM;
   size_t read = 0;
   for (size_t i = 0; i < wanted; i++)
-    read += read_entry(folder, names[i], scope, arena, &entries[read]);
+    read += read_entry(folder, names[i], where, arena, &entries[read]);
   std::stable_sort(entries, entries + read,
                    [](const dovrik_instruction_t& a, const dovrik_instruction_t& b) {
                      return a.priority < b.priority;
