@@ -13,6 +13,14 @@
 
 namespace {
 
+// What the user keeps from others in new files. Asking for it means changing it, so it is read
+// before there are threads.
+const mode_t creation_mask = [] {
+  const mode_t mask = umask(077);
+  umask(mask);
+  return mask;
+}();
+
 int failure() {
   return errno ? -errno : -EIO;
 }
@@ -165,6 +173,10 @@ int dovrik_fileio_lock(const char* path, bool wait) {
         held.st_dev == there.st_dev)
       return fd.release();
   }
+}
+
+unsigned dovrik_fileio_umask() {
+  return creation_mask;
 }
 
 FILE* dovrik_fopen(const char* path, const char* mode) {

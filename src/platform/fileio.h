@@ -48,6 +48,9 @@ int dovrik_fileio_read_range(const char* path, int64_t offset, size_t len, std::
 // while another process has it, else it returns -EWOULDBLOCK; or another negative errno.
 int dovrik_fileio_lock(const char* path, bool wait);
 
+// The permission bits that the user keeps from new files, as they were at the start.
+unsigned dovrik_fileio_umask();
+
 // fopen, close-on-exec; null with errno EINVAL when an argument is null.
 FILE* dovrik_fopen(const char* path, const char* mode);
 

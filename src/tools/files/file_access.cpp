@@ -29,14 +29,6 @@ constexpr size_t block_size = 256 << 10;
 // Nobody looks at the diff of larger files, nor at a longer diff.
 constexpr size_t max_diffed = 64 << 20, max_diff = 1 << 20;
 
-// What the user keeps from others in new files. Asking for it means changing it, so it is read
-// before there are threads.
-const mode_t creation_mask = [] {
-  const mode_t mask = umask(077);
-  umask(mask);
-  return mask;
-}();
-
 constexpr struct {
   const char *ending, *type;
 } mime_types[] = {
@@ -229,7 +221,7 @@ int dovrik_tools_replace_file(const char* path, std::string_view content, const 
   sibling_t next(place.path());
   if (!next) return fail("mkstemp");
   if (!next.write_all(content)) return fail("write error");
-  const mode_t mode = exists ? next.inherit(place.path(), old) : 0644 & ~creation_mask;
+  const mode_t mode = exists ? next.inherit(place.path(), old) : 0644 & ~dovrik_fileio_umask();
   if (!next.finish(mode)) return fail("flush error");
   // Of several runs of this program that have seen the same file, one replaces it. The others wait
   // here and then find it changed.

@@ -1,0 +1,472 @@
+// A patch is found amid other text: a mail, a commit message, the chatter of `diff -r`. So a header
+// counts only when it is complete, and a hunk ends where its own counts say, whatever its lines or
+// the following ones look like.
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "base/arena.h"
+#include "base/io_interrupt.h"
+#include "text/patch.h"
+#include "text/patch_header.h"
+
+namespace {
+
+using std::string_view;
+
+constexpr string_view git_mark = "diff --git ", hunk_stars = "***************";
+
+// Walks over the lines of a text. Cheap to copy, which is how one looks ahead.
+class cursor_t {
+ public:
+  explicit cursor_t(string_view text) : rest_(text) { advance(); }
+  bool done() const { return done_; }
+  string_view line() const { return line_; }  // empty at the end
+  string_view bare() const { return line_.substr(0, line_.size() - line_.ends_with('\r')); }
+  bool at(string_view start) const { return line_.starts_with(start); }
+  void advance() {
+    done_ = rest_.empty();
+    line_ = rest_.substr(0, rest_.find('\n'));
+    rest_.remove_prefix(std::min(line_.size() + 1, rest_.size()));
+  }
+  cursor_t next() const {
+    cursor_t ahead = *this;
+    ahead.advance();
+    return ahead;
+  }
+
+ private:
+  string_view rest_, line_;
+  bool done_;
+};
+
+// ---- Shapes of lines
+
+bool skip(string_view* at, string_view word) {
+  if (!at->starts_with(word)) return false;
+  at->remove_prefix(word.size());
+  return true;
+}
+
+// "12" or "12,34". Numbers beyond 32 bits stop growing, and fail later as ranges.
+struct numbers_t {
+  int64_t first = 0, second = -1;  // -1: there is only one
+
+  bool read(string_view* at) {
+    return number(at, &first) && (!skip(at, ",") || number(at, &second));
+  }
+  int64_t span() const { return second < 0 ? 1 : second - first + 1; }  // as first and last line
+
+ private:
+  static bool number(string_view* at, int64_t* value) {
+    const string_view digits = at->substr(0, at->find_first_not_of("0123456789"));
+    *value = 0;
+    for (const char c : digits) *value = std::min(*value * 10 + (c - '0'), int64_t{1} << 40);
+    at->remove_prefix(digits.size());
+    return !digits.empty();
+  }
+};
+
+// An empty range names the line before it, any other its first line.
+bool set_range(int64_t line, int64_t lines, int32_t* start, int32_t* count) {
+  if (lines < 0 || line + lines >= INT32_MAX) return false;
+  *start = int32_t(lines > 0 && line > 0 ? line - 1 : line);
+  *count = int32_t(lines);
+  return true;
+}
+
+bool read_unified_ranges(string_view line, numbers_t* before, numbers_t* after) {
+  if (!skip(&line, "@@ -") || !before->read(&line)) return false;
+  while (skip(&line, " ")) continue;
+  return skip(&line, "+") && after->read(&line);
+}
+
+bool is_unified_hunk(string_view line) {
+  numbers_t before, after;
+  return read_unified_ranges(line, &before, &after);
+}
+
+// "3,4c5" of a normal diff, "3,4c" of an ed script.
+struct command_t {
+  int format = DOVRIK_PATCH_AUTO;  // no command
+  char verb = 0;
+  numbers_t before, after;
+
+  explicit command_t(string_view line) {
+    if (!before.read(&line) || line.find_first_of("acd") != 0) return;
+    verb = line[0];
+    line.remove_prefix(1);
+    if (line.empty()) {
+      format = DOVRIK_PATCH_ED;
+    } else if (after.read(&line) && line.empty()) {
+      format = DOVRIK_PATCH_NORMAL;
+    }
+  }
+};
+
+bool at_normal_hunk(const cursor_t& in) {
+  const command_t command(in.bare());
+  return command.format == DOVRIK_PATCH_NORMAL && in.next().at(command.verb == 'a' ? ">" : "<");
+}
+
+bool at_unified_header(const cursor_t& in) {
+  return in.at("--- ") && in.next().at("+++ ");
+}
+
+bool at_context_header(const cursor_t& in) {
+  return in.at("*** ") && in.next().at("--- ") && in.next().next().at(hunk_stars);
+}
+
+bool at_git_header(const cursor_t& in) {
+  return in.at(git_mark) && dovrik_patch_git_header_t("").take(in.next().line());
+}
+
+// ---- Readers
+
+using lines_t = std::vector<dovrik_diff_line_t>;
+
+class reader_t {
+ public:
+  reader_t(string_view text, int format, dovrik_arena_t* arena)
+      : in_(text), format_(format), arena_(arena) {}
+
+  int run(dovrik_patch_set_t* out) {
+    const bool sound = format_ == DOVRIK_PATCH_UNIFIED   ? read_unified()
+                       : format_ == DOVRIK_PATCH_CONTEXT ? read_context()
+                                                         : read_commands();
+    end_section();
+    dovrik_patch_file_t* files = keep(files_);
+    if (dovrik_is_interrupted()) return DOVRIK_ERR_DIFF_INTERRUPTED;
+    if (exhausted_) return DOVRIK_ERR_DIFF_NO_MEMORY;
+    if (!sound) return DOVRIK_ERR_DIFF_MALFORMED;
+    *out = {files, int32_t(files_.size())};
+    return 0;
+  }
+
+ private:
+  bool more() const { return !in_.done() && !exhausted_ && !dovrik_is_interrupted(); }
+
+  // ---- Unified
+
+  bool read_unified() {
+    bool in_section = false;
+    while (more()) {
+      if (at_git_header(in_) || at_unified_header(in_)) {
+        begin_section();
+        if (in_.at(git_mark)) read_git_header();
+        if (at_unified_header(in_)) read_labels();
+        in_section = true;
+        while (more() && in_.at("@@ -")) {
+          if (!read_unified_hunk()) return false;
+          while (!in_.done() && in_.bare().empty()) in_.advance();
+        }
+        continue;
+      }
+      // The next mail of a series may quote a hunk. Elsewhere one without a header would be lost.
+      if (in_.at("From ") || in_.bare() == "-- ") in_section = false;
+      if (in_section && is_unified_hunk(in_.line())) return false;
+      in_.advance();
+    }
+    return true;
+  }
+
+  bool read_unified_hunk() {
+    numbers_t before, after;
+    dovrik_diff_hunk_t hunk{};
+    if (!read_unified_ranges(in_.line(), &before, &after) ||
+        !set_range(before.first, std::abs(before.second), &hunk.old_start, &hunk.old_count) ||
+        !set_range(after.first, std::abs(after.second), &hunk.new_start, &hunk.new_count))
+      return false;
+    in_.advance();
+    lines_t lines;
+    for (int32_t old_left = hunk.old_count, new_left = hunk.new_count; old_left || new_left;) {
+      // Mailers and editors take the blank off an empty context line.
+      const bool unmarked = in_.bare().empty();
+      const size_t op = unmarked ? 0 : string_view(" -+").find(in_.line()[0]);
+      if (!more() || op == string_view::npos) return false;
+      if (op != DOVRIK_DIFF_INSERT && --old_left < 0) return false;
+      if (op != DOVRIK_DIFF_DELETE && --new_left < 0) return false;
+      take_line(int32_t(op), unmarked ? 0 : 1, &lines);
+    }
+    add_hunk(hunk, lines);
+    return true;
+  }
+
+  // ---- Context
+
+  bool read_context() {
+    while (more()) {
+      if (at_context_header(in_)) {
+        begin_section();
+        read_labels();
+      } else if (!files_.empty() && in_.at(hunk_stars) && in_.next().at("*** ")) {
+        if (!read_context_hunk()) return false;
+      } else {
+        in_.advance();
+      }
+    }
+    return true;
+  }
+
+  bool read_half_range(string_view mark, numbers_t* range) {
+    string_view line = in_.line();
+    in_.advance();
+    return skip(&line, mark) && range->read(&line);
+  }
+
+  // Reads the lines of one half; `own` is the mark of those that only this side has.
+  bool read_half(int64_t count, char own, lines_t* lines, bool* has_replacement) {
+    for (; count > 0; count--) {
+      const bool unmarked = in_.bare().empty();
+      const char mark = unmarked ? ' ' : in_.line()[0];
+      if (!more() || in_.at("--- ") || (mark != ' ' && mark != '!' && mark != own)) return false;
+      *has_replacement |= mark == '!';
+      const int32_t change = own == '-' ? DOVRIK_DIFF_DELETE : DOVRIK_DIFF_INSERT;
+      const size_t margin = unmarked ? 0 : in_.line().substr(1).starts_with(' ') ? 2 : 1;
+      take_line(mark == ' ' ? DOVRIK_DIFF_CONTEXT : change, margin, lines);
+    }
+    return true;
+  }
+
+  static int64_t context_in(const lines_t& lines) {
+    return std::count_if(lines.begin(), lines.end(),
+                         [](const auto& line) { return line.op == DOVRIK_DIFF_CONTEXT; });
+  }
+
+  // A lone number stands for one line or for none.
+  static bool set_half_range(const numbers_t& range, int64_t lines, int32_t* start,
+                             int32_t* count) {
+    if (range.second < 0 ? lines > 1 : lines != std::max<int64_t>(range.span(), 0))
+      return range.first == 0 && set_range(0, 0, start, count) && lines == 0;
+    const bool backwards = lines == 0 && range.second >= 0 && range.first > 0;
+    return set_range(range.first - backwards, lines, start, count);
+  }
+
+  // A half without changes of its own is left out.
+  bool read_context_hunk() {
+    numbers_t before, after;
+    lines_t old_half, new_half;
+    bool replaces = false;
+    in_.advance();
+    if (!read_half_range("*** ", &before)) return false;
+    if (!in_.at("--- ") && !read_half(before.span(), '-', &old_half, &replaces)) return false;
+    if (!read_half_range("--- ", &after)) return false;
+    const int64_t kept = context_in(old_half);
+    const bool has_new_half = old_half.empty() || replaces ||
+                              (after.second < 0 ? kept == 0 && in_.at("+ ") : after.span() > kept);
+    if (has_new_half && !read_half(after.span(), '+', &new_half, &replaces)) return false;
+    if (!old_half.empty() && has_new_half && context_in(new_half) != kept) return false;
+
+    lines_t lines;
+    for (size_t o = 0, n = 0; o < old_half.size() || n < new_half.size();) {
+      const bool old_left = o < old_half.size(), new_left = n < new_half.size();
+      if (old_left && old_half[o].op == DOVRIK_DIFF_DELETE) {
+        lines.push_back(old_half[o++]);
+      } else if (!old_left || (new_left && new_half[n].op == DOVRIK_DIFF_INSERT)) {
+        lines.push_back(new_half[n++]);
+      } else {
+        lines.push_back(old_half[o++]);
+        n += new_left;
+      }
+    }
+    dovrik_diff_hunk_t hunk{};
+    if (!set_half_range(before, old_half.empty() ? context_in(new_half) : int64_t(old_half.size()),
+                        &hunk.old_start, &hunk.old_count) ||
+        !set_half_range(after, has_new_half ? int64_t(new_half.size()) : kept, &hunk.new_start,
+                        &hunk.new_count))
+      return false;
+    add_hunk(hunk, lines);
+    return true;
+  }
+
+  // ---- Normal and ed
+
+  bool read_commands() {
+    while (more()) {
+      const command_t command(in_.bare());
+      // Before the first hunk, a lone "12a34" may be the short name of a commit.
+      if (command.format != format_ ||
+          (format_ == DOVRIK_PATCH_NORMAL && files_.empty() && !at_normal_hunk(in_))) {
+        in_.advance();
+        continue;
+      }
+      if (files_.empty()) begin_section();
+      dovrik_diff_hunk_t hunk{};
+      lines_t lines;
+      if (!set_range(command.before.first, command.verb == 'a' ? 0 : command.before.span(),
+                     &hunk.old_start, &hunk.old_count) ||
+          !(format_ == DOVRIK_PATCH_ED ? read_ed_text(command, &hunk, &lines)
+                                       : read_normal_lines(command, &hunk, &lines)))
+        return false;
+      add_hunk(hunk, lines);
+    }
+    return true;
+  }
+
+  bool read_normal_lines(const command_t& command, dovrik_diff_hunk_t* hunk, lines_t* lines) {
+    auto read_side = [&](string_view mark, int32_t op, int32_t count) {
+      for (; count > 0 && (in_.at(mark) || in_.bare() == mark.substr(0, 1)); count--)
+        take_line(op, in_.at(mark) ? 2 : 1, lines);
+      return count == 0;
+    };
+    in_.advance();
+    if (!set_range(command.after.first, command.verb == 'd' ? 0 : command.after.span(),
+                   &hunk->new_start, &hunk->new_count) ||
+        !read_side("< ", DOVRIK_DIFF_DELETE, hunk->old_count))
+      return false;
+    if (command.verb == 'c' && in_.bare() == "---") in_.advance();
+    return read_side("> ", DOVRIK_DIFF_INSERT, hunk->new_count);
+  }
+
+  // A line that is a dot is written as two, followed by ".", "s/.//" and, to go on, "a".
+  bool read_ed_text(const command_t& command, dovrik_diff_hunk_t* hunk, lines_t* lines) {
+    const string_view dot = in_.line().ends_with('\r') ? ".\r" : ".";
+    in_.advance();
+    for (bool more_text = command.verb != 'd'; more_text;) {
+      for (; !in_.done() && in_.line() != dot; in_.advance())
+        lines->push_back({DOVRIK_DIFF_INSERT, in_.line().data(), in_.line().size(), false});
+      in_.advance();
+      if (in_.bare() == "s/.//") {
+        if (lines->empty() || lines->back().len == 0) return false;
+        lines->back().text++;
+        lines->back().len--;
+        in_.advance();
+      }
+      more_text = in_.bare() == "a";
+      if (more_text) in_.advance();
+    }
+    hunk->new_start = hunk->old_start;
+    hunk->new_count = int32_t(lines->size());
+    return true;
+  }
+
+  // ---- Building the result
+
+  // Takes the current line without its first `margin` bytes, and the "\ No newline" behind it,
+  // which comes in any language.
+  void take_line(int32_t op, size_t margin, lines_t* lines) {
+    const string_view text = in_.line().substr(margin);
+    in_.advance();
+    lines->push_back({op, text.data(), text.size(), in_.at("\\")});
+    if (lines->back().no_newline) in_.advance();
+  }
+
+  void add_hunk(dovrik_diff_hunk_t hunk, const lines_t& lines) {
+    hunk.lines = keep(lines);
+    hunk.line_count = int32_t(lines.size());
+    hunks_.push_back(hunk);
+  }
+
+  void read_git_header() {
+    dovrik_patch_git_header_t git(in_.line().substr(git_mark.size()));
+    do in_.advance();
+    while (git.take(in_.line()));
+    dovrik_patch_file_t& file = files_.back();
+    file.old_name = git.is_new ? "/dev/null" : keep(git.old_name);
+    file.new_name = git.is_deleted ? "/dev/null" : keep(git.new_name);
+    file.is_new_file = git.is_new;
+    file.is_deleted_file = git.is_deleted;
+    file.sets_mode = git.sets_mode;
+    file.unsupported = git.unsupported;
+    // A header without an index line has no hunks: what follows belongs to another file.
+    if (at_unified_header(in_) && !git.unsupported &&
+        dovrik_patch_read_label(in_.line().substr(4)).name != git.old_name &&
+        dovrik_patch_read_label(in_.next().line().substr(4)).name != git.new_name)
+      begin_section();
+  }
+
+  void read_labels() {
+    auto read = [&](const char** name, bool* absent, bool* at_epoch) {
+      const dovrik_patch_label_t label = dovrik_patch_read_label(in_.line().substr(4));
+      in_.advance();
+      *name = keep(label.name);
+      *absent |= label.name == "/dev/null";
+      *at_epoch = label.at_epoch;
+    };
+    dovrik_patch_file_t& file = files_.back();
+    read(&file.old_name, &file.is_new_file, &old_at_epoch_);
+    read(&file.new_name, &file.is_deleted_file, &new_at_epoch_);
+  }
+
+  void begin_section() {
+    end_section();
+    files_.push_back({});
+    files_.back().format = format_;
+  }
+
+  void end_section() {
+    if (files_.empty()) return;
+    dovrik_patch_file_t& file = files_.back();
+    file.hunks = keep(hunks_);
+    file.hunk_count = int32_t(hunks_.size());
+    if (hunks_.size() == 1) {
+      file.is_new_file |= old_at_epoch_ && hunks_[0].old_start == 0 && hunks_[0].old_count == 0;
+      file.is_deleted_file |= new_at_epoch_ && hunks_[0].new_start == 0 && hunks_[0].new_count == 0;
+    }
+    hunks_.clear();
+    old_at_epoch_ = new_at_epoch_ = false;
+  }
+
+  template <class T>
+  T* keep(const std::vector<T>& items) {
+    T* copy = dovrik_arena_array<T>(arena_, items.size());
+    if (copy) std::copy(items.begin(), items.end(), copy);
+    exhausted_ |= !copy && !items.empty();
+    return copy;
+  }
+
+  const char* keep(const std::string& text) {
+    const char* copy = dovrik_arena_strdup(arena_, text.c_str());
+    exhausted_ |= !copy;
+    return copy;
+  }
+
+  cursor_t in_;
+  const int format_;
+  dovrik_arena_t* const arena_;
+  std::vector<dovrik_patch_file_t> files_;
+  std::vector<dovrik_diff_hunk_t> hunks_;  // of the last section
+  bool old_at_epoch_ = false, new_at_epoch_ = false;
+  bool exhausted_ = false;
+};
+
+}  // namespace
+
+int dovrik_patch_detect_format(string_view text) {
+  // An ed command or a lone hunk header is too easily met in prose: it counts when nothing better
+  // follows.
+  int guess = DOVRIK_PATCH_AUTO;
+  bool dots_left = true;
+  for (cursor_t in(text); !in.done(); in.advance()) {
+    if (at_unified_header(in) || at_git_header(in)) return DOVRIK_PATCH_UNIFIED;
+    if (at_context_header(in)) return DOVRIK_PATCH_CONTEXT;
+    if (at_normal_hunk(in)) return DOVRIK_PATCH_NORMAL;
+    if (!guess && is_unified_hunk(in.line())) guess = DOVRIK_PATCH_UNIFIED;
+    const command_t command(in.bare());
+    if (command.format != DOVRIK_PATCH_ED) continue;
+    if (!guess) guess = DOVRIK_PATCH_ED;
+    if (command.verb == 'd' || !dots_left) continue;
+    // The text that a script inserts may be a patch itself.
+    cursor_t dot = in;
+    while (!dot.done() && dot.bare() != ".") dot.advance();
+    dots_left = !dot.done();
+    if (dots_left) in = dot;
+  }
+  return guess;
+}
+
+int dovrik_patch_parse(string_view text, int format, dovrik_arena_t* arena,
+                       dovrik_patch_set_t* out) {
+  if (!arena || !out) return DOVRIK_ERR_DIFF_ARGS;
+  *out = {};
+  if (format < DOVRIK_PATCH_AUTO || format > DOVRIK_PATCH_ED) return DOVRIK_ERR_DIFF_MALFORMED;
+  if (text.empty()) return 0;
+  if (format == DOVRIK_PATCH_AUTO) format = dovrik_patch_detect_format(text);
+  if (format == DOVRIK_PATCH_AUTO) format = DOVRIK_PATCH_UNIFIED;
+  char* copy = text.size() < INT32_MAX ? dovrik_arena_array<char>(arena, text.size() + 1) : nullptr;
+  if (!copy) return DOVRIK_ERR_DIFF_NO_MEMORY;
+  memcpy(copy, text.data(), text.size());
+  const int rc = reader_t({copy, text.size()}, format, arena).run(out);
+  std::replace(copy, copy + text.size(), '\n', '\0');  // the hunks' lines point into the copy
+  return rc;
+}
