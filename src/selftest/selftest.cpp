@@ -1,5 +1,6 @@
 #include "selftest/selftest.h"
 
+#include <pthread.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -28,6 +29,27 @@ const dovrik_selftest_entry_t dovrik_selftest_table[] = {
 #undef ROW_ARGV
 };
 const size_t dovrik_selftest_count = sizeof dovrik_selftest_table / sizeof *dovrik_selftest_table;
+
+#ifdef __SANITIZE_THREAD__
+// ThreadSanitizer reads the text of regexec up to a NUL, where REG_STARTEND ends it before. The
+// report of a crash takes its backtrace knowingly from a signal handler, under a time limit.
+extern "C" const char* __tsan_default_suppressions() {
+  return "race:regexec\nsignal:dovrik_signals_on_fatal\n";
+}
+
+// Nor does it know the call behind std::timed_mutex; it knows this one.
+extern "C" int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock,
+                                       const timespec* until) noexcept {
+  constexpr long second = 1'000'000'000;
+  timespec now, wall;
+  clock_gettime(clock, &now);
+  clock_gettime(CLOCK_REALTIME, &wall);
+  const long end = (wall.tv_sec + until->tv_sec - now.tv_sec) * second + wall.tv_nsec +
+                   until->tv_nsec - now.tv_nsec;
+  wall = {end / second, end % second};
+  return pthread_mutex_timedlock(mutex, &wall);
+}
+#endif
 
 namespace {
 
