@@ -77,7 +77,8 @@ constexpr struct {
     {"an interrupt ends the run and leaves nothing behind",
      "$D -p silent & sleep 0.5; kill -INT $!; sleep 0.9; find tmp -mindepth 2; wait $!", 1, ""},
     {"a closed terminal ends the tools, too",
-     "$D --auto-approve -p 'bash echo $$ > pid; exec sleep 60' >/dev/null 2>&1 & sleep 0.5; "
+     "$D --auto-approve -p 'bash echo $$ > pid; exec sleep 60' >/dev/null 2>&1 & "
+     "until [ -s pid ]; do sleep 0.05; done; "
      "kill -HUP $!; wait $!; find tmp -mindepth 2; kill -0 $(cat pid) 2>/dev/null",
      1, ""},
     {"what goes on in the background is named at the end",

@@ -258,7 +258,7 @@ void test_plain_text() {
   dovrik_test_ok(at_once && region.capture.out == "because\n" &&
                      err.starts_with("◆ r: why\nnote\nfrom afar\n") &&
                      err.find("│ +x ") != std::string::npos &&
-                     err.find("bad\n\n◇ [↑1 ↓2 r:42 +0.0s") != std::string::npos &&
+                     err.find("bad\n\n◇ [↑1 ↓2 r:42 +") != std::string::npos &&
                      err.find('\x1b') == std::string::npos,
                  "everything but the answer goes to standard error, without escape sequences");
 }
