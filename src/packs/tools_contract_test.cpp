@@ -7,6 +7,7 @@
 
 #include "packs/builtins.h"
 #include "selftest/tap.h"
+#include "tools/permission/tool_touches.h"
 #include "tools/tool_class.h"
 #include "tools/tool_registry.h"
 
@@ -80,6 +81,12 @@ constexpr struct {
      [](const dovrik_tool_def_t& def) {
        return !def.permission_group ||
               dovrik_config_is_perm_group(def.permission_group, strlen(def.permission_group));
+     }},
+    {"every path, command and URL is declared (tools/permission/tool_touches.h)",
+     [](const dovrik_tool_def_t& def) {
+       const std::string name = dovrik_tools_touches_mismatch(&def);
+       if (!name.empty()) printf("# %s: look at the argument \"%s\"\n", def.name, name.c_str());
+       return name.empty();
      }},
     {"the tool has a state class",
      [](const dovrik_tool_def_t& def) { return has_class(def.name); }},

@@ -22,6 +22,7 @@ struct dovrik_read_paths_t;
 struct dovrik_session_t;
 struct dovrik_shm_t;
 struct dovrik_tool_ctx_t;
+struct dovrik_touches_t;
 
 enum {
   DOVRIK_ERR_TOOL_NOT_FOUND = -1300,
@@ -62,6 +63,21 @@ typedef int (*dovrik_tool_check_fn)(const dovrik_json_t* args, const dovrik_tool
 typedef int (*dovrik_tool_preview_fn)(const dovrik_json_t* args, dovrik_arena_t* arena,
                                       dovrik_tool_ctx_t* ctx);
 
+// What a call touches, by the names of its arguments. The manual, with examples, is
+// tools/permission/tool_touches.h.
+struct dovrik_tool_touches_t {
+  const char* reads = nullptr;
+  const char* reads_all = nullptr;  // a folder goes along with all that is in it
+  const char* writes = nullptr;
+  const char* replaces = nullptr;  // the entry itself, also when it is a link; as the next
+  const char* removes = nullptr;
+  const char* runs = nullptr;     // shell commands
+  const char* fetches = nullptr;  // URLs
+  // Adds what names can't say. Changes nothing and trusts no argument to be there.
+  void (*list)(const dovrik_json_t* args, dovrik_touches_t* out) = nullptr;
+  const char* others = nullptr;  // look like one of the above, but are none or are left to `list`
+};
+
 // Written with designated initializers; what is left out is off.
 struct dovrik_tool_def_t {
   const char* name;               // snake_case; "server:tool" for a tool of a tool server
@@ -84,6 +100,7 @@ struct dovrik_tool_def_t {
   const char* permission_group = nullptr;    // "read", "edit", …, "mcp:SERVER" or NULL
   bool hidden = false;                       // the agent loop handles its calls itself
   bool never_stored = false;  // its result is a page of a stored one and must not go there again
+  dovrik_tool_touches_t touches = {};
 };
 
 struct dovrik_tool_call_t {
@@ -217,6 +234,7 @@ struct dovrik_tool_ctx_t {
   int verbosity;                     // notices above this level are dropped
 
   // Set by dispatch in the handler's copy.
+  const dovrik_tool_def_t* tool;         // the running one
   bool gate_approved;                    // the call is permitted: ask nobody about it
   int risk_level;                        // of the running tool
   char** diff_out;                       // where to leave text that shows the user the change

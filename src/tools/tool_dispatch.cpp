@@ -272,7 +272,9 @@ int road_t::parse_arguments() {
 
 // In a dry run every changing tool previews, whatever the model says. One that can't must not run.
 int road_t::force_dry_run() {
-  if (!ctx || !ctx->dry_run || def->is_read_only || args->type != DOVRIK_JSON_OBJECT) return 0;
+  if (!ctx || !ctx->dry_run || args->type != DOVRIK_JSON_OBJECT ||
+      dovrik_tools_call_only_reads(def, args))
+    return 0;
   dovrik_json_t* schema = nullptr;
   dovrik_json_parse(def->parameters_schema, 0, arena, &schema);
   if (!dovrik_json_object_get(dovrik_json_object_get(schema, "properties"), "dry_run"))
@@ -311,13 +313,15 @@ int road_t::validate() {
 }
 
 int road_t::permit() {
-  const int decision = dovrik_tools_check_permission(def, args, ctx);
+  std::string why;
+  const int decision = dovrik_tools_check_permission(def, args, ctx, &why);
   if (decision == 0) return 0;
   if (decision == DENY)
-    return refuse(DENY, "PERMISSION_DENIED", hints_for(def).deny, "permission denied");
+    return refuse(DENY, "PERMISSION_DENIED", hints_for(def).deny,
+                  ("permission denied" + (why.empty() ? "" : ": " + why)).c_str());
   if (dovrik_tools_gate_available(ctx)) return ask_user(decision, false);
-  const bool beyond_rules = def->permission_group && strcmp(def->permission_group, "bash") == 0 &&
-                            !dovrik_tools_perm_can_remember(args);
+  const bool beyond_rules =
+      strcmp(def->name, "bash") == 0 && !dovrik_tools_perm_can_remember(def, args);
   return refuse(decision, "PERMISSION_ASK",
                 beyond_rules ? "Approval required: rules cover only the command itself.  Leave out "
                                "env and a workdir outside the project."
@@ -447,6 +451,7 @@ int road_t::run_handler() {
   dovrik_tool_ctx_t own;
   if (ctx) {
     own = *ctx;
+    own.tool = def;
     own.gate_approved = true;
     own.risk_level = def->risk_level;
     own.diff_out = &result->display_preview;

@@ -369,6 +369,7 @@ constexpr dovrik_tool_def_t bash_tool = {
     .check_permission = dovrik_tool_bash_check,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "bash",
+    .touches = {.runs = "command", .others = "workdir"},
 };
 
 }  // namespace

@@ -292,6 +292,7 @@ constexpr dovrik_tool_def_t list_dir_tool = {
     .is_read_only = true,
     .check_permission = dovrik_tool_read_check,
     .permission_group = "read",
+    .touches = {.reads = "path"},
 };
 
 constexpr dovrik_tool_def_t glob_tool = {
@@ -309,6 +310,7 @@ constexpr dovrik_tool_def_t glob_tool = {
     .is_read_only = true,
     .check_permission = dovrik_tool_read_check,
     .permission_group = "read",
+    .touches = {.reads = "path=."},
 };
 
 constexpr dovrik_tool_def_t tree_tool = {
@@ -333,6 +335,7 @@ constexpr dovrik_tool_def_t tree_tool = {
     .is_read_only = true,
     .check_permission = dovrik_tool_read_check,
     .permission_group = "read",
+    .touches = {.reads = "path"},
 };
 
 }  // namespace

@@ -352,6 +352,7 @@ constexpr dovrik_tool_def_t edit_tools[] = {
         .risk_level = DOVRIK_RISK_WRITE,
         .preview = dovrik_tool_write_file_preview,
         .permission_group = "edit",
+        .touches = {.writes = "file_path"},
     },
     {
         .name = "edit_file",
@@ -396,6 +397,7 @@ constexpr dovrik_tool_def_t edit_tools[] = {
         .precheck = precheck_edit,
         .preview = dovrik_tool_edit_file_preview,
         .permission_group = "edit",
+        .touches = {.writes = "file_path"},
     },
 };
 

@@ -532,6 +532,7 @@ constexpr dovrik_tool_def_t read_tools[] = {
         .is_read_only = true,
         .check_permission = dovrik_tool_read_check,
         .permission_group = "read",
+        .touches = {.reads = "file_path"},
     },
     {
         .name = "hex_dump",
@@ -557,6 +558,7 @@ constexpr dovrik_tool_def_t read_tools[] = {
         .is_read_only = true,
         .check_permission = dovrik_tool_read_check,
         .permission_group = "read",
+        .touches = {.reads = "file_path"},
     },
 };
 

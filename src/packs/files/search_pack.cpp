@@ -239,4 +239,5 @@ constinit const dovrik_tool_def_t dovrik_tool_search_files_def = {
     .is_read_only = true,
     .check_permission = dovrik_tool_read_check,
     .permission_group = "read",
+    .touches = {.reads = "path=."},
 };

@@ -173,8 +173,7 @@ constexpr struct {
 };
 
 // A command may change anything in the folder that the call names for it.
-int judge_workdir(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx) {
-  const char* workdir = dovrik_tools_arg_str(args, "workdir");
+int judge_workdir(const char* workdir, const dovrik_tool_ctx_t* ctx) {
   if (!*workdir) return 0;
   auto* trail = dovrik_tools_path_trail(nullptr);  // rules for this tool speak of commands
   const int scope = dovrik_tools_path_write_scope(workdir, ctx);
@@ -401,15 +400,27 @@ const char* build_prefix(words_t& words, const char* workdir, const dovrik_tool_
 }  // namespace
 
 int dovrik_tool_bash_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx) {
-  const text_t command = dovrik_json_str(dovrik_json_object_get(args, "command"), "");
+  return dovrik_bash_check_command(dovrik_tools_arg_str(args, "command"),
+                                   dovrik_tools_arg_str(args, "workdir"), ctx);
+}
+
+bool dovrik_bash_changes_surroundings(const dovrik_json_t* args) {
+  const dovrik_json_t* env = dovrik_json_object_get(args, "env");
+  if (env && env->type == DOVRIK_JSON_OBJECT && env->object.count) return true;
+  const char* workdir = dovrik_tools_arg_str(args, "workdir");
+  return *workdir && dovrik_tools_path_write_scope(workdir, nullptr) != 0;
+}
+
+int dovrik_bash_check_command(const char* command, const char* workdir,
+                              const dovrik_tool_ctx_t* ctx) {
   if (is_refused(command)) return DENY;
-  const int place = judge_workdir(args, ctx);
+  const int place = judge_workdir(workdir, ctx);
   for (const auto& question : questions) {
     if (!question.matches(command)) continue;
     if (dovrik_platform_is_tty(STDIN_FILENO) == 1) {
       char notice[640];
       snprintf(notice, sizeof notice, "Dangerous bash command detected (%s):  %s", question.label,
-               command.data());
+               command);
       dovrik_tools_notice(ctx, 0, "⚠", notice);
     }
     return place ? place : int(ASK);

@@ -8,6 +8,13 @@
 // notice for risky ones, else 0.
 int dovrik_tool_bash_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx);
 
+// The same for one command. `workdir` may be "".
+int dovrik_bash_check_command(const char* command, const char* workdir,
+                              const dovrik_tool_ctx_t* ctx);
+// Do "env" or "workdir" change what the call's command does? With another PATH, or outside the
+// project, `make` is not the `make` that somebody allowed.
+bool dovrik_bash_changes_surroundings(const dovrik_json_t* args);
+
 // 1 with the backend's name when a sandbox program is on PATH, else 0. `buf` may be NULL.
 int dovrik_bash_sandbox_backend(char* buf, size_t cap);
 

@@ -26,6 +26,7 @@
 #include "term/terminal.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_permission.h"
+#include "tools/permission/touch_verdict.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_schema.h"
@@ -182,11 +183,12 @@ struct gate_t {
   bool must_ask;
 
   bool restricted() const {
-    return must_ask || def->unstable_primary_arg || !dovrik_tools_perm_can_remember(args);
+    return must_ask || def->unstable_primary_arg || !dovrik_tools_perm_can_remember(def, args);
   }
 
   int run();
   countdown_t countdown() const;
+  std::string touched(const char* subject) const;
   std::string other_arguments(const char* subject) const;
   int ask(const std::string& badges, const char* subject) const;
   int ask_with_picker(const std::string& badges, const char* subject, countdown_t limit) const;
@@ -247,9 +249,21 @@ countdown_t gate_t::countdown() const {
   int read_ms = 0, write_ms = 0, approves = 0;
   dovrik_config_gate_timeouts(&ctx->gates, def->permission_group, &read_ms, &write_ms, &approves);
   if (must_ask) return {0, 'n'};
-  if (def->is_read_only) return {std::max(read_ms, 0), 'y'};
+  if (dovrik_tools_call_only_reads(def, args)) return {std::max(read_ms, 0), 'y'};
   if (def->is_destructive) return {0, 'n'};
   return {std::max(write_ms, 0), approves ? 'y' : 'n'};
+}
+
+// What the call touches besides its subject, a line each. A file is shown where it really is.
+std::string gate_t::touched(const char* subject) const {
+  std::string lines;
+  for (const auto& touch : dovrik_tools_touches(def, args)) {
+    const std::string place = dovrik_touch_is_file(touch.kind) ? dovrik_touch_place(touch) : "";
+    if (touch.what == subject && (place.empty() || place.ends_with(touch.what))) continue;
+    lines += std::string("\n  ") + dovrik_touch_verb(touch.kind) + " " +
+             line_of(place.empty() ? touch.what : place);
+  }
+  return lines;
 }
 
 // What the call brings besides its subject, a line each, unless a preview shows it, and the end of
@@ -257,7 +271,8 @@ countdown_t gate_t::countdown() const {
 std::string gate_t::other_arguments(const char* subject) const {
   constexpr int max_lines = 8;
   constexpr std::string_view harmless[] = {"description", "timeout_ms", "expected_exit_codes"};
-  if (def->preview && !ctx->no_person) return "";
+  const std::string things = touched(subject);
+  if (def->preview && !ctx->no_person) return things.empty() ? "" : things.substr(1);
   const bool runs_command = strcmp(def->name, "bash") == 0;
   std::string lines;
   int count = 0;
@@ -279,7 +294,7 @@ std::string gate_t::other_arguments(const char* subject) const {
   if (count > max_lines) lines += "\n  … and " + std::to_string(count - max_lines) + " more";
   if (const std::string rest = hidden_part(subject); !rest.empty())
     lines += (lines.empty() ? "" : "\n") + rest;
-  return lines;
+  return lines.empty() && !things.empty() ? things.substr(1) : lines + things;
 }
 
 int gate_t::ask(const std::string& badges, const char* subject) const {
@@ -335,7 +350,7 @@ int gate_t::ask_with_line(const std::string& badges, const char* subject, countd
 void gate_t::remember(bool for_good) const {
   char shown[400];
   char path[DOVRIK_PATH_CAP];
-  const char* subject = dovrik_tools_perm_lasting_subject(args, path);
+  const char* subject = dovrik_tools_perm_lasting_subject(def, args, path);
   show_line(shown, sizeof shown, subject ? subject : "*");
   const int places = dovrik_tools_remember_approval(ctx, def->name, subject, for_good);
   if (!for_good && places)

@@ -59,6 +59,8 @@ constexpr const char* secret_folders[] = {
     "*/.docker", "*/.docker/*", "*/.config/dovrik", "*/.config/dovrik/*",
 };
 
+constexpr const char* runs_later[] = {"*/.git", "*/.git/*", "*/.dovrik/settings.json"};
+
 template <size_t N>
 bool matches(const char* const (&patterns)[N], const char* path) {
   for (const char* pattern : patterns)
@@ -77,11 +79,6 @@ bool is_secret(const char* path) {
 int refuse(const char** reason, const char* text) {
   if (reason) *reason = text;
   return -1;
-}
-
-bool in_folder(std::string_view path, std::string_view folder) {
-  if (folder.empty() || !path.starts_with(folder)) return false;
-  return path.size() == folder.size() || folder.back() == '/' || path[folder.size()] == '/';
 }
 
 char allow_list[DOVRIK_PATH_CAP], deny_list[DOVRIK_PATH_CAP];
@@ -194,6 +191,27 @@ int dovrik_tools_path_normalize(const char* path, char out[DOVRIK_PATH_CAP]) {
   return 0;
 }
 
+int dovrik_tools_path_normalize_entry(const char* path, char out[DOVRIK_PATH_CAP]) {
+  std::string_view whole = path ? path : "";
+  while (whole.size() > 1 && whole.back() == '/') whole.remove_suffix(1);
+  const size_t at = whole.rfind('/') + 1;  // none: npos + 1 is 0
+  const std::string_view name = whole.substr(at);
+  if (name.empty() || name == "." || name == ".." || whole == "~")
+    return dovrik_tools_path_normalize(path, out);
+  char folder[DOVRIK_PATH_CAP];
+  if (dovrik_tools_path_normalize(at ? std::string(whole.substr(0, at)).c_str() : ".", folder) != 0)
+    return -1;
+  const std::string real = std::string(folder[1] ? folder : "") + "/" + std::string(name);
+  if (real.size() >= DOVRIK_PATH_CAP) return -1;
+  strcpy(out, real.c_str());
+  return 0;
+}
+
+bool dovrik_tools_path_in_folder(std::string_view path, std::string_view folder) {
+  if (folder.empty() || !path.starts_with(folder)) return false;
+  return path.size() == folder.size() || folder.back() == '/' || path[folder.size()] == '/';
+}
+
 int dovrik_tools_path_check_proc(const char* path, const char** reason) {
   if (!path || !*path) return refuse(reason, "empty path");
   char real[DOVRIK_PATH_CAP];
@@ -212,14 +230,19 @@ bool dovrik_tools_path_is_secret(const char* path) {
 
 int dovrik_tools_path_check_write(const char* path, const char** reason) {
   if (!path || !*path) return refuse(reason, "empty path");
-  char buf[DOVRIK_PATH_CAP], config[DOVRIK_PATH_CAP];
-  const char* real = dovrik_tools_path_normalize(path, buf) == 0 ? buf : path;
+  char real[DOVRIK_PATH_CAP];
+  return dovrik_tools_path_check_entry(dovrik_tools_path_normalize(path, real) == 0 ? real : path,
+                                       reason);
+}
+
+int dovrik_tools_path_check_entry(const char* real, const char** reason) {
+  char config[DOVRIK_PATH_CAP];
   if (dovrik_tools_glob_list_match(deny_list, real)) return refuse(reason, "denied by path policy");
   if (*allow_list && !dovrik_tools_glob_list_match(allow_list, real))
     return refuse(reason, "not in path allowlist");
   if (!dovrik_tools_switched_on("DOVRIK_ALLOW_WRITE_CONFIG") &&
       dovrik_tools_path_normalize(dovrik_config_path(), config) == 0 && strcmp(real, config) == 0)
-    return refuse(reason, "dovrik config file write blocked (ISS-003)");
+    return refuse(reason, "dovrik config file write blocked");
   if (dovrik_tools_switched_on("DOVRIK_PATH_DENY_SYSTEM") && matches(system_paths, real))
     return refuse(reason, "system path (DOVRIK_PATH_DENY_SYSTEM is active)");
   return 0;
@@ -270,9 +293,17 @@ int dovrik_tools_path_check_symlink(const char* target, const char* link_path,
 }
 
 int dovrik_tools_path_write_scope(const char* abs_path, const dovrik_tool_ctx_t* ctx) {
-  char buf[DOVRIK_PATH_CAP], scratch[DOVRIK_PATH_CAP];
-  const char* path = dovrik_tools_path_normalize(abs_path, buf) == 0 ? buf : abs_path;
-  if (!path) return SCOPE_ASK;
+  char real[DOVRIK_PATH_CAP];
+  const char* path = dovrik_tools_path_normalize(abs_path, real) == 0 ? real : abs_path;
+  return path ? dovrik_tools_path_entry_scope(path, ctx) : SCOPE_ASK;
+}
+
+bool dovrik_tools_path_runs_later(const char* real) {
+  return matches(runs_later, real);
+}
+
+int dovrik_tools_path_entry_scope(const char* path, const dovrik_tool_ctx_t* ctx) {
+  char scratch[DOVRIK_PATH_CAP];
   if (trail) trail->emplace_back(path);
   auto notice = [&](const char* text) {
     dovrik_tools_notice(ctx, 0, "⚠", (text + std::string(path)).c_str());
@@ -283,7 +314,7 @@ int dovrik_tools_path_write_scope(const char* abs_path, const dovrik_tool_ctx_t*
   }
   if (dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0) {
     char real[DOVRIK_PATH_CAP];
-    if (dovrik_tools_path_normalize(scratch, real) == 0 && in_folder(path, real))
+    if (dovrik_tools_path_normalize(scratch, real) == 0 && dovrik_tools_path_in_folder(path, real))
       return SCRATCH_SAFE;
   }
   if (dovrik_tools_switched_on("DOVRIK_WRITE_ALLOW_OUTSIDE") || dovrik_tools_path_in_project(path))
@@ -336,7 +367,7 @@ void dovrik_tools_project_forget() {
 
 bool dovrik_tools_path_in_project(const char* path) {
   const char* root = dovrik_tools_project_root();
-  return root && path && in_folder(path, root);
+  return root && path && dovrik_tools_path_in_folder(path, root);
 }
 
 int dovrik_tools_scratch_dir(char* buf, size_t cap) {

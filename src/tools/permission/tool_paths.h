@@ -6,6 +6,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <unordered_map>
 #include <vector>
 
@@ -18,6 +19,11 @@ inline constexpr size_t DOVRIK_PATH_CAP = 4096;
 // its deepest existing ancestor. 0, or -1 for "", a missing home, a circle of links or a path that
 // is too long; `out` is then untouched.
 int dovrik_tools_path_normalize(const char* path, char out[DOVRIK_PATH_CAP]);
+
+// The same for the entry itself, which unlink() and rename() mean: a final link is not followed.
+int dovrik_tools_path_normalize_entry(const char* path, char out[DOVRIK_PATH_CAP]);
+// Is the path the folder or something below it? Both are normalised.
+bool dovrik_tools_path_in_folder(std::string_view path, std::string_view folder);
 
 // In its scope, paths of this thread that were looked up before settle() keep their meaning. So a
 // tool opens what its permission was decided for, even when somebody puts a link in the way.
@@ -44,6 +50,8 @@ int dovrik_tools_path_check_proc(const char* path, const char** reason);
 bool dovrik_tools_path_is_secret(const char* path);
 // For every path that a tool will create, change, move or delete.
 int dovrik_tools_path_check_write(const char* path, const char** reason);
+// The same for a normalised path, which is taken as it is: it may be a link.
+int dovrik_tools_path_check_entry(const char* real, const char** reason);
 int dovrik_tools_path_check_watch(const char* path, const char** reason);
 // For what a new link points at; a relative target starts from the link's folder.
 int dovrik_tools_path_check_symlink(const char* target, const char* link_path, const char** reason);
@@ -51,6 +59,11 @@ int dovrik_tools_path_check_symlink(const char* target, const char* link_path, c
 // For check_permission callbacks, with a normalised path: DENY for a credential file, SCRATCH_SAFE,
 // SCOPE_ASK outside the project, else 0. Refusals and questions show a notice.
 int dovrik_tools_path_write_scope(const char* abs_path, const dovrik_tool_ctx_t* ctx);
+// The same for a normalised path, which is taken as it is: it may be a link.
+int dovrik_tools_path_entry_scope(const char* real, const dovrik_tool_ctx_t* ctx);
+// Does what is written here run later without a question? So it is below .git and with a project's
+// settings. Takes a normalised path.
+bool dovrik_tools_path_runs_later(const char* real);
 // Joins the answers for several paths of one call, starting from SCRATCH_SAFE: one DENY decides,
 // then one SCOPE_ASK; SCRATCH_SAFE stays only when all are.
 int dovrik_tools_path_scope_join(int so_far, int next);

@@ -1,0 +1,97 @@
+// tools/permission/tool_touches.h — how a tool says what a call will read, write, remove, run and
+// fetch.
+//
+// A tool decides no permission. Its record declares what a call touches; the decision holds each
+// thing against the secret guard, the write scope and the user's rules, as if read_file,
+// write_file, bash or web_fetch had been called with it. The strictest answer holds, and the
+// question shows them all. Such a tool needs no check_permission.
+//
+// Most tools name their arguments, in this order of slots, with blanks between several names:
+//
+//   .touches = {.reads = "archive_path", .writes = "dest_dir=."},
+//   .touches = {.reads = "pages.font_path pages.image_path", .writes = "output_path"},
+//   .touches = {.reads_all = "source", .replaces = "destination", .removes = "source"},
+//
+// "a.b" is member b of a. Arrays are looked through at every level, so "paths" stands for each of
+// its strings. A missing or empty argument touches nothing, unless "=TEXT" gives its default.
+//
+// What must be worked out comes from a function. Let it and the handler share the code that finds
+// the paths, or one file is judged and another one changed:
+//
+//   void list_patch(const dovrik_json_t* args, dovrik_touches_t* out) {
+//     for (const change_t& change : parse(dovrik_tools_arg_str(args, "patch")))
+//       out->add(change.deletes ? DOVRIK_TOUCH_REMOVE : DOVRIK_TOUCH_WRITE, change.path);
+//   }
+//   .touches = {.list = list_patch, .others = "patch"},
+//
+// The contract test fails for an argument that looks like a path, a command or a URL and stands in
+// no slot. `others` is for those that `list` handles and those that only look like one.
+//
+// What a handler learns only while it works (members of an archive, the files of a language
+// server's edit, a redirect) it puts to dovrik_tools_perm_may_touch; files that it comes upon while
+// reading a tree, to dovrik_tools_perm_may_read. Both are in tool_permission.h.
+//
+// The handler opens what was judged: dovrik_tools_resolve_path for what it reads and writes,
+// dovrik_tools_resolve_entry for what it replaces and removes (tools/files/file_access.h).
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "tools/tool.h"
+
+enum dovrik_touch_kind_t : int {
+  // A file, or a folder whose files the handler puts to dovrik_tools_perm_may_read one by one.
+  DOVRIK_TOUCH_READ,
+  // A file, or a folder that is copied or moved as a whole: all that is in it is judged too.
+  DOVRIK_TOUCH_READ_ALL,
+  // A file or folder that is made or changed. A link is followed.
+  DOVRIK_TOUCH_WRITE,
+  // A name that gets a new entry, as by rename() or symlink(). A final link is not followed.
+  DOVRIK_TOUCH_REPLACE,
+  // An entry that goes, a folder with all that is in it. A final link is not followed.
+  DOVRIK_TOUCH_REMOVE,
+  // A shell command, in the call's "workdir" and with its "env".
+  DOVRIK_TOUCH_RUN,
+  // A URL.
+  DOVRIK_TOUCH_FETCH,
+};
+
+struct dovrik_touch_t {
+  dovrik_touch_kind_t kind;
+  std::string what;  // as the call writes it; a relative path starts from the working directory
+};
+
+struct dovrik_touches_t {
+  std::vector<dovrik_touch_t> items;
+
+  void add(dovrik_touch_kind_t kind, std::string_view what) {  // "" adds nothing
+    if (!what.empty()) items.push_back({kind, std::string(what)});
+  }
+};
+
+// What the call touches, each thing once. Both pointers may be NULL.
+std::vector<dovrik_touch_t> dovrik_tools_touches(const dovrik_tool_def_t* def,
+                                                 const dovrik_json_t* args);
+
+// Is the tool read-only, and does this call of it write, remove and run nothing?
+bool dovrik_tools_call_only_reads(const dovrik_tool_def_t* def, const dovrik_json_t* args);
+
+// Does the record say anything in this slot? Those of tool servers don't.
+bool dovrik_tools_touches_declared(const dovrik_tool_def_t* def);
+
+// The first argument of the schema that looks like a path, a command or a URL and stands in no
+// slot, or a name in a slot that the schema lacks. "" when the record is in order.
+std::string dovrik_tools_touches_mismatch(const dovrik_tool_def_t* def);
+
+inline bool dovrik_touch_is_file(dovrik_touch_kind_t kind) {
+  return kind <= DOVRIK_TOUCH_REMOVE;
+}
+inline bool dovrik_touch_changes_file(dovrik_touch_kind_t kind) {
+  return kind >= DOVRIK_TOUCH_WRITE && kind <= DOVRIK_TOUCH_REMOVE;
+}
+inline bool dovrik_touch_changes(dovrik_touch_kind_t kind) {
+  return dovrik_touch_changes_file(kind) || kind == DOVRIK_TOUCH_RUN;
+}
+const char* dovrik_touch_verb(dovrik_touch_kind_t kind);  // "reads", "writes", …
