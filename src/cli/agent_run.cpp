@@ -113,8 +113,8 @@ dovrik_http_pool_t* make_pool(const dovrik_cli_options_t* options, const dovrik_
   return dovrik_http_pool_alloc(&pool);
 }
 
-int run(dovrik_session_t* session, const dovrik_cli_options_t* options,
-        const dovrik_config_t* config, dovrik_http_pool_t* pool) {
+int run(dovrik_session_t* session, const dovrik_cli_options_t* options, dovrik_config_t* config,
+        dovrik_http_pool_t* pool) {
   dovrik_init_tracker_t* tracker = dovrik_init_tracker_get();
   dovrik_session_run_config_init(session, 2, 8, 60000);
   dovrik_session_set_log_level(session, dovrik_runtime_verbose());

@@ -180,7 +180,7 @@ void name_living_processes() {
 }  // namespace
 
 int dovrik_oneshot_run(dovrik_session_t* session, const dovrik_cli_options_t* options,
-                       const char* system_prompt, const dovrik_config_t* config,
+                       const char* system_prompt, dovrik_config_t* config,
                        dovrik_http_pool_t* pool) {
   dovrik_buffer_t text;
   const char* prompt = options->prompt;

@@ -14,5 +14,5 @@ struct dovrik_session_t;
 // 0, also when the prompt is empty; 1 when it can't be read or the answer can't be written; else
 // the code of the turn. `system_prompt` and `pool` may be null.
 int dovrik_oneshot_run(dovrik_session_t* session, const dovrik_cli_options_t* options,
-                       const char* system_prompt, const dovrik_config_t* config,
+                       const char* system_prompt, dovrik_config_t* config,
                        dovrik_http_pool_t* pool);

@@ -2,11 +2,16 @@
 
 #include <unistd.h>
 
+#include <algorithm>
+#include <cinttypes>
 #include <iterator>
 #include <string>
 
-#include "base/arena.h"
+#include "base/io_interrupt.h"
+#include "base/runtime.h"
 #include "config/config.h"
+#include "net/http.h"
+#include "platform/signals.h"
 #include "shell/agent_error.h"
 #include "shell/footer.h"
 #include "shell/presenter_terminal.h"
@@ -14,10 +19,13 @@
 #include "state/context.h"
 #include "state/session.h"
 #include "term/live_region.h"
+#include "term/output.h"
 #include "term/picker.h"
 #include "term/terminal.h"
+#include "term/text_layout.h"
 #include "tools/permission/tool_gate.h"
 #include "tools/tool_output.h"
+#include "tools/tool_registry.h"
 
 namespace {
 
@@ -77,7 +85,7 @@ void dovrik_repl_watch_pickers() {
 int dovrik_repl_review_approve(const char* tool, const char* arguments, void* user) {
   auto* state = static_cast<dovrik_repl_state_t*>(user);
   if (!state || !(state->review || state->turn_config.review_first_turn)) return 0;
-  if (!dovrik_term_is_tty(STDERR_FILENO)) return 0;
+  if (!dovrik_term_is_tty(STDERR_FILENO) && dovrik_repl_extra_fd() < 0) return 0;
   const dovrik_tools_question_t question;
   if (!question) return 0;
 
@@ -97,6 +105,7 @@ int dovrik_repl_review_approve(const char* tool, const char* arguments, void* us
   spec.items = items;
   spec.item_count = std::size(items);
   spec.initial = 1;
+  spec.extra_fd = dovrik_repl_extra_fd();
   spec.session = state->session;
   dovrik_lr_assistant_end(dovrik_lr_current);  // the question starts on a line of its own
   dovrik_term_raw_suspend();
@@ -105,10 +114,8 @@ int dovrik_repl_review_approve(const char* tool, const char* arguments, void* us
   if (answer != 0) return 0;
 
   state->review = state->turn_config.review_first_turn = false;
-  dovrik_session_set_review_mode(state->session, 0);
-  const dovrik_arena_scope_t arena;
-  if (char* prompt = dovrik_repl_system_prompt(arena, state->config, state->options, false))
-    dovrik_context_set_system(state->session->context, prompt);
+  dovrik_repl_state_rebuild_prompt(state);
+  dovrik_footer_set_review_mode(0);
   dovrik_lr_notice("Review mode disabled; continuing tool call.\n");
   return 1;
 }
@@ -126,7 +133,59 @@ void dovrik_repl_perm_mode_cycle(void* record) {
          : mode == DOVRIK_PERMISSION_MODE_PLAN ? DOVRIK_PERMISSION_MODE_ASK
                                                : DOVRIK_PERMISSION_MODE_PLAN;
   if (change->turn_config) change->turn_config->permission_mode = mode;
+  dovrik_footer_redraw();
   if (dovrik_footer_height() == 0)
     dovrik_lr_notice(
         (std::string("[permission mode: ") + dovrik_repl_perm_mode_name(mode) + "]\n").c_str());
+}
+
+void dovrik_repl_clear_interrupts(dovrik_session_t* session) {
+  if (session) dovrik_flag_set(&session->interrupt, 0);
+  dovrik_clear_interrupted();
+  dovrik_flag_set(&dovrik_interrupted, 0);
+}
+
+void dovrik_repl_set_verbosity(int level) {
+  dovrik_repl_state_t* state = dovrik_repl_current;
+  if (!state) return;
+  level = state->verbosity = state->turn_config.verbosity = std::clamp(level, 0, 2);
+  dovrik_session_set_log_level(state->session, level);
+  dovrik_runtime_set_verbose(level);
+  dovrik_http_set_verbose(level);
+  dovrik_lr_set_compact(state->turn_config.lr, level == 0);
+  dovrik_footer_redraw();
+}
+
+void dovrik_repl_print_status() {
+  const dovrik_repl_state_t* state = dovrik_repl_current;
+  if (!state) return;
+  const dovrik_context_t* context = state->session->context;
+  const dovrik_harness_config_t& turn = state->turn_config;
+  const auto shown = [](const char* text) {
+    return text && *text ? dovrik_text_line(stdout, text, false) : "(unset)";
+  };
+  const size_t tokens = dovrik_context_token_estimate(context);
+  const size_t window = dovrik_context_window(context);
+  dovrik_out_printf(
+      stdout,
+      "Verbose:         %s\nModel:           %s\nAPI base:        %s\nPermission:      %s%s\n",
+      dovrik_session_log_level_name(state->session), shown(state->api.model).c_str(),
+      shown(state->api.api_base).c_str(),
+      dovrik_repl_perm_mode_name(state->config->permission_mode),
+      turn.auto_approve ? " (auto-approve)" : "");
+  dovrik_out_printf(stdout,
+                    "Messages:        %zu\nRounds:          %d\n"
+                    "Context:         %zu / %zu est tokens (%zu%%, binary units)\n",
+                    dovrik_context_message_count(context), dovrik_context_round_count(context),
+                    tokens, window, window ? std::min<size_t>(100, tokens * 100 / window) : 0);
+  dovrik_out_printf(
+      stdout,
+      "Tokens:          in %" PRId64 ", out %" PRId64 ", reasoning %" PRId64 ", cached %" PRId64
+      "\n",
+      dovrik_context_total_tokens_in(context), dovrik_context_total_tokens_out(context),
+      dovrik_context_total_tokens_reasoning(context), dovrik_context_total_tokens_cached(context));
+  dovrik_out_printf(
+      stdout, "Tools:           %s (%d registered)\nStream:          %s\nVerify command:  %s\n",
+      turn.no_tools ? "disabled" : "enabled", dovrik_tools_count(), turn.no_stream ? "off" : "on",
+      *state->config->verify_command ? "enabled" : "off");
 }

@@ -29,3 +29,10 @@ struct dovrik_repl_perm_mode_t {
   dovrik_harness_config_t* turn_config;
 };
 void dovrik_repl_perm_mode_cycle(void* record);
+
+// Forgets a Ctrl-C that has had its effect. `session` may be null.
+void dovrik_repl_clear_interrupts(dovrik_session_t* session);
+
+// For the running REPL: sets the level, 0 to 2, wherever it is kept; prints how things stand.
+void dovrik_repl_set_verbosity(int level);
+void dovrik_repl_print_status();

@@ -2,11 +2,16 @@
 
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "base/arena.h"
 #include "config/cli_options.h"
 #include "config/config.h"
 #include "config/runtime_config.h"
+#include "platform/shim.h"
+#include "shell/presenter_terminal.h"
 #include "shell/repl_callbacks.h"
+#include "state/context.h"
 #include "state/run_args.h"
 #include "state/run_config.h"
 #include "state/session.h"
@@ -24,11 +29,19 @@ dovrik_read_paths_t* read_paths() {
   return registry;
 }
 
+void keep_prompt(dovrik_repl_state_t* state, const char* prompt) {
+  state->system_prompt = prompt ? prompt : "";
+  state->turn_config.system_prompt = prompt ? state->system_prompt.c_str() : nullptr;
+  state->prompt_plans = state->config->permission_mode == DOVRIK_PERMISSION_MODE_PLAN;
+}
+
 }  // namespace
+
+dovrik_repl_state_t* dovrik_repl_current;
 
 void dovrik_repl_state_init(dovrik_repl_state_t* state, dovrik_session_t* session,
                             const dovrik_cli_options_t* options, const char* system_prompt,
-                            const dovrik_config_t* config, dovrik_http_pool_t* pool) {
+                            dovrik_config_t* config, dovrik_http_pool_t* pool) {
   dovrik_run_args_t args;
   dovrik_cli_run_args_fill(&args, options);
   *state = {};
@@ -36,6 +49,8 @@ void dovrik_repl_state_init(dovrik_repl_state_t* state, dovrik_session_t* sessio
   state->config = config;
   state->options = options;
   state->review = options->review;
+  state->verbosity = std::min(options->verbose, 2);
+  dovrik_platform_monotonic_now(&state->started);
   dovrik_build_api_config_sess(&state->api, config, &args, session);
   state->api.http_pool = pool;
 
@@ -43,7 +58,7 @@ void dovrik_repl_state_init(dovrik_repl_state_t* state, dovrik_session_t* sessio
   dovrik_harness_config_init(&turn);
   dovrik_harness_config_apply(&turn, config);
   turn.api = &state->api;
-  turn.system_prompt = system_prompt;
+  keep_prompt(state, system_prompt);
   turn.no_tools = options->no_tools;
   turn.no_network = options->no_network;
   turn.no_stream = options->no_stream;
@@ -76,4 +91,32 @@ char* dovrik_repl_system_prompt(dovrik_arena_t* arena, const dovrik_config_t* co
   if (!options->system_prompt) return files;
   return files ? dovrik_arena_sprintf(arena, "%s\n\n%s", options->system_prompt, files)
                : dovrik_arena_strdup(arena, options->system_prompt);
+}
+
+void dovrik_repl_state_rebuild_prompt(dovrik_repl_state_t* state) {
+  const dovrik_arena_scope_t arena;
+  dovrik_session_set_review_mode(state->session, state->review);
+  keep_prompt(state,
+              dovrik_repl_system_prompt(arena, state->config, state->options, state->review));
+  dovrik_context_set_system(state->session->context, state->turn_config.system_prompt);
+}
+
+int dovrik_repl_rebuild_system_prompt(const char* label) {
+  dovrik_repl_state_t* state = dovrik_repl_current;
+  if (!state || !state->session || !state->config || !state->options) {
+    fprintf(stderr, "%s: unavailable\n", label);
+    return -1;
+  }
+  dovrik_repl_state_rebuild_prompt(state);
+  return 0;
+}
+
+int dovrik_repl_extra_fd() {
+  return dovrik_repl_current ? dovrik_repl_current->turn_config.extra_fd : -1;
+}
+
+void dovrik_repl_set_extra_fd(int fd) {
+  if (!dovrik_repl_current) return;
+  dovrik_repl_current->turn_config.extra_fd = fd;
+  dovrik_presenter_terminal_set_input_fd(dovrik_repl_current->presenter, fd);
 }

@@ -44,7 +44,8 @@ void close_log() {
 }  // namespace
 
 const char* dovrik_rollout_dir() {
-  static const std::string folder = dovrik_data_dir("rollout");
+  static std::string folder;
+  if (const std::string now = dovrik_data_dir("rollout"); now != folder) folder = now;
   return folder.c_str();
 }
 
@@ -75,13 +76,14 @@ void dovrik_rollout_close() {
   close_log();
 }
 
-size_t dovrik_rollout_cleanup_old() {
+size_t dovrik_rollout_cleanup_old(const char* spared) {
   dovrik_platform_dir_t* dir = dovrik_platform_dir_open(dovrik_rollout_dir());
   if (!dir) return 0;
   const int64_t oldest = dovrik_time_now() - keep_seconds;
   size_t removed = 0;
   while (const auto* entry = dovrik_platform_dir_next(dir)) {
     const std::string path = std::string(dovrik_rollout_dir()) + "/" + entry->name;
+    if (spared && entry->name == std::string(spared) + ".jsonl") continue;
     dovrik_platform_stat_t info;
     if (path.ends_with(".jsonl") && dovrik_platform_lstat(path.c_str(), &info) == 0 &&
         info.mtime < oldest)

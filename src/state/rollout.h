@@ -7,7 +7,7 @@
 
 #include <cstddef>
 
-// The folder, valid for the whole run.
+// The folder; valid until HOME changes.
 const char* dovrik_rollout_dir();
 
 // Path of a session's log. 0, or -1 for a bad id or too small a buffer.
@@ -23,5 +23,6 @@ void dovrik_rollout_event(const char* name, const char* fields);
 // Writes "session_close" and closes the log.
 void dovrik_rollout_close();
 
-// Deletes logs that nobody wrote to for 7 days. How many went.
-size_t dovrik_rollout_cleanup_old();
+// Deletes logs that nobody wrote to for 7 days, but not that of the session `spared`. How many
+// went.
+size_t dovrik_rollout_cleanup_old(const char* spared = nullptr);

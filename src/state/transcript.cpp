@@ -461,6 +461,13 @@ int dovrik_session_save(dovrik_context_t* context, const dovrik_session_meta_t* 
   return rc;
 }
 
+int dovrik_session_lock(const char* id, const char* folder) {
+  if (!dovrik_session_id_valid(id)) return DOVRIK_ERR_SESSION_ARG;
+  const std::string place = folder_of(folder);
+  if (access(path_of(place, id, ".jsonl").c_str(), F_OK) != 0) return DOVRIK_ERR_SESSION_NOT_FOUND;
+  return take_lock(path_of(place, id, ".lock"));
+}
+
 int dovrik_session_load(const char* id, const char* folder, dovrik_arena_t* arena,
                         dovrik_context_t** context, dovrik_session_meta_t* header) {
   if (!dovrik_session_id_valid(id) || !arena || !context) return DOVRIK_ERR_SESSION_ARG;
@@ -520,12 +527,13 @@ int dovrik_session_list(const char* folder, dovrik_arena_t* arena, int ascending
   return 0;
 }
 
-size_t dovrik_session_cleanup_old(const char* folder) {
+size_t dovrik_session_cleanup_old(const char* folder, const char* spared) {
   const std::string place = folder_of(folder);
   const int64_t oldest = dovrik_time_now() - keep_seconds;
   size_t removed = 0;
   for (const auto& [id, session] : stored_sessions(place))
-    if (session.modified < oldest && remove_session(place, id, session.files, oldest) == 0)
+    if (session.modified < oldest && !(spared && id == spared) &&
+        remove_session(place, id, session.files, oldest) == 0)
       removed += session.has_transcript;
   return removed;
 }

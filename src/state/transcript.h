@@ -41,6 +41,10 @@ bool dovrik_session_id_valid(const char* id);
 int dovrik_session_save(dovrik_context_t* context, const dovrik_session_meta_t* header,
                         const char* folder);
 
+// Takes the right to save under an id before its transcript is read, and gives up any other. 0,
+// DOVRIK_ERR_SESSION_ARG, _NOT_FOUND, _LOCKED or a negative errno.
+int dovrik_session_lock(const char* id, const char* folder);
+
 // Reads a transcript into a new conversation, which the caller frees. `header` may be null; its
 // preview lives in the arena. 0 or a DOVRIK_ERR_SESSION_ code, with nothing written.
 int dovrik_session_load(const char* id, const char* folder, dovrik_arena_t* arena,
@@ -54,5 +58,6 @@ int dovrik_session_delete(const char* id, const char* folder);
 int dovrik_session_list(const char* folder, dovrik_arena_t* arena, int ascending,
                         dovrik_session_meta_t** out, size_t* count);
 
-// Deletes what nobody changed for 7 days and nobody uses. How many transcripts went.
-size_t dovrik_session_cleanup_old(const char* folder);
+// Deletes what nobody changed for 7 days and nobody uses, but not the session `spared`. How many
+// transcripts went.
+size_t dovrik_session_cleanup_old(const char* folder, const char* spared = nullptr);

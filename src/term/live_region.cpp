@@ -307,6 +307,7 @@ void begin_redraw(dovrik_lr_t* lr, int rows) {
 }
 
 void end_redraw(dovrik_lr_t* lr) {
+  dovrik_screen_repaint_bottom();
   if (!lr->output || !lr->output->reflow_begin)
     dovrik_term_sync_end(stderr);
   else if (lr->output->reflow_end)
@@ -562,7 +563,7 @@ int rows_to_redraw(dovrik_lr_t* lr, int old_columns) {
 // Draws all blocks within reach for the present size, `up` rows above.
 void redraw(dovrik_lr_t* lr, int up) {
   const no_spinner_t no_spinner;
-  if (!lr->output || !lr->output->reflow_begin) {
+  if ((!lr->output || !lr->output->reflow_begin) && dovrik_term_reserved_rows() == 0) {
     dovrik_out_flush(stdout);
     dovrik_term_cursor_save(stderr);
     dovrik_term_scroll_region_reset(stderr);
@@ -774,6 +775,10 @@ void dovrik_lr_truncate(dovrik_lr_t* lr, size_t count) {
 
 int dovrik_lr_total_rows(const dovrik_lr_t* lr) {
   return lr ? lr->rows : 0;
+}
+
+bool dovrik_lr_row_is_full(const dovrik_lr_t* lr) {
+  return lr && lr->cursor.column > 0 && lr->cursor.column >= lr->cursor.columns;
 }
 
 void dovrik_lr_mark_resize(dovrik_lr_t* lr) {

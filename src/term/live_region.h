@@ -90,6 +90,9 @@ void dovrik_lr_truncate(dovrik_lr_t* lr, size_t count);
 // Rows that the region moved down and can still reach.
 int dovrik_lr_total_rows(const dovrik_lr_t* lr);
 
+// Whether the cursor waits behind a full row for the next character.
+bool dovrik_lr_row_is_full(const dovrik_lr_t* lr);
+
 // Asks the next dovrik_lr_handle_resize to look at the terminal. Resizes do so themselves. For
 // after another program had the terminal: what it left there is never drawn over.
 void dovrik_lr_mark_resize(dovrik_lr_t* lr);

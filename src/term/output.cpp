@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
@@ -121,6 +122,25 @@ int dovrik_out_vprintf(FILE* stream, const char* format, va_list args) {
   }
   if (text != local) free(text);
   return complete ? length : -1;
+}
+
+void dovrik_out_frame(std::string_view bytes) {
+  constexpr size_t glimpse = 32;  // too little to be seen half done
+  if (bytes.empty()) return;
+  std::string whole;
+  if (bytes.size() > glimpse && dovrik_term_caps()->sync_output)
+    bytes = whole.append("\x1b[?2026h").append(bytes).append("\x1b[?2026l");
+  fflush(stdout);
+  if (fileno(stdout) != STDOUT_FILENO) {  // somebody listens in
+    fwrite(bytes.data(), 1, bytes.size(), stdout);
+    fflush(stdout);
+    return;
+  }
+  while (!bytes.empty()) {  // the stream would cut it at line ends
+    const ssize_t n = write(STDOUT_FILENO, bytes.data(), bytes.size());
+    if (n < 0 && errno != EINTR) return;
+    if (n > 0) bytes.remove_prefix(static_cast<size_t>(n));
+  }
 }
 
 int dovrik_out_flush(FILE* stream) {

@@ -31,6 +31,9 @@ int dovrik_out_printf(FILE* stream, const char* format, ...) __attribute__((form
 int dovrik_out_vprintf(FILE* stream, const char* format, va_list args)
     __attribute__((format(printf, 2, 0)));
 
+// Sends a drawing to the terminal behind standard output in one write, to appear all at once.
+void dovrik_out_frame(std::string_view bytes);
+
 // Returns 0, or EOF when the bytes could not be written.
 int dovrik_out_flush(FILE* stream);
 

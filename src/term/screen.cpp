@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "base/io_interrupt.h"
+#include "term/term_state.h"
 #include "term/terminal.h"
 
 namespace {
@@ -21,6 +22,8 @@ int g_count;
 widget_t* find(const widget_t& widget) {
   return std::find(g_widgets, g_widgets + g_count, widget);
 }
+
+void (*g_repaint_bottom)();
 
 int g_watching;
 struct sigaction g_previous;
@@ -62,8 +65,19 @@ void dovrik_screen_unregister(const dovrik_screen_widget_ops_t* ops, void* user)
   g_count = static_cast<int>(end - g_widgets);
 }
 
+void dovrik_screen_set_bottom(void (*repaint)()) {
+  g_repaint_bottom = repaint;
+}
+
+void dovrik_screen_repaint_bottom() {
+  if (g_repaint_bottom) g_repaint_bottom();
+}
+
 void dovrik_term_drain_resize() {
-  dovrik_term_signal_resume();  // the process may be back from the background without a signal
+  if (dovrik_term_state_given_back()) {
+    dovrik_term_signal_resume();  // the process may be back from the background without a signal
+    if (!dovrik_term_state_given_back()) dovrik_flag_set(&dovrik_term_resize_pending, 1);
+  }
   if (!dovrik_flag_get(&dovrik_term_resize_pending)) return;
   dovrik_flag_set(&dovrik_term_resize_pending, 0);
   dovrik_term_refresh_size();

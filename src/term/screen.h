@@ -13,3 +13,8 @@ void dovrik_screen_fini();
 // pair that is known already; -1 without operations or when 16 are registered.
 int dovrik_screen_register(const dovrik_screen_widget_ops_t* ops, void* user);
 void dovrik_screen_unregister(const dovrik_screen_widget_ops_t* ops, void* user);
+
+// Whoever keeps rows at the bottom of the screen says how they are painted (null: nobody does).
+// Whoever has erased the screen down to its end asks for that.
+void dovrik_screen_set_bottom(void (*repaint)());
+void dovrik_screen_repaint_bottom();

@@ -17,7 +17,7 @@ namespace {
 
 std::atomic<int> g_state[DOVRIK_TERM_STATE_COUNT];
 std::atomic<int> g_holds;
-std::atomic<int> g_given_back;
+std::atomic<int> g_given_back, g_stops;
 std::atomic<int> g_owner;  // the process that changed the terminal; forked children leave it alone
 
 std::atomic<int> g_have_original;
@@ -36,6 +36,7 @@ constexpr sequence_t sequences[DOVRIK_TERM_STATE_COUNT] = {
     {"\x1b[?25l", "\x1b[?25h"},
     {"", "\x1b\x37\x1b[r\x1b\x38"},  // the cursor is kept: resetting a region moves it
     {"", "\x1b[0m"},
+    {"", "\x1b[0m\x1b[J\x1b]0;dovrik\a"},
 };
 
 void write_sequences(std::string_view sequence_t::*direction) {
@@ -123,8 +124,13 @@ int dovrik_term_state_given_back() {
   return g_given_back;
 }
 
+int dovrik_term_state_stops() {
+  return g_stops;
+}
+
 void dovrik_term_signal_restore() {
   if (g_owner != getpid() || g_given_back.exchange(1)) return;
+  g_stops++;
   const int saved_errno = errno;
   if (in_foreground()) {
     if (g_have_original) apply_retrying(&g_original);

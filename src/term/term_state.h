@@ -14,6 +14,7 @@ enum {
   DOVRIK_TERM_STATE_CURSOR,    // 1 while the cursor is hidden
   DOVRIK_TERM_STATE_SCROLL,    // 1 while a scroll region is set
   DOVRIK_TERM_STATE_STYLE,     // 1 while text is being written in a style; its writer resumes it
+  DOVRIK_TERM_STATE_FOOTER,  // 1 while status lines stand below the text; their owner resumes them
   DOVRIK_TERM_STATE_COUNT,
 };
 
@@ -33,3 +34,6 @@ int dovrik_term_state_apply(const struct termios* settings, int now);
 
 // 1 while the terminal belongs to the shell.
 int dovrik_term_state_given_back();
+
+// How often it was given back. When this has changed, the shell's lines stand above the cursor.
+int dovrik_term_state_stops();

@@ -1,0 +1,143 @@
+#include "shell/repl_turn.h"
+
+#include <algorithm>
+
+#include "api/api.h"
+#include "base/arena.h"
+#include "config/config.h"
+#include "shell/agent_error.h"
+#include "shell/footer.h"
+#include "shell/presenter_terminal.h"
+#include "shell/repl_callbacks.h"
+#include "shell/repl_extension.h"
+#include "shell/repl_session.h"
+#include "shell/repl_state.h"
+#include "state/context.h"
+#include "state/hook_payload.h"
+#include "state/session.h"
+#include "term/live_region.h"
+#include "term/output.h"
+#include "term/terminal.h"
+#include "term/text_layout.h"
+#include "tools/tools_hooks.h"
+
+namespace {
+
+constexpr size_t long_conversation = 40;  // messages
+
+// Esc and Ctrl-C interrupt, Shift-Tab changes the mode, other keys are dropped.
+class key_watch_t {
+ public:
+  key_watch_t(dovrik_repl_state_t* state, dovrik_harness_config_t* config)
+      : mode_{&state->config->permission_mode, config} {
+    const dovrik_term_keywatch_t watch = {&state->session->interrupt, dovrik_repl_perm_mode_cycle,
+                                          &mode_, dovrik_repl_extra_fd()};
+    if (dovrik_lr_is_active(config->lr)) dovrik_term_raw_enter(&watch);
+  }
+  ~key_watch_t() { dovrik_term_raw_leave(); }
+  key_watch_t(const key_watch_t&) = delete;
+  key_watch_t& operator=(const key_watch_t&) = delete;
+
+ private:
+  dovrik_repl_perm_mode_t mode_;
+};
+
+int show_turn(dovrik_repl_state_t* state, dovrik_harness_config_t* config) {
+  const dovrik_harness_hooks_t hooks = dovrik_repl_turn_hooks(state->presenter);
+  dovrik_context_mark_turn_start(state->session->context);
+  dovrik_term_emit_prompt_mark(stdout, 'C');
+  dovrik_out_flush(stdout);
+  state->turn_running = true;
+  dovrik_presenter_terminal_show_preparing(state->presenter);
+  const int rc = dovrik_harness_run(state->session, config, &hooks);
+  dovrik_presenter_terminal_turn_summary(state->presenter, state->session->context);
+  state->turn_running = false;
+  dovrik_lr_turn_begin(config->lr);  // what follows it on the screen is never drawn over
+  return rc;
+}
+
+void close_turn(dovrik_repl_state_t* state, int rc) {
+  dovrik_session_t* session = state->session;
+  dovrik_repl_clear_interrupts(session);
+  if (rc == 0) {
+    dovrik_out_putc(stdout, '\n');
+  } else if (rc == DOVRIK_ERR_API_INTERRUPTED) {
+    dovrik_context_drop_last_user(session->context);
+    const dovrik_arena_scope_t arena;
+    dovrik_repl_session_hook(state->config->hook_stop,
+                             dovrik_hook_payload_stop(arena, session->id));
+  } else if (rc > -1000) {  // the others were told while the turn ran
+    dovrik_repl_print_error_line(rc, nullptr);
+  }
+  dovrik_term_emit_prompt_mark(stdout, 'D');
+  dovrik_out_flush(stdout);
+  dovrik_footer_set_state(DOVRIK_FOOTER_READY, nullptr);
+  if (const size_t count = dovrik_context_message_count(session->context);
+      count > long_conversation)
+    dovrik_out_printf(stderr, "[hint: /compact to compact context (currently %zu messages)]\n",
+                      count);
+  dovrik_repl_save();
+}
+
+}  // namespace
+
+dovrik_harness_config_t dovrik_repl_turn_config() {
+  dovrik_repl_state_t* state = dovrik_repl_current;
+  dovrik_harness_config_apply(&state->turn_config, state->config);
+  state->turn_config.verbosity = state->verbosity;
+  state->session->config = *state->config;
+  if (state->prompt_plans != (state->config->permission_mode == DOVRIK_PERMISSION_MODE_PLAN))
+    dovrik_repl_rebuild_system_prompt("plan");
+  return state->turn_config;
+}
+
+int dovrik_repl_run_turn(const char* prompt, dovrik_harness_config_t* config) {
+  dovrik_repl_state_t* state = dovrik_repl_current;
+  if (!config) {
+    dovrik_repl_turn_config();
+    config = &state->turn_config;
+  }
+  int rc;
+  {
+    const key_watch_t keys(state, config);
+    std::string text = prompt;
+    if (!dovrik_repl_submit_hook(&text)) return DOVRIK_ERR_HARNESS_ABORTED;
+    if ((rc = dovrik_context_add_user(state->session->context, text.c_str())) != 0) {
+      dovrik_repl_print_error_line(rc, "out of memory");
+      return rc;
+    }
+    dovrik_repl_save();
+    rc = show_turn(state, config);
+    close_turn(state, rc);
+  }
+  for (const dovrik_repl_extension_t* extension : dovrik_repl_extensions())
+    if (extension->after_turn) extension->after_turn();
+  return rc;
+}
+
+bool dovrik_repl_submit_hook(std::string* prompt) {
+  constexpr size_t room = 64 << 10;  // for what the hook adds
+  const char* command = dovrik_repl_current->config->hook_user_prompt_submit;
+  if (!*command) return true;
+  const dovrik_arena_scope_t arena;
+  const char* payload = dovrik_hook_payload_user_prompt(arena, prompt->c_str());
+  std::string out(prompt->size() + room + 1, '\0');
+  char err[1024] = "";
+  int status = -1;
+  if (payload)
+    dovrik_tools_run_hook(command, payload, out.data(), out.size(), err, sizeof err, &status,
+                          nullptr);
+  if (status == 2 && out[0]) *prompt = out.c_str();
+  if (status == 1) dovrik_out_puts(stderr, "UserPromptSubmit hook rejected the input.\n");
+  if (status < 0)
+    dovrik_out_printf(stderr, "UserPromptSubmit hook gave no answer; the input was not sent. %s\n",
+                      dovrik_text_line(stderr, err, false).c_str());
+  return status >= 0 && status != 1;
+}
+
+int dovrik_repl_session_hook(const char* command, const char* payload) {
+  int status = 0;
+  if (*command && payload)
+    dovrik_tools_run_hook(command, payload, nullptr, 0, nullptr, 0, &status, nullptr);
+  return status;
+}

@@ -1,0 +1,130 @@
+#include "shell/slash.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/strutils.h"
+#include "shell/repl_state.h"
+#include "term/output.h"
+#include "term/picker.h"
+#include "term/terminal.h"
+#include "term/text_layout.h"
+
+// Every name that there can be, in order, with its section. Rows that aren't built are null.
+// clang-format off
+#define COMMANDS(ROW) \
+  ROW(help, Help) ROW(question, Help) ROW(exit, Quit) ROW(quit, Quit) ROW(clear, Session) \
+  ROW(last, Session) ROW(undo, Session) ROW(context, Session) ROW(tools, Tools) \
+  ROW(session, Session) ROW(sessions, Session) ROW(verbose, Debug) ROW(model, Config) \
+  ROW(models, Config) ROW(compact, Session) ROW(skill, Knowledge) ROW(memory, Knowledge) \
+  ROW(fork, Session) ROW(mcp, Tools) ROW(provider, Config) ROW(setup, Config) \
+  ROW(api_base, Config) ROW(config, Config) ROW(usage, Debug) ROW(doctor, Debug) \
+  ROW(history, Session) ROW(show, Session) ROW(instructions, Knowledge) ROW(start_web, Tools) \
+  ROW(stop_web, Tools) ROW(clear_web, Tools) ROW(webmirror_status, Tools) ROW(plan, Session) \
+  ROW(review, Session) ROW(agent_list, Session) ROW(agent_show, Session) ROW(agent_run, Session) \
+  ROW(subagent_list, Session) ROW(subagent_resume, Session) ROW(subagent_purge, Session) \
+  ROW(selftest, Other)
+// clang-format on
+
+#define ROW(id, section) \
+  extern const dovrik_slash_cmd_t dovrik_slash_row_##id __attribute__((weak));
+COMMANDS(ROW)
+#undef ROW
+
+namespace {
+
+constexpr std::string_view sections[] = {"Help",    "Config", "Tools", "Knowledge",
+                                         "Session", "Debug",  "Quit",  "Other"};
+
+const struct {
+  const dovrik_slash_cmd_t* command;
+  std::string_view section;
+} rows[] = {
+#define ROW(id, section) {&dovrik_slash_row_##id, #section},
+    COMMANDS(ROW)
+#undef ROW
+};
+
+std::string form_of(const dovrik_slash_cmd_t* command) {
+  return std::string("/") + command->name + (*command->synopsis ? " " : "") + command->synopsis;
+}
+
+}  // namespace
+
+std::span<const dovrik_slash_cmd_t* const> dovrik_slash_all() {
+  static const auto all = [] {
+    std::vector<const dovrik_slash_cmd_t*> built;
+    for (const auto& row : rows)
+      if (row.command) built.push_back(row.command);
+    return built;
+  }();
+  return all;
+}
+
+const dovrik_slash_cmd_t* dovrik_slash_find(const char* name) {
+  for (const dovrik_slash_cmd_t* command : dovrik_slash_all())
+    if (strcmp(command->name, name) == 0) return command;
+  return nullptr;
+}
+
+int dovrik_slash_dispatch(const char* line, void* user) {
+  if (!line || *line != '/') return DOVRIK_ERR_SLASH_UNKNOWN;
+  const std::string name(line + 1, strcspn(line + 1, " "));
+  const dovrik_slash_cmd_t* command = dovrik_slash_find(name.c_str());
+  if (!command) return DOVRIK_ERR_SLASH_UNKNOWN;
+  size_t length;
+  const char* args = dovrik_trim_view(line + 1 + name.size(), &length);
+  return command->handler(std::string(args, length).c_str(), user);
+}
+
+void dovrik_slash_print_commands(FILE* stream) {
+  constexpr size_t widest_column = 28;
+  size_t column = 0;
+  for (const dovrik_slash_cmd_t* command : dovrik_slash_all())
+    column = std::clamp(form_of(command).size(), column, widest_column);
+  const bool styled = dovrik_term_stream_is_tty(stream);
+  for (const std::string_view section : sections) {
+    bool first = true;
+    for (const auto& row : rows) {
+      if (!row.command || row.section != section) continue;
+      if (first)
+        dovrik_out_printf(stream, "%s\n%s\n%s", styled ? dovrik_style_dim() : "",
+                          styled ? section.data() : ("[" + std::string(section) + "]").c_str(),
+                          styled ? dovrik_style_reset() : "");
+      first = false;
+      dovrik_out_printf(stream, "  %-*s  %s\n", static_cast<int>(column),
+                        form_of(row.command).c_str(), row.command->description);
+    }
+  }
+}
+
+int dovrik_slash_unknown_command(const char* line) {
+  const std::string shown = dovrik_text_fit(stdout, line, false, 200);
+  const std::string header =
+      std::string(dovrik_style_dim()) + "Unknown command:" + dovrik_style_reset() + "  " + shown;
+  const char* const lines[] = {header.c_str()};
+  const dovrik_picker_item_t items[] = {
+      {"Cancel", "Discard and return to the prompt", nullptr, 'c', 0},
+      {"Send as prompt", "Forward to the LLM as a prompt", nullptr, 's', 0}};
+  dovrik_picker_spec_t spec = {};
+  spec.title = "Unknown command. What would you like to do?";
+  spec.header = lines;
+  spec.header_count = 1;
+  spec.hint = "↑↓ · c/s · Enter · q/Esc=Cancel";
+  spec.items = items;
+  spec.item_count = 2;
+  spec.initial = spec.countdown_index = 1;
+  spec.countdown_ms = 30000;
+  spec.extra_fd = dovrik_repl_extra_fd();
+  spec.session = dovrik_repl_current ? dovrik_repl_current->session : nullptr;
+  const int answer =
+      dovrik_term_is_tty(STDERR_FILENO) ? dovrik_picker_run(&spec) : +DOVRIK_PICKER_UNAVAILABLE;
+  if (answer < DOVRIK_PICKER_CANCELLED)
+    dovrik_out_printf(stderr, "Unknown command: %s  (use /help for list)\n", shown.c_str());
+  return answer == 1;
+}
