@@ -1,13 +1,10 @@
 #include "tools/files/file_access.h"
 
 #include <fcntl.h>
-#include <linux/limits.h>
 #include <linux/openat2.h>
 #include <strings.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
-#include <sys/xattr.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -20,14 +17,13 @@
 #include "platform/file_lock.h"
 #include "platform/shim.h"
 #include "term/keys.h"
+#include "tools/files/staging.h"
 #include "tools/permission/approval.h"
 #include "tools/tool_output.h"
 
 namespace {
 
 constexpr size_t block_size = 256 << 10;
-// Nobody looks at the diff of larger files, nor at a longer diff.
-constexpr size_t max_diffed = 64 << 20, max_diff = 1 << 20;
 
 constexpr struct {
   const char *ending, *type;
@@ -54,77 +50,6 @@ int open_linkless(const char* path, int flags) {
   const int fd = int(syscall(SYS_openat2, AT_FDCWD, path, &how, sizeof how));
   // Old kernels and some containers don't have the call.
   return fd < 0 && (errno == ENOSYS || errno == EPERM) ? open(path, int(how.flags)) : fd;
-}
-
-// A new file beside the target, removed unless it took the target's place.
-class sibling_t {
- public:
-  explicit sibling_t(const char* target) : path_(target) {
-    path_.resize(path_.rfind('/') + 1);  // none: npos + 1 is 0
-    path_ += ".dovrik_XXXXXX";
-    fd_.reset(dovrik_platform_mkstemps(path_.data(), 0));
-    exists_ = bool(fd_);
-  }
-  ~sibling_t() {
-    if (exists_) unlink(path_.c_str());
-  }
-  explicit operator bool() const { return exists_; }
-  const char* path() const { return path_.c_str(); }
-
-  bool write_all(std::string_view content) {
-    while (!content.empty()) {
-      const ssize_t n = write(fd_.get(), content.data(), content.size());
-      if (n < 0 && errno == EINTR) continue;
-      if (n < 0) return false;
-      content.remove_prefix(size_t(n));
-    }
-    return true;
-  }
-
-  bool finish(mode_t mode) { return fchmod(fd_.get(), mode) == 0 && close(fd_.release()) == 0; }
-
-  // Takes over what belongs to a file besides its content, as far as the system allows. Returns the
-  // permission bits to finish with.
-  mode_t inherit(const char* from, const struct stat& old) {
-    const bool group = fchown(fd_.get(), gid_t(-1), old.st_gid) == 0;
-    const bool owner = fchown(fd_.get(), old.st_uid, gid_t(-1)) == 0;
-    fremovexattr(fd_.get(), "system.posix_acl_access");  // what the folder gives to new files
-    copy_attributes(from);
-    if (owner && group) return old.st_mode & 07777;
-    // Another group must not get the rights of the old one.
-    return group ? old.st_mode & 0777 : (old.st_mode & 0707) | (old.st_mode & 07) << 3;
-  }
-
-  bool take_place_of(const char* target) {
-    if (rename(path(), target) != 0) return false;
-    exists_ = false;
-    return true;
-  }
-
- private:
-  void copy_attributes(const char* from) {
-    const ssize_t size = llistxattr(from, nullptr, 0);
-    std::string names(size_t(std::max<ssize_t>(size, 0)), '\0');
-    names.resize(size_t(std::max<ssize_t>(llistxattr(from, names.data(), names.size()), 0)));
-    std::string value(XATTR_SIZE_MAX, '\0');
-    for (size_t at = 0; at < names.size(); at += strlen(&names[at]) + 1) {
-      const char* name = &names[at];
-      if (strcmp(name, "security.capability") == 0) continue;  // every change takes these away
-      const ssize_t length = lgetxattr(from, name, value.data(), value.size());
-      if (length >= 0) fsetxattr(fd_.get(), name, value.data(), size_t(length), 0);
-    }
-  }
-
-  std::string path_;
-  dovrik_fd_t fd_;
-  bool exists_;
-};
-
-bool is_unchanged(const char* path, const struct stat& seen) {
-  struct stat now;
-  return lstat(path, &now) == 0 && now.st_dev == seen.st_dev && now.st_ino == seen.st_ino &&
-         now.st_size == seen.st_size && now.st_ctim.tv_sec == seen.st_ctim.tv_sec &&
-         now.st_ctim.tv_nsec == seen.st_ctim.tv_nsec;
 }
 
 bool has_content(const char* path, std::string_view content) {
@@ -202,6 +127,13 @@ int dovrik_tools_read_rest(FILE* file, size_t max, dovrik_buffer_t* out) {
   }
 }
 
+int dovrik_tools_load_file(const char* path, size_t max, dovrik_buffer_t* out, struct stat* seen) {
+  const dovrik_file_ptr_t file(dovrik_tools_open_read(path));
+  if (!file || fstat(fileno(file.get()), seen) != 0) return -errno;
+  if (!S_ISREG(seen->st_mode)) return S_ISDIR(seen->st_mode) ? -EISDIR : -EINVAL;
+  return size_t(seen->st_size) > max ? -EFBIG : dovrik_tools_read_rest(file.get(), max, out);
+}
+
 const char* dovrik_tools_file_mime_by_extension(const char* path) {
   if (const char* dot = path ? strrchr(path, '.') : nullptr)
     for (const auto& row : mime_types)
@@ -220,37 +152,32 @@ dovrik_tools_file_hold_t::~dovrik_tools_file_hold_t() {
   if (locks_) dovrik_file_lock_release(locks_, path_);
 }
 
+dovrik_tools_files_hold_t::dovrik_tools_files_hold_t(const dovrik_tool_ctx_t* ctx,
+                                                     std::vector<std::string> paths)
+    : paths_(std::move(paths)) {
+  if (!ctx || !ctx->file_locks || paths_.empty()) return;
+  std::sort(paths_.begin(), paths_.end());
+  paths_.erase(std::unique(paths_.begin(), paths_.end()), paths_.end());
+  for (const std::string& path : paths_) names_.push_back(path.c_str());
+  std::vector<dovrik_mutex_t*> locks(names_.size());
+  failed_ = dovrik_file_lock_acquire_sorted(ctx->file_locks, names_.data(), names_.size(),
+                                            locks.data()) != 0;
+  if (!failed_) locks_ = ctx->file_locks;
+}
+
+dovrik_tools_files_hold_t::~dovrik_tools_files_hold_t() {
+  if (locks_) dovrik_file_lock_release_sorted(locks_, names_.data(), names_.size());
+}
+
 int dovrik_tools_replace_file(const char* path, std::string_view content, const struct stat* seen,
                               dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx, char** error) {
-  auto fail = [&](const char* step) {
-    return dovrik_tools_answer(arena, error, -1, "%s: %s: %s", path, step, strerror(errno));
-  };
-  const dovrik_tools_place_t place(path);
-  if (!place) return fail("mkstemp");
-  struct stat old;
-  const bool exists = lstat(place.path(), &old) == 0;
-  sibling_t next(place.path());
-  if (!next) return fail("mkstemp");
-  if (!next.write_all(content)) return fail("write error");
-  const mode_t mode = exists ? next.inherit(place.path(), old) : 0644 & ~dovrik_fileio_umask();
-  if (!next.finish(mode)) return fail("flush error");
-  // Of several runs of this program that have seen the same file, one replaces it. The others wait
-  // here and then find it changed.
-  const dovrik_fd_t turn(open(place.path(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-  for (int i = 0; turn && i < 100 && flock(turn.get(), LOCK_EX | LOCK_NB) != 0; i++) usleep(1000);
-  if (seen && !is_unchanged(place.path(), *seen)) return DOVRIK_FILE_CHANGED;
-  const dovrik_fd_t fresh(open(next.path(), O_RDONLY | O_CLOEXEC));
-  if (!next.take_place_of(place.path())) return fail("rename");
-  // Only now: a run that is killed during a long diff would leave the new file beside the old one.
-  if (ctx && ctx->diff_out &&
-      std::max(content.size(), exists ? size_t(old.st_size) : 0) <= max_diffed) {
-    const dovrik_arena_scope_t scratch;
-    auto held = [](const dovrik_fd_t& fd) { return "/proc/self/fd/" + std::to_string(fd.get()); };
-    const char* diff = dovrik_tools_approval_diff_text(exists ? held(turn).c_str() : "/dev/null",
-                                                       held(fresh).c_str(), scratch, path);
-    if (diff && strlen(diff) <= max_diff) *ctx->diff_out = dovrik_arena_strdup(arena, diff);
-  }
-  return 0;
+  dovrik_tools_staged_t file = {path};
+  if (seen) file.seen = *seen;
+  dovrik_tools_staging_t staging;
+  const int rc = staging.write(std::move(file), content) ? staging.commit(arena, ctx) : -1;
+  if (rc != -1) return rc;
+  return dovrik_tools_answer(arena, error, -1, "%s: %s: %s", path, staging.failure().step,
+                             staging.failure().reason);
 }
 
 const char* dovrik_tools_preview_change(const char* path, std::string_view content,

@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "platform/fileio.h"
 #include "platform/shim.h"
@@ -47,6 +48,9 @@ FILE* dovrik_tools_open_read(const char* path);
 // or a negative errno: -EFBIG when there is more, -EINTR when the turn is interrupted.
 int dovrik_tools_read_rest(FILE* file, size_t max, dovrik_buffer_t* out);
 
+// The same for a whole regular file (else -EISDIR or -EINVAL), with its state before the reading.
+int dovrik_tools_load_file(const char* path, size_t max, dovrik_buffer_t* out, struct stat* seen);
+
 // The type that goes with the name's ending; "text/plain" for unknown ones.
 const char* dovrik_tools_file_mime_by_extension(const char* path);
 
@@ -65,12 +69,29 @@ class dovrik_tools_file_hold_t {
   bool failed_ = false;
 };
 
+// The same for several files, without the risk that two threads wait for each other.
+class dovrik_tools_files_hold_t {
+ public:
+  dovrik_tools_files_hold_t(const dovrik_tool_ctx_t* ctx, std::vector<std::string> paths);
+  ~dovrik_tools_files_hold_t();
+  dovrik_tools_files_hold_t(const dovrik_tools_files_hold_t&) = delete;
+  dovrik_tools_files_hold_t& operator=(const dovrik_tools_files_hold_t&) = delete;
+  explicit operator bool() const { return !failed_; }
+
+ private:
+  dovrik_file_lock_manager_t* locks_ = nullptr;
+  std::vector<std::string> paths_;
+  std::vector<const char*> names_;
+  bool failed_ = false;
+};
+
 enum { DOVRIK_FILE_CHANGED = 1 };
 
 // Puts the content in the file's place, so that readers see the old or the new one, never a part.
 // Owner, group, permission bits and extended attributes stay as far as the system allows; a new
 // file gets 0644. Leaves the user a diff where the context asks for one. Call it while holding the
-// file. `seen` is the file that the content was made from, NULL when it does not matter.
+// file. `seen` is the file that the content was made from, NULL when it does not matter. For
+// several files at once there is staging.h.
 //
 // 0; -1 with the reason in *error; or DOVRIK_FILE_CHANGED when another program has changed the file
 // since it was seen. Then, as on failure, the file stays as it is.

@@ -1,0 +1,58 @@
+#include "tools/files/staging.h"
+
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "selftest/shell.h"
+#include "selftest/tap.h"
+#include "tools/files/file_access.h"
+
+namespace {
+
+// Every entry of the working folder with its mode and content.
+std::string folder() {
+  int code;
+  return dovrik_test_shell("for f in $(ls -A); do echo $f $(stat -c %a $f) $(cat $f); done 2>&1",
+                           &code);
+}
+
+struct stat status_of(const char* path) {
+  struct stat status = {};
+  lstat(path, &status);
+  return status;
+}
+
+}  // namespace
+
+int test_staging() {
+  dovrik_test_plan(4);
+  mkdir("w", 0700);
+  if (chdir("w") != 0) return 1;
+  dovrik_test_write_file("a", "1");
+  dovrik_test_write_file("b", "2");
+  chmod("a", 0750);
+  chmod("b", 0600);
+  {
+    dovrik_tools_staging_t staging;
+    staging.write({"a"}, "new");
+    const bool staged = staging.write({"b"}, [](int) { return errno = ENOSPC, false; });
+    dovrik_test_ok(!staged && staging.failure().index == 1, "a full disk is reported");
+  }
+  {
+    dovrik_tools_staging_t staging;
+    staging.write({"a", status_of("a")}, "new");
+    staging.remove({"b", status_of("b")});
+    dovrik_test_write_file("b", "22");
+    dovrik_test_ok(staging.commit(nullptr, nullptr) == DOVRIK_FILE_CHANGED,
+                   "a change of the last file stops the first");
+  }
+  dovrik_test_ok(folder() == "a 750 1\nb 600 22\n", "neither leaves a trace");
+  dovrik_tools_staging_t staging;
+  staging.write({.path = "c", .is_new = true, .like = "a"}, "moved");
+  staging.remove({"a", status_of("a")});
+  staging.write({"b", status_of("b")}, "3");
+  dovrik_test_ok(staging.commit(nullptr, nullptr) == 0 && folder() == "b 600 3\nc 750 moved\n",
+                 "files keep their modes, also under another name");
+  return dovrik_test_done();
+}
