@@ -21,7 +21,8 @@ constexpr size_t max_function_line = 80;
 constexpr std::string_view no_newline_marker = "\\ No newline at end of file\n";
 
 // Ends every writer: the text, or NULL when it is not complete.
-char* finish(const dovrik_buffer_t& out, dovrik_arena_t* arena) {
+char* finish(const dovrik_buffer_t& out, dovrik_arena_t* arena, size_t* out_len) {
+  if (out_len) *out_len = out.size();
   return dovrik_is_interrupted() ? nullptr : out.copy_to(arena);
 }
 
@@ -245,10 +246,10 @@ void put_group(dovrik_buffer_t& out, const char* format, Lines lines) {
 char* dovrik_diff_format_unified(const dovrik_diff_result_t* result,
                                  const dovrik_diff_lines_t* old_lines, const dovrik_diff_lines_t*,
                                  int context, const dovrik_diff_format_opts_t* opts,
-                                 dovrik_arena_t* arena) {
+                                 dovrik_arena_t* arena, size_t* out_len) {
   if (!result || !arena) return nullptr;
   dovrik_buffer_t out;
-  if (result->hunk_count == 0) return finish(out, arena);
+  if (result->hunk_count == 0) return finish(out, arena, out_len);
   put_label(out, "--- ", result->old_label, result->old_mtime);
   put_label(out, "+++ ", result->new_label, result->new_mtime);
 
@@ -269,16 +270,16 @@ char* dovrik_diff_format_unified(const dovrik_diff_result_t* result,
       put_line(out, std::string_view(" -+").substr(static_cast<size_t>(line.op), 1), line,
                tab_width);
   }
-  return finish(out, arena);
+  return finish(out, arena, out_len);
 }
 
 char* dovrik_diff_format_context(const dovrik_diff_result_t* result,
                                  const dovrik_diff_lines_t* old_lines, const dovrik_diff_lines_t*,
                                  int context, const dovrik_diff_format_opts_t* opts,
-                                 dovrik_arena_t* arena) {
+                                 dovrik_arena_t* arena, size_t* out_len) {
   if (!result || !arena) return nullptr;
   dovrik_buffer_t out;
-  if (result->hunk_count == 0) return finish(out, arena);
+  if (result->hunk_count == 0) return finish(out, arena, out_len);
   put_label(out, "*** ", result->old_label, result->old_mtime);
   put_label(out, "--- ", result->new_label, result->new_mtime);
   const int32_t tab_width = opts ? opts->tab_width : 0;
@@ -293,10 +294,11 @@ char* dovrik_diff_format_context(const dovrik_diff_result_t* result,
     out.append(" ----\n");
     put_half(out, block, DOVRIK_DIFF_INSERT, tab_width);
   }
-  return finish(out, arena);
+  return finish(out, arena, out_len);
 }
 
-char* dovrik_diff_format_normal(const dovrik_diff_result_t* result, dovrik_arena_t* arena) {
+char* dovrik_diff_format_normal(const dovrik_diff_result_t* result, dovrik_arena_t* arena,
+                                size_t* out_len) {
   if (!result || !arena) return nullptr;
   dovrik_buffer_t out;
   for (int32_t i = 0; i < result->hunk_count && !dovrik_is_interrupted(); i++) {
@@ -309,10 +311,11 @@ char* dovrik_diff_format_normal(const dovrik_diff_result_t* result, dovrik_arena
     if (hunk.old_count && hunk.new_count) out.append("---\n");
     for_each(hunk, DOVRIK_DIFF_INSERT, [&](const auto& line) { put_line(out, "> ", line); });
   }
-  return finish(out, arena);
+  return finish(out, arena, out_len);
 }
 
-char* dovrik_diff_format_ed(const dovrik_diff_result_t* result, dovrik_arena_t* arena) {
+char* dovrik_diff_format_ed(const dovrik_diff_result_t* result, dovrik_arena_t* arena,
+                            size_t* out_len) {
   if (!result || !arena) return nullptr;
   dovrik_buffer_t out;
   for (int32_t i = result->hunk_count - 1; i >= 0 && !dovrik_is_interrupted(); i--) {
@@ -329,10 +332,11 @@ char* dovrik_diff_format_ed(const dovrik_diff_result_t* result, dovrik_arena_t* 
     });
     if (hunk.new_count && typing) out.append(".\n");
   }
-  return finish(out, arena);
+  return finish(out, arena, out_len);
 }
 
-char* dovrik_diff_format_rcs(const dovrik_diff_result_t* result, dovrik_arena_t* arena) {
+char* dovrik_diff_format_rcs(const dovrik_diff_result_t* result, dovrik_arena_t* arena,
+                             size_t* out_len) {
   if (!result || !arena) return nullptr;
   dovrik_buffer_t out;
   for (int32_t i = 0; i < result->hunk_count && !dovrik_is_interrupted(); i++) {
@@ -342,15 +346,15 @@ char* dovrik_diff_format_rcs(const dovrik_diff_result_t* result, dovrik_arena_t*
     for_each(hunk, DOVRIK_DIFF_INSERT,
              [&](const auto& line) { put_by_format(out, nullptr, line); });
   }
-  return finish(out, arena);
+  return finish(out, arena, out_len);
 }
 
 char* dovrik_diff_format_ifdef(const dovrik_diff_result_t* result,
                                const dovrik_diff_lines_t* old_lines, const char* macro,
-                               dovrik_arena_t* arena) {
+                               dovrik_arena_t* arena, size_t* out_len) {
   if (!result || !old_lines || !macro || !arena) return nullptr;
   dovrik_buffer_t out;
-  if (result->no_change) return finish(out, arena);
+  if (result->no_change) return finish(out, arena, out_len);
   // Directives need lines of their own, so that every line ends with a newline here.
   auto put = [&](const dovrik_diff_line_t& line) {
     out.append({line.text, line.len});
@@ -373,7 +377,7 @@ char* dovrik_diff_format_ifdef(const dovrik_diff_result_t* result,
         for_each(hunk, DOVRIK_DIFF_INSERT, put);
         directive(hunk.new_count ? "#endif /* " : "#endif /* ! ", " */\n");
       });
-  return finish(out, arena);
+  return finish(out, arena, out_len);
 }
 
 char* dovrik_diff_format_groups(const dovrik_diff_result_t* result,
@@ -381,10 +385,12 @@ char* dovrik_diff_format_groups(const dovrik_diff_result_t* result,
                                 const char* old_group, const char* new_group,
                                 const char* changed_group, const char* unchanged_group,
                                 const char* line, const char* old_line, const char* new_line,
-                                const char* unchanged_line, dovrik_arena_t* arena) {
+                                const char* unchanged_line, dovrik_arena_t* arena,
+                                size_t* out_len) {
   if (!result || !old_lines || !arena) return nullptr;
   dovrik_buffer_t out;
-  if (result->no_change && !line && !unchanged_line && !unchanged_group) return finish(out, arena);
+  if (result->no_change && !line && !unchanged_line && !unchanged_group)
+    return finish(out, arena, out_len);
   auto line_format = [&](char part) {
     const char* own = part == '<' ? old_line : part == '>' ? new_line : unchanged_line;
     return own ? own : line;
@@ -410,7 +416,7 @@ char* dovrik_diff_format_groups(const dovrik_diff_result_t* result,
         if (hunk.old_count) put(old_group ? old_group : "%<");
         if (hunk.new_count) put(new_group ? new_group : "%>");
       });
-  return finish(out, arena);
+  return finish(out, arena, out_len);
 }
 
 namespace {

@@ -2,7 +2,8 @@
 //
 // Each writer returns a NUL-terminated text in the arena: "" for equal texts, NULL when memory runs
 // out or the thread is interrupted. `old_lines` and `new_lines` are those the result was computed
-// from; context needs the old ones. Negative `context` means 3 lines.
+// from; context needs the old ones. Negative `context` means 3 lines. Lines may hold NUL bytes:
+// *out_len tells where the text ends.
 #pragma once
 
 #include "text/diff.h"
@@ -18,20 +19,25 @@ struct dovrik_diff_format_opts_t {
 char* dovrik_diff_format_unified(const dovrik_diff_result_t* result,
                                  const dovrik_diff_lines_t* old_lines,
                                  const dovrik_diff_lines_t* new_lines, int context,
-                                 const dovrik_diff_format_opts_t* opts, dovrik_arena_t* arena);
+                                 const dovrik_diff_format_opts_t* opts, dovrik_arena_t* arena,
+                                 size_t* out_len = nullptr);
 char* dovrik_diff_format_context(const dovrik_diff_result_t* result,
                                  const dovrik_diff_lines_t* old_lines,
                                  const dovrik_diff_lines_t* new_lines, int context,
-                                 const dovrik_diff_format_opts_t* opts, dovrik_arena_t* arena);
+                                 const dovrik_diff_format_opts_t* opts, dovrik_arena_t* arena,
+                                 size_t* out_len = nullptr);
 
-char* dovrik_diff_format_normal(const dovrik_diff_result_t* result, dovrik_arena_t* arena);
-char* dovrik_diff_format_ed(const dovrik_diff_result_t* result, dovrik_arena_t* arena);
-char* dovrik_diff_format_rcs(const dovrik_diff_result_t* result, dovrik_arena_t* arena);
+char* dovrik_diff_format_normal(const dovrik_diff_result_t* result, dovrik_arena_t* arena,
+                                size_t* out_len = nullptr);
+char* dovrik_diff_format_ed(const dovrik_diff_result_t* result, dovrik_arena_t* arena,
+                            size_t* out_len = nullptr);
+char* dovrik_diff_format_rcs(const dovrik_diff_result_t* result, dovrik_arena_t* arena,
+                             size_t* out_len = nullptr);
 
 // Both texts merged, with preprocessor conditionals on `macro` around what differs.
 char* dovrik_diff_format_ifdef(const dovrik_diff_result_t* result,
                                const dovrik_diff_lines_t* old_lines, const char* macro,
-                               dovrik_arena_t* arena);
+                               dovrik_arena_t* arena, size_t* out_len = nullptr);
 
 // Both texts merged by the formats of GNU diff, each of which may be NULL. In group formats "%<",
 // "%>" and "%=" are the old, new and common lines; in line formats "%L" is the line with its
@@ -42,7 +48,7 @@ char* dovrik_diff_format_groups(const dovrik_diff_result_t* result,
                                 const char* new_group, const char* changed_group,
                                 const char* unchanged_group, const char* line, const char* old_line,
                                 const char* new_line, const char* unchanged_line,
-                                dovrik_arena_t* arena);
+                                dovrik_arena_t* arena, size_t* out_len = nullptr);
 
 // ---- From two texts or files in one call, "" when they are equal
 
