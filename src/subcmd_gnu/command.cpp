@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <charconv>
 #include <climits>
+#include <clocale>
 #include <cstdarg>
 
+#include "base/strutils.h"
 #include "base/version.h"
 
 namespace {
@@ -50,6 +52,12 @@ int dovrik_command_t::fail_on(std::string_view subject, int error) const {
   return trouble;
 }
 
+int dovrik_command_t::fail_on(const dovrik_option_item_t& item) const {
+  return fail(item.id == DOVRIK_OPTION_MISSING_VALUE ? "%s requires an argument"
+                                                     : "unrecognized option '%s'",
+              item.spelling().c_str());
+}
+
 int dovrik_command_t::help(const char* text, const char* program) const {
   dovrik_command_stdout().write(dovrik_subcmd_help_text(text, program));
   return finish(0);
@@ -73,6 +81,32 @@ int dovrik_command_t::finish(int code) const {
 }
 
 // ---- Reading
+
+bool dovrik_command_use_utf8() {
+  for (const char* variable : {"LC_ALL", "LC_CTYPE", "LANG"})
+    if (const char* name = getenv(variable); dovrik_is_set(name))
+      return (strcasestr(name, "utf-8") || strcasestr(name, "utf8")) &&
+             setlocale(LC_CTYPE, "C.UTF-8");
+  return false;
+}
+
+bool dovrik_command_parse_number(const char* text, int64_t min, int64_t max, int64_t* number) {
+  char* end;
+  const int64_t value = strtoll(text, &end, 10);
+  if (end == text || *end || value < min) return false;
+  *number = std::min(value, max);
+  return true;
+}
+
+int dovrik_command_read_lines(const char* path, char end, std::vector<std::string>* lines) {
+  dovrik_command_reader_t reader;
+  std::string text;
+  if (const int error = reader.open(path)) return error;
+  if (const int error = reader.read_all(&text, INT_MAX)) return error;
+  for (size_t at = 0; at < text.size(); at += lines->back().size() + 1)
+    lines->push_back(text.substr(at, text.find(end, at) - at));
+  return 0;
+}
 
 int dovrik_command_reader_t::open(const char* path, int flags) {
   const bool is_standard = strcmp(path, "-") == 0;

@@ -14,6 +14,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/option_scan.h"
 #include "config/subcmd_row.h"
@@ -32,6 +33,9 @@ struct dovrik_command_t {
   // "dovrik NAME: SUBJECT: No such file or directory", for an errno of either sign.
   int fail_on(std::string_view subject, int error) const;
 
+  // "-x requires an argument" or "unrecognized option '-x'", for an item that is no option.
+  int fail_on(const dovrik_option_item_t& item) const;
+
   // Print a row's help text or the program's version line, and finish.
   int help(const char* text, const char* program) const;
   int version() const;
@@ -40,6 +44,16 @@ struct dovrik_command_t {
   // lost, says so and returns `trouble`.
   int finish(int code) const;
 };
+
+// Whether LC_ALL, LC_CTYPE or LANG names UTF-8. If so, the C library's character functions are set
+// to it; false where it can't do that.
+bool dovrik_command_use_utf8();
+
+// Reads a whole word as a decimal number of at least `min`; larger ones than `max` become `max`.
+bool dovrik_command_parse_number(const char* text, int64_t min, int64_t max, int64_t* number);
+
+// Adds the lines of a file ("-" too), without their ends, to `lines`.
+int dovrik_command_read_lines(const char* path, char end, std::vector<std::string>* lines);
 
 // One operand: a file, pipe or device, or standard input for "-".
 class dovrik_command_reader_t {

@@ -1,0 +1,43 @@
+// needs: patch
+#include "selftest/command_cases.h"
+
+namespace {
+
+using namespace std::literals;
+
+constexpr char fixture[] = R"(printf '1\n2\n3\n' > a; printf '1\nX\n3\n' > b)";
+constexpr char trees[] =
+    "mkdir -p d/sub e; cp a d/f; cp b e/f; echo old > d/sub/gone; echo new > e/new";
+
+constexpr command_case_t cases[] = {
+    {"a a"},
+    {"a b", "", "2c2\n< 2\n---\n> X\n", 1},
+    {"- -", "x\n"},
+    {"-q /dev/stdin a", "1\n2\n3\n"},
+    {"a b -u --label L --label=R", "", "--- L\n+++ R\n@@ -1,3 +1,3 @@\n 1\n-2\n+X\n 3\n", 1},
+    {"-n a -", "1\n2\n3\nend", "a3 1\nend", 1},
+    {"-a - /dev/null", "x\0y\n"sv, "1d0\n< x\0y\n"sv, 1},
+    {"--label in - a", "x\0y\n"sv, "Binary files in and a differ\n", 1},
+    {"-I 2 -I X a b"},
+    {"-iwB - b", "1 \n\nx\n3"},
+    {"-DM a a", "", "1\n2\n3\n"},
+    {"--old-line-format=-%L --new-line-format= --unchanged-line-format= a b", "", "-2\n", 1},
+    {"-N missing a | head -1", "", "0a1,3\n"},
+    {"missing a", "", "", 2, "missing: No such file"},
+    {"a b > /dev/full", "", "", 2, "write error: No space"},
+    {"a b a", "", "", 2, "extra operand 'a'"},
+    {"-U x a b", "", "", 2, "invalid -U value 'x'"},
+    {.arguments = "-y a b", .exit = 2, .error = "'-y' not supported yet", .peer = false},
+    {"-r -x 'n*' d e", "", "diff -r -x 'n*' d/f e/f\n2c2\n< 2\n---\n> X\nOnly in d: sub\n", 1,
+     nullptr, trees},
+    {"-rq --unidirectional-new-file d e/", "",
+     "Files d/f and e/f differ\nFiles d/new and e/new differ\nOnly in d: sub\n", 1, nullptr, trees},
+    {"-ruN d e > p; patch -s -p1 -d d < p; diff -r d e", "", "", 0, nullptr, trees},
+    {"-r d e", "", "", 2, "d/p: Not a regular file", "mkdir d e; mkfifo d/p e/p", false},
+};
+
+}  // namespace
+
+int test_diff_cmd() {
+  return dovrik_test_command("diff", cases, fixture);
+}
