@@ -7,6 +7,7 @@
 #include <climits>
 #include <cstdio>
 #include <cstring>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -15,9 +16,12 @@
 #include "base/time.h"
 #include "config/config.h"
 #include "platform/sysinfo.h"
+#include "state/agents.h"
 #include "state/instructions.h"
+#include "state/memory.h"
 #include "state/prompt_file.h"
 #include "state/run_args.h"
+#include "state/skill.h"
 #include "term/init_tracker.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/tool_registry.h"
@@ -27,6 +31,7 @@ namespace {
 constexpr size_t max_docs = 64 << 10;         // of all AGENTS.md together
 constexpr size_t max_attachment = 256 << 10;  // of each file
 constexpr size_t max_design = 1 << 20;        // read for its headings
+constexpr size_t max_store = 8 << 10;  // of the memory index, the skills and the agents, each
 
 struct rule_t {
   const char* tool;  // the rule speaks of it; null: of none
@@ -245,6 +250,63 @@ void add_knowledge(prompt_t* prompt, const dovrik_config_t& config, const char* 
   add_project_docs(prompt, scratch);
 }
 
+// The whole lines that fit into `cap` bytes, and a last one that tells of the others.
+void add_capped(prompt_t* prompt, std::string_view lines, size_t cap, const char* where) {
+  if (lines.size() <= cap) return prompt->foreign(std::string(lines));
+  const size_t end = lines.rfind('\n', cap) + 1;  // none: npos + 1 is 0
+  if (end > 0) prompt->foreign(std::string(lines.substr(0, end)));
+  const auto more = std::count(lines.begin() + end, lines.end(), '\n') + 1;
+  prompt->line("[cut: " + std::to_string(more) + " more lines; " + where + "]");
+}
+
+// A long index of one scope does not crowd out the other.
+void add_memory(prompt_t* prompt, bool tools, dovrik_arena_t* arena) {
+  const std::string_view index[] = {dovrik_memory_scope_index(DOVRIK_SCOPE_GLOBAL, arena) ?: "",
+                                    dovrik_memory_scope_index(DOVRIK_SCOPE_PROJECT, arena) ?: ""};
+  if (index[0].empty() && index[1].empty()) return;
+  prompt->section("MEMORY");
+  prompt->line(
+      tools ? "Notes from earlier sessions. Read one with memory_read when it bears on the task."
+            : "Notes from earlier sessions.");
+  for (const int scope : {DOVRIK_SCOPE_GLOBAL, DOVRIK_SCOPE_PROJECT}) {
+    if (index[scope].empty()) continue;
+    prompt->line(std::string("[") + dovrik_knowledge_scope_name(scope) + "]");
+    add_capped(prompt, index[scope], max_store - std::min(index[!scope].size(), max_store / 2),
+               "memory_read lists all memories");
+  }
+}
+
+void add_skills(prompt_t* prompt, dovrik_arena_t* arena) {
+  const char* skills = dovrik_skill_list_text(arena);
+  if (!skills) return;
+  prompt->section("SKILLS");
+  prompt->line("The user starts these with /skill <name>. You can't, but may suggest one.");
+  add_capped(prompt, skills, max_store, "/skill lists all skills");
+}
+
+void add_agents(prompt_t* prompt, dovrik_arena_t* arena) {
+  dovrik_agent_t* agents;
+  size_t count;
+  dovrik_agent_list(nullptr, arena, &agents, &count);
+  std::string lines;
+  for (const dovrik_agent_t& agent : std::span(agents, count)) {
+    if (agent.hidden) continue;
+    lines += std::string(lines.empty() ? "- " : "\n- ") + agent.name + ": " +
+             (agent.description ?: "(no description)");
+    if (agent.when_to_use) lines += std::string(" (when: ") + agent.when_to_use + ")";
+  }
+  if (lines.empty()) return;
+  prompt->section("AGENTS");
+  prompt->line("Hand work to one of these with tool_task_run and its agent_name.");
+  add_capped(prompt, lines, max_store, "/agent-list lists all agents");
+}
+
+void add_stores(prompt_t* prompt, bool tools, dovrik_arena_t* scratch) {
+  add_memory(prompt, tools, scratch);
+  add_skills(prompt, scratch);
+  if (tools && dovrik_tools_find("tool_task_run")) add_agents(prompt, scratch);
+}
+
 }  // namespace
 
 char* dovrik_sp_build(dovrik_arena_t* arena, const dovrik_config_t* config,
@@ -264,7 +326,10 @@ char* dovrik_sp_build(dovrik_arena_t* arena, const dovrik_config_t* config,
   prompt.line(mode.text);
   prompt.section("TOOL CALLS");
   if (args.tool_prompt_compat || config->tool_prompt_compat) prompt.line(tool_calls);
-  if (!args.minimal) add_knowledge(&prompt, *config, mode.word, scratch);
+  if (!args.minimal) {
+    add_knowledge(&prompt, *config, mode.word, scratch);
+    add_stores(&prompt, !args.no_tools, scratch);
+  }
   add_environment(&prompt, args.model && *args.model ? args.model : config->model);
   if (args.review) add_review(&prompt, scratch);
   add_files(&prompt, args, scratch);
