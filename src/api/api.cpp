@@ -1,6 +1,9 @@
 #include "api/api.h"
 
+#include <strings.h>
+
 #include <cstring>
+#include <string>
 
 #include "api/api_capability.h"
 #include "api/api_dialect.h"
@@ -82,6 +85,7 @@ struct round_t {
   dovrik_stream_t* parser{};
   bool readable{};               // anything that came was part of a reply
   bool done{};                   // the reply said that it is complete
+  bool gaps{};                   // an event could not be read
   dovrik_api_reply_t failure{};  // reported inside the stream
 };
 
@@ -92,20 +96,51 @@ int deliver(const round_t* round, dovrik_api_delta_fn callback, const char* text
 }
 
 int keep_failure(round_t* round, const dovrik_stream_event_t* event) {
-  dovrik_json_t* root;
-  if (dovrik_json_parse(event->data, event->length, round->scratch, &root) != 0 ||
-      dovrik_api_reply_error(root, round->scratch, &round->failure) == 0) {
-    char* text = dovrik_arena_strdup(round->scratch, event->data);
-    round->failure = {500, 0, "", text ? text : "", text ? event->length : 0};
+  // The event is a report with an error in it, or the bare error.
+  const std::string text = dovrik_api_mend_json({event->data, event->length});
+  for (const std::string& report : {text, "{\"error\":" + text + "}"}) {
+    dovrik_json_t* root;
+    if (dovrik_json_parse(report.c_str(), report.size(), round->scratch, &root) == 0 &&
+        dovrik_api_reply_error(root, round->scratch, &round->failure) != 0)
+      return DOVRIK_ERR_HTTP_STATUS;
   }
+  const char* copy = dovrik_arena_strdup(round->scratch, event->data);
+  round->failure = {500, 0, "", copy ? copy : "", copy ? event->length : 0};
   return DOVRIK_ERR_HTTP_STATUS;
+}
+
+int add_event(round_t* round, const dovrik_stream_event_t* event) {
+  const int rc = round->dialect->add_event(event, round->arena, round->response);
+  if (rc != DOVRIK_ERR_API_PARSE || *event->data != '{') return rc;
+  const std::string text = dovrik_api_mend_json({event->data, event->length});
+  const dovrik_stream_event_t mended = {event->name, text.c_str(), text.size()};
+  round->gaps |= !dovrik_json_is_valid(mended.data, mended.length);
+  return round->dialect->add_event(&mended, round->arena, round->response);
+}
+
+// Has the reply asked for again, as after an error of the server.
+int blame_server(round_t* round, dovrik_api_reply_t* reply, const char* what, const char* detail) {
+  const char* body =
+      dovrik_arena_sprintf(round->scratch, R"({"error":{"message":"%s%s"}})", what, detail);
+  *reply = {500, 0, "application/json", body ? body : "", body ? strlen(body) : 0};
+  return DOVRIK_ERR_HTTP_STATUS;
+}
+
+// A reply that ends in good order may still say that it was broken off.
+int judge_finish(round_t* round, dovrik_api_reply_t* reply) {
+  const char* reason = round->response->finish_reason;
+  if (!reason) return 0;
+  for (const char* fault : {"error", "insufficient_system_resource", "abort", "cancelled"})
+    if (strcasecmp(reason, fault) == 0)
+      return blame_server(round, reply, "the reply was broken off, finish reason: ", fault);
+  return strcasecmp(reason, "content_filter") == 0 ? int(DOVRIK_ERR_API_FILTERED) : 0;
 }
 
 int on_event(const dovrik_stream_event_t* event, void* user) {
   round_t* round = static_cast<round_t*>(user);
   dovrik_api_response_t* response = round->response;
   const size_t content = response->content_len, reasoning = response->reasoning_len;
-  const int rc = round->dialect->add_event(event, round->arena, response);
+  const int rc = add_event(round, event);
   if (rc == DOVRIK_ERR_HTTP_STATUS) return keep_failure(round, event);
   round->readable |= rc != DOVRIK_ERR_API_PARSE;
   round->done |= rc == 1;
@@ -121,7 +156,7 @@ int begin_attempt(void* user) {
   if (round->request->on_restart && (response->content_len || response->reasoning_len))
     round->request->on_restart(response, round->user);
   *response = {};
-  round->readable = round->done = false;
+  round->readable = round->done = round->gaps = false;
   round->failure = {};
   dovrik_arena_reset(round->scratch);
   round->parser = dovrik_stream_new(round->scratch, on_event, round, round->config->stream_line_max,
@@ -152,6 +187,13 @@ int end_stream(int rc, dovrik_api_reply_t* reply, void* user) {
   if (rc != 0 && (!complete || rc == DOVRIK_ERR_STREAM_ABORTED)) return rc;
   if (!round->readable) return reply->status == 204 ? 0 : DOVRIK_ERR_API_PARSE;
 
+  if (const int verdict = judge_finish(round, reply)) return verdict;
+  // A call with a piece missing may well be valid, and do something else.
+  if (round->gaps && response->tool_call_count > 0)
+    return blame_server(round, reply, "a part of the reply could not be read", "");
+  if (round->gaps)
+    dovrik_out_puts(stderr,
+                    "dovrik: a part of the reply could not be read; it may be incomplete\n");
   // Where the server closes to end its answer, a broken one looks the same but for this.
   if (!complete)
     dovrik_out_puts(stderr,
@@ -167,11 +209,15 @@ int end_whole(int rc, dovrik_api_reply_t* reply, void* user) {
   if (rc != 0) return rc;
   if (reply->status == 204) return 0;
   dovrik_json_t* root;
-  if (reply->body_len == 0 ||
-      dovrik_json_parse(reply->body, reply->body_len, round->scratch, &root) != 0)
-    return DOVRIK_ERR_API_PARSE;
+  if (reply->body_len == 0) return DOVRIK_ERR_API_PARSE;
+  if (dovrik_json_parse(reply->body, reply->body_len, round->scratch, &root) != 0) {
+    const std::string text = dovrik_api_mend_json({reply->body, reply->body_len});
+    if (dovrik_json_parse(text.c_str(), text.size(), round->scratch, &root) != 0)
+      return DOVRIK_ERR_API_PARSE;
+  }
   if (const int rc = dovrik_api_reply_error(root, round->scratch, reply)) return rc;
-  return round->dialect->read_reply(root, round->arena, round->response);
+  if (const int rc = round->dialect->read_reply(root, round->arena, round->response)) return rc;
+  return judge_finish(round, reply);
 }
 
 }  // namespace
@@ -205,6 +251,7 @@ int dovrik_api_chat(const dovrik_api_config_t* config, const dovrik_api_request_
                                           .keep_alive = dialect->keep_alive,
                                           .client_header = true,
                                           .request_id = dialect->request_id,
+                                          .essential = true,
                                           .progress = request->progress,
                                           .progress_user = request->progress_user,
                                           .on_begin = begin_attempt,

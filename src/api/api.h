@@ -35,6 +35,7 @@ enum {
   DOVRIK_ERR_API_MULTIPART = -1223,        // content parts that cannot be sent
   DOVRIK_ERR_API_MODALITY = -1224,         // the model takes no such input
   DOVRIK_ERR_API_BODY_TOO_LARGE = -1225,   // more than 32 MiB to send
+  DOVRIK_ERR_API_FILTERED = -1226,         // the provider's content filter cut the reply off
 };
 
 // Where and how to ask. Made by dovrik_build_api_config_sess of state/run_config.h; the client only

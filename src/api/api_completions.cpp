@@ -190,16 +190,32 @@ const dovrik_json_t* first_text(std::initializer_list<const dovrik_json_t*> node
   return nullptr;
 }
 
+// Does a piece that brings a name begin another call than the one that is being collected?
+bool begins_call(const dovrik_api_tool_call_t& call, const dovrik_json_t* item) {
+  const dovrik_json_t* function = dovrik_json_object_get(item, "function");
+  const char* name = dovrik_json_str(dovrik_json_object_get(function, "name"), "");
+  const char* id = dovrik_json_str(dovrik_json_object_get(item, "id"), "");
+  if (!*name) return false;
+  if (*id && call.id) return strcmp(call.id, id) != 0;
+  if (!call.name) return false;
+  if (!dovrik_json_object_get(item, "index") && strcmp(call.name, name) != 0) return true;
+  // Some servers repeat the name with every piece: only new arguments behind whole ones tell.
+  const dovrik_json_t* next = dovrik_json_object_get(function, "arguments");
+  const bool opens =
+      next && (next->type == DOVRIK_JSON_OBJECT || *dovrik_json_str(next, "") == '{');
+  return opens && call.arguments && dovrik_json_is_valid(call.arguments, call.arguments_len);
+}
+
 // The slot that collects the call with this index. Some servers send several whole calls under one
-// index: a further id with a name of its own then starts the next slot.
+// index, or under none.
 dovrik_api_tool_call_t* find_slot(dovrik_arena_t* arena, dovrik_api_response_t* response, int index,
-                                  const char* id, const char* name) {
+                                  const dovrik_json_t* item) {
   if (index < 0) return nullptr;
   const size_t count = response->tool_call_count;
   for (size_t i = count; i-- > 0;) {
     dovrik_api_tool_call_t* call = &response->tool_calls[i];
     if (call->stream_index != index + 1) continue;
-    if (*id && *name && call->id && strcmp(call->id, id) != 0) break;
+    if (begins_call(*call, item)) break;
     return call;
   }
   size_t place = index;
@@ -214,13 +230,11 @@ void add_tool_call(dovrik_arena_t* arena, dovrik_api_response_t* response,
   const dovrik_json_t* id = dovrik_json_object_get(item, "id");
   const dovrik_json_t* function = dovrik_json_object_get(item, "function");
   const dovrik_json_t* name = dovrik_json_object_get(function, "name");
-  dovrik_api_tool_call_t* call =
-      find_slot(arena, response, index, dovrik_json_str(id, ""), dovrik_json_str(name, ""));
+  dovrik_api_tool_call_t* call = find_slot(arena, response, index, item);
   if (!call) return;
   if (!call->id) dovrik_api_copy_text(arena, &call->id, id);
   if (!call->name) dovrik_api_copy_text(arena, &call->name, name);
-  dovrik_api_append_text(arena, &call->arguments, &call->arguments_len,
-                         dovrik_json_object_get(function, "arguments"));
+  dovrik_api_append_arguments(arena, call, dovrik_json_object_get(function, "arguments"));
   if (call->thought_signature) return;
   const dovrik_json_t* google =
       dovrik_json_object_get(dovrik_json_object_get(item, "extra_content"), "google");
@@ -236,6 +250,9 @@ void add_message(dovrik_arena_t* arena, dovrik_api_response_t* response,
                  const dovrik_json_t* message, bool whole) {
   const dovrik_json_t* content = dovrik_json_object_get(message, "content");
   dovrik_api_append_text(arena, &response->content, &response->content_len, content);
+  for (size_t i = 0; const dovrik_json_t* part = dovrik_json_array_get(content, i); i++)
+    dovrik_api_append_text(arena, &response->content, &response->content_len,
+                           dovrik_json_object_get(part, "text") ?: part);
   if (whole && !response->content && dovrik_json_str(content, nullptr))
     dovrik_api_str_append(arena, &response->content, &response->content_len, "", 0);
   dovrik_api_append_text(arena, &response->refusal, &response->refusal_len,
@@ -276,6 +293,7 @@ int add_reply(const dovrik_json_t* root, dovrik_arena_t* arena, dovrik_api_respo
 int dovrik_stream_accumulate(const dovrik_stream_event_t* event, dovrik_arena_t* arena,
                              dovrik_api_response_t* response) {
   if (strcmp(event->data, "[DONE]") == 0) return 1;
+  if (event->name && strcmp(event->name, "error") == 0) return DOVRIK_ERR_HTTP_STATUS;
   const dovrik_arena_scope_t scratch;
   dovrik_json_t* root;
   if (!scratch || event->length == 0 ||

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <charconv>
 #include <climits>
 #include <cstring>
 
@@ -16,6 +17,13 @@ constexpr size_t max_tool_calls = 1024;
 // The room that a text or an array of this length has; nothing else remembers it.
 size_t room_for(size_t used, size_t least) {
   return std::bit_ceil(std::max(used, least));
+}
+
+// The value of the "\uXXXX" that the text begins with, or -1.
+int escaped_unit(std::string_view text) {
+  if (text.size() < 6 || !text.starts_with("\\u")) return -1;
+  unsigned unit = 0;
+  return std::from_chars(&text[2], &text[2] + 4, unit, 16).ptr == &text[2] + 4 ? int(unit) : -1;
 }
 
 }  // namespace
@@ -101,6 +109,42 @@ void dovrik_api_append_text(dovrik_arena_t* arena, char** text, size_t* len,
   char* const begin = node->string.bytes;
   char* const end = std::remove(begin, begin + node->string.length, '\0');
   if (end > begin) dovrik_api_str_append(arena, text, len, begin, end - begin);
+}
+
+void dovrik_api_append_arguments(dovrik_arena_t* arena, dovrik_api_tool_call_t* call,
+                                 const dovrik_json_t* node) {
+  if (!node || node->type != DOVRIK_JSON_OBJECT)
+    return dovrik_api_append_text(arena, &call->arguments, &call->arguments_len, node);
+  if (node->object.count == 0) return;  // may only announce pieces of text
+  dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
+  dovrik_json_buf_value(w, node);
+  if (const char* text = dovrik_json_buf_finish(w))
+    dovrik_api_str_append(arena, &call->arguments, &call->arguments_len, text, strlen(text));
+}
+
+std::string dovrik_api_mend_json(std::string_view text) {
+  std::string out;
+  for (bool in_string = false; !text.empty();) {
+    const unsigned char c = text[0];
+    size_t taken = 1;
+    if (in_string && c < 0x20) {
+      out += {'\\', 'u', '0', '0', "01"[c >> 4], "0123456789abcdef"[c & 15]};
+    } else if (!in_string || c != '\\') {
+      in_string ^= c == '"';
+      out += text[0];
+    } else if (const int unit = escaped_unit(text); unit >= 0) {
+      const bool pair =
+          unit >> 10 == 0xD800 >> 10 && escaped_unit(text.substr(6)) >> 10 == 0xDC00 >> 10;
+      taken = pair ? 12 : 6;
+      out += pair || unit >> 11 != 0xD800 >> 11 ? text.substr(0, taken) : "\\ufffd";
+    } else if (text.size() > 1 && text[1] && strchr("\"\\/bfnrt", text[1])) {
+      out += text.substr(0, taken = 2);
+    } else {
+      out += "\\\\";
+    }
+    text.remove_prefix(taken);
+  }
+  return out;
 }
 
 void dovrik_api_copy_text(dovrik_arena_t* arena, char** text, const dovrik_json_t* node) {

@@ -4,6 +4,9 @@
 // Parsed JSON dies after each piece of a reply, so whatever enters the record is copied to `arena`.
 #pragma once
 
+#include <string>
+#include <string_view>
+
 #include "api/api.h"
 #include "api/api_writer.h"
 #include "api/stream.h"
@@ -64,8 +67,15 @@ void dovrik_api_tool_calls_finish(dovrik_arena_t* arena, dovrik_api_response_t* 
 // Readers of JSON members. A text that is absent or empty leaves the target alone.
 void dovrik_api_append_text(dovrik_arena_t* arena, char** text, size_t* len,
                             const dovrik_json_t* node);
+// A call's arguments: a piece of their text, or from some servers the object itself.
+void dovrik_api_append_arguments(dovrik_arena_t* arena, dovrik_api_tool_call_t* call,
+                                 const dovrik_json_t* node);
 void dovrik_api_copy_text(dovrik_arena_t* arena, char** text, const dovrik_json_t* node);
 int dovrik_api_to_int(const dovrik_json_t* node);  // 0 for what is no int
+
+// JSON text with what servers get wrong inside strings put right: control characters and stray
+// backslashes are escaped, half a surrogate pair becomes U+FFFD.
+std::string dovrik_api_mend_json(std::string_view text);
 
 // Usage counts under the names that a dialect gives them; 0 changes nothing.
 struct dovrik_api_usage_keys_t {

@@ -187,7 +187,7 @@ constexpr report_t reports[] = {
     {DOVRIK_ERR_API_QUOTA_EXHAUSTED, "quota exhausted",
      "Check your usage limits at the provider's billing dashboard."},
     {DOVRIK_ERR_API_MODEL_UNAVAIL, "model not available",
-     "Run 'dovrik /models' or pass --model to choose an available model."},
+     "Pass --model to choose an available model; in a conversation, /models lists them."},
     {DOVRIK_ERR_API_INVALID_REQUEST, "request rejected by server",
      "The request body did not satisfy the API schema — check the model name, parameter types, and "
      "tool schema format.  Large project docs (AGENTS.md, DESIGN.md) may exceed the provider's "

@@ -25,6 +25,7 @@
 #include "net/worker.h"
 #include "platform/signals.h"
 #include "platform/ui_hooks.h"
+#include "term/foreign_text.h"
 #include "term/output.h"
 
 namespace {
@@ -338,6 +339,46 @@ int run_once(call_t* call) {
   return code;
 }
 
+// A base URL for the user's eyes, without a login or a query: either may hold a key.
+std::string shown_url(std::string_view url) {
+  url = url.substr(0, url.find_first_of("?#"));
+  const size_t scheme = url.find("://"), start = scheme == url.npos ? 0 : scheme + 3;
+  const size_t at = url.substr(0, url.find('/', start)).rfind('@');
+  const std::string text = at == url.npos
+                               ? std::string(url)
+                               : std::string(url.substr(0, start)).append(url.substr(at + 1));
+  return dovrik_text_filtered(text, false);
+}
+
+// A server that misses a model says so; one that misses the path knows nothing of models.
+bool is_wrong_path(const dovrik_api_reply_t& reply) {
+  return reply.status == 404 && !strcasestr(reply.body, "model") &&
+         !strcasestr(reply.body, "deployment");
+}
+
+int report_wrong_path(const call_t& call) {
+  std::string base = shown_url(call.config->api_base);
+  base.resize(base.find_last_not_of('/') + 1);
+  dovrik_out_printf(stderr,
+                    "[api] HTTP 404: there is nothing at %s%s.\n  hint: Check the path of api_base "
+                    "(most end in /v1): dovrik config set api_base URL, or --api-base.\n",
+                    base.c_str(), call.exchange->path);
+  return DOVRIK_ERR_API_REQUEST;
+}
+
+void report_unreachable(const call_t& call, int rc) {
+  const char* cause = rc == DOVRIK_ERR_HTTP_DNS ? "the host name could not be looked up"
+                      : rc == DOVRIK_ERR_HTTP_CONNECT
+                          ? "the connection was refused, or no route leads there"
+                      : rc == DOVRIK_ERR_HTTP_CONNECT_TIMEOUT ? "the host does not answer"
+                      : rc == DOVRIK_ERR_TLS_VERIFY           ? "its certificate is not trusted"
+                      : rc == DOVRIK_ERR_TLS_HANDSHAKE        ? "the TLS handshake failed"
+                                                              : nullptr;
+  if (cause)
+    dovrik_out_printf(stderr, "[api] Cannot reach %s: %s.\n",
+                      shown_url(call.config->api_base).c_str(), cause);
+}
+
 int run_with_retries(call_t* call) {
   const dovrik_api_exchange_t* exchange = call->exchange;
   const char* model = exchange->model ? exchange->model : call->config->model;
@@ -350,6 +391,8 @@ int run_with_retries(call_t* call) {
       continue;
     }
     const dovrik_api_reply_t& reply = call->reply;
+    if (rc == DOVRIK_ERR_HTTP_STATUS && exchange->essential && is_wrong_path(reply))
+      return report_wrong_path(*call);
     dovrik_api_retry_decision_t decision;
     dovrik_api_retry_decide(rc, reply.status, reply.retry_after_secs, reply.body, model, attempt,
                             call->cancelled(), &auth_retries_left, &decision);
@@ -360,11 +403,21 @@ int run_with_retries(call_t* call) {
 }
 
 int run(call_t* call) {
-  if (const int rc = dovrik_api_parse_base(call)) return rc;
+  const dovrik_api_persistence_t persistence = call->exchange->persistence;
+  if (const int rc = dovrik_api_parse_base(call)) {
+    if (persistence != DOVRIK_API_SILENT)
+      dovrik_out_printf(stderr,
+                        "[api] api_base \"%s\" is no URL. It begins with http:// or https:// and "
+                        "holds no blanks.\n",
+                        shown_url(call->config->api_base ?: "").c_str());
+    return rc;
+  }
   if (const int rc = prepare_body(call)) return rc;
   if (const int rc = make_headers(call)) return rc;
   call->timeout_ms = call->config->timeout_ms > 0 ? call->config->timeout_ms : default_timeout_ms;
-  return call->exchange->persistence == DOVRIK_API_RETRY ? run_with_retries(call) : run_once(call);
+  const int rc = persistence == DOVRIK_API_RETRY ? run_with_retries(call) : run_once(call);
+  if (persistence != DOVRIK_API_SILENT) report_unreachable(*call, rc);
+  return rc;
 }
 
 // What was collected dies with the call.

@@ -46,6 +46,7 @@ struct dovrik_api_exchange_t {
   bool keep_alive{};     // use the configured connection pool when off the worker pool
   bool client_header{};  // send the configured client header,
   bool request_id{};     // and a request id
+  bool essential{};      // every endpoint has this path: a plain 404 means a wrong base URL
   dovrik_http_progress_fn progress{};  // keeps off the worker pool too; may be NULL
   void* progress_user{};
 

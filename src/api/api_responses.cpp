@@ -141,6 +141,7 @@ void write_tools(const dovrik_api_writer_t& w, const dovrik_api_request_t& reque
     w.text("name", tool.name);
     w.opt_text("description", tool.description);
     w.json("parameters", tool.parameters);
+    w.boolean("strict", false);  // required; strict schemas would allow no optional argument
     w.close();
   }
   write_builtin_tools(w, request.builtin_tools);
@@ -229,10 +230,6 @@ dovrik_api_tool_call_t* slot_of(const json_t* event, dovrik_arena_t* arena,
   return &response->tool_calls[index];
 }
 
-void add_call_text(dovrik_arena_t* arena, dovrik_api_tool_call_t* call, const json_t* text) {
-  dovrik_api_append_text(arena, &call->arguments, &call->arguments_len, text);
-}
-
 const char* open_finish(const dovrik_api_response_t* response) {
   return response->tool_call_count > 0 ? "tool_calls" : "stop";
 }
@@ -258,7 +255,7 @@ int on_item(const json_t* event, dovrik_arena_t* arena, dovrik_api_response_t* r
   if (dovrik_api_tool_call_t* call = slot_of(event, arena, response)) {
     dovrik_api_copy_text(arena, &call->id, get(item, "call_id"));
     dovrik_api_copy_text(arena, &call->name, get(item, "name"));
-    add_call_text(arena, call, get(item, "arguments"));
+    dovrik_api_append_arguments(arena, call, get(item, "arguments"));
   }
   return 0;
 }
@@ -266,7 +263,7 @@ int on_item(const json_t* event, dovrik_arena_t* arena, dovrik_api_response_t* r
 int on_arguments(const json_t* event, dovrik_arena_t* arena, dovrik_api_response_t* response) {
   if (!*text_of(event, "delta")) return 0;
   if (dovrik_api_tool_call_t* call = slot_of(event, arena, response))
-    add_call_text(arena, call, get(event, "delta"));
+    dovrik_api_append_arguments(arena, call, get(event, "delta"));
   return 0;
 }
 
@@ -276,10 +273,16 @@ int on_completed(const json_t* event, dovrik_arena_t* arena, dovrik_api_response
   return 1;
 }
 
+bool is_filtered(const json_t* root) {
+  return strcmp(text_of(get(root, "incomplete_details"), "reason"), "content_filter") == 0;
+}
+
 int on_incomplete(const json_t* event, dovrik_arena_t* arena, dovrik_api_response_t* response) {
   read_frame(get(event, "response"), arena, response);
   set_text(arena, &response->finish_reason,
-           response->tool_call_count > 0 ? "tool_calls" : "length");
+           is_filtered(get(event, "response")) ? "content_filter"
+           : response->tool_call_count > 0     ? "tool_calls"
+                                               : "length");
   return 1;
 }
 
@@ -335,7 +338,7 @@ void read_call(const json_t* item, dovrik_arena_t* arena, reply_t* response) {
   dovrik_api_tool_call_t* call = &response->tool_calls[response->tool_call_count - 1];
   set_text(arena, &call->id, text_of(item, "call_id"));
   set_text(arena, &call->name, text_of(item, "name"));
-  add_call_text(arena, call, get(item, "arguments"));
+  dovrik_api_append_arguments(arena, call, get(item, "arguments"));
 }
 
 void read_image_url(const json_t* item, dovrik_arena_t* arena, reply_t* response) {
@@ -390,6 +393,7 @@ const char* finish_reason(const json_t* root, const reply_t* response) {
   if (status == "completed") return calls ? "tool_calls" : "stop";
   if (status == "failed") return "error";
   if (status != "incomplete") return status.data();
+  if (is_filtered(root)) return "content_filter";
   const std::string_view reason = text_of(get(root, "incomplete_details"), "reason");
   return calls && reason != "max_output_tokens" ? "tool_calls" : "length";
 }

@@ -100,7 +100,7 @@ decision_t decide(int rc, int status, int retry_after_secs, const char* body, co
       return fail(rc);
     default:
       // The client's own codes are verdicts already.
-      if (rc <= DOVRIK_ERR_API_REQUEST && rc >= DOVRIK_ERR_API_BODY_TOO_LARGE) return fail(rc);
+      if (rc <= DOVRIK_ERR_API_REQUEST && rc >= DOVRIK_ERR_API_FILTERED) return fail(rc);
       return after_failure(attempt, 0, rc);
   }
 }

@@ -164,7 +164,8 @@ void bodies() {
        R"({"type":"function_call","call_id":"call_1","name":"noop","arguments":"{\"a\":1}",)"
        R"("extra_content":{"google":{"thought_signature":"sig"}}},)"
        R"({"type":"function_call_output","call_id":"call_1","output":"done"}],)"
-       R"("tools":[{"type":"function","name":"noop","parameters":{"type":"object"}},)"
+       R"("tools":[{"type":"function","name":"noop","parameters":{"type":"object"},)"
+       R"("strict":false},)"
        R"({"type":"web_search"}],"tool_choice":"auto","parallel_tool_calls":true,"stream":true,)"
        R"("store":true,"previous_response_id":"resp_0","temperature":0,"max_output_tokens":1024,)"
        R"("reasoning":{"effort":"high","encrypted_content":"enc"},)"
@@ -271,6 +272,26 @@ void headers() {
   errors_of([&] { dovrik_api_chat(&config, &request, arena, nullptr, nullptr, nullptr, nullptr); });
   dovrik_test_ok(server.requests() == 2 && server.request().find("Evil") == std::string::npos,
                  "a header with a line break is left out");
+}
+
+void wrong_addresses() {
+  const dovrik_api_endpoint_t server({"HTTP/1.1 404 Not Found\r\nContent-Length: 0\r\n\r\n"});
+  const std::string cases[][2] = {
+      {server.base(), "nothing at " + std::string(server.base()) + "/chat/completions"},
+      {"http://127.0.0.1:1/v1?key=secret", "Cannot reach http://127.0.0.1:1/v1: the connection"},
+      {"127.0.0.1:8080/v1", "\"127.0.0.1:8080/v1\" is no URL"},
+  };
+  bool named = true;
+  for (const auto& c : cases) {
+    const dovrik_arena_scope_t arena;
+    dovrik_api_config_t config = server.config();
+    config.api_base = c[0].c_str();
+    const dovrik_api_request_t request = plain_request();
+    named &= errors_of([&] {
+               dovrik_api_chat(&config, &request, arena, nullptr, nullptr, nullptr, nullptr);
+             }).find(c[1]) != std::string::npos;
+  }
+  dovrik_test_ok(named, "a wrong address is named, with the cause");
 }
 
 // --- What comes back ---
@@ -423,6 +444,77 @@ std::vector<round_case_t> rounds() {
        0,
        "content=Hi finish=stop ",
        "Hi,<void 2>Hi,"},
+      {"half answers that the server owns up to, then a whole one",
+       0,
+       true,
+       {stream_answer(
+            events({kHi, R"({"choices":[{"delta":{},"finish_reason":"error"}]})", kDone})),
+        stream_answer(
+            events({kHi, R"({"choices":[{"finish_reason":"insufficient_system_resource"}]})"})),
+        stream_answer(events({kHi, "error: {\"code\":500,\"message\":\"slot\"}\n\n", kDone})),
+        stream_answer(events({kHi, kFinish, kDone}))},
+       0,
+       "content=Hi finish=stop ",
+       "Hi,<void 2>Hi,<void 2>Hi,<void 2>Hi,"},
+      {"an error line that is not the server's fault",
+       0,
+       true,
+       {stream_answer(events({kHi, "error: {\"code\":400,\"message\":\"no\"}\n\n", kDone}))},
+       DOVRIK_ERR_API_INVALID_REQUEST,
+       "content=Hi ",
+       "Hi,"},
+      {"a filtered answer",
+       0,
+       false,
+       {dovrik_api_answer(
+           R"({"choices":[{"message":{"content":"Hi"},"finish_reason":"content_filter"}]})")},
+       DOVRIK_ERR_API_FILTERED,
+       "content=Hi finish=content_filter ",
+       ""},
+      {"filtered responses",
+       1,
+       true,
+       {stream_answer("event: response.incomplete\ndata: {\"response\":{\"incomplete_details\":"
+                      "{\"reason\":\"content_filter\"}}}\n\n")},
+       DOVRIK_ERR_API_FILTERED,
+       "finish=content_filter ",
+       ""},
+      {"events that are nearly JSON",
+       0,
+       true,
+       {stream_answer(events({R"({"choices":[{"delta":{"content":"a\ud83d\ud83d\ude00\q"}}]})",
+                              "{\"choices\":[{\"delta\":{\"content\":\"\t\\\"b\"}}]}", kFinish}))},
+       0,
+       "content=a\uFFFD😀\\q\t\"b finish=stop ",
+       "a\uFFFD😀\\q,\t\"b,"},
+      {"an event that is lost",
+       0,
+       true,
+       {stream_answer(events({kHi, "{\"choices\":[", kFinish}))},
+       0,
+       "content=Hi finish=stop ",
+       "Hi,",
+       -1,
+       true},
+      {"a call with a lost piece is asked for again",
+       0,
+       true,
+       {stream_answer(events({kHalfCall, "{\"choices\":[", kRestOfCall})),
+        stream_answer(events({kHi, kFinish}))},
+       0,
+       "content=Hi finish=stop ",
+       "Let me,<void 6>Hi,"},
+      {"parts of text, arguments as an object, calls without id and index",
+       0,
+       true,
+       {stream_answer(events(
+           {R"({"choices":[{"delta":{"content":[{"type":"text","text":"a"},{"type":"text","text":"b"}]}}]})",
+            R"({"choices":[{"delta":{"tool_calls":[{"function":{"name":"f","arguments":{"x":1}}},{"function":{"name":"f","arguments":"{\"x\":"}}]}}]})",
+            R"({"choices":[{"delta":{"tool_calls":[{"function":{"name":"f","arguments":"{}}"}},{"function":{"name":"g"}}]}}]})",
+            kFinish}))},
+       0,
+       "content=ab name=f args={\"x\":1} name=f args={\"x\":{}} name=g args={} finish=stop ",
+       "ab,"},
       {"a refusal inside a stream",
        0,
        true,
@@ -796,11 +888,12 @@ void reports() {
 
 int test_api() {
   dovrik_worker_t* pool = dovrik_worker_alloc(1, 1, 1000);
-  dovrik_test_plan(5 + 11 + 2 + rounds().size() + 1 + 2 + 16 + 7 + 1 + 4 + 6);
+  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 16 + 7 + 1 + 4 + 6);
   dovrik_api_set_sleep(note_delay);
   bodies();
   rejected_requests();
   headers();
+  wrong_addresses();
   replies(pool);
   kept_connections();
   left_open(pool);

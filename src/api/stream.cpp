@@ -71,7 +71,7 @@ std::string_view line_of(const dovrik_stream_t* s) {
 // Quotation marks only mean strings where JSON is expected.
 bool holds_json(const dovrik_stream_t* s) {
   const std::string_view line = line_of(s);
-  return line.starts_with("data:") ||
+  return line.starts_with("data:") || line.starts_with("error: {") ||
          (s->data.len == 0 && (line.starts_with('{') || line.starts_with('[')));
 }
 
@@ -133,6 +133,10 @@ int end_line(dovrik_stream_t* s) {
   } else if (take_field("event:")) {
     const size_t len = line.copy(s->event_name, sizeof s->event_name - 1);
     s->event_name[len] = '\0';
+  } else if (take_field("error:")) {
+    if (const int rc = dispatch(s)) return rc;
+    strcpy(s->event_name, "error");
+    add_data(s, line);
   } else if (holds_json(s)) {
     add_data(s, line);
   }

@@ -1,6 +1,7 @@
 // api/stream.h — incremental parser for server-sent events, as model endpoints send them.
 //
 // It also takes bare JSON lines without "data:", and repairs raw line breaks inside JSON strings.
+// A line "error: TEXT" is an event named "error".
 // Memory is bounded: what exceeds the limits is dropped and remembered.
 #pragma once
 
