@@ -68,6 +68,9 @@ struct dovrik_config_t {
   int32_t sandbox;    // dovrik_sandbox_mode_t
   char provider[64];  // the active section, "" for none
 
+  // The user named the endpoint or gave a key for it, be it the built-in one. No key.
+  bool endpoint_chosen;
+
   // Set only by the active provider; no keys.
   dovrik_provider_caps_t caps;
   int32_t api_mode;  // 1 responses API, -1 chat completions, 0 not set
@@ -115,6 +118,7 @@ struct dovrik_config_t {
     char model[128];
     int32_t context_limit;
     int32_t context_bytes_per_token;
+    bool endpoint_chosen;
   } plain;
 };
 

@@ -224,6 +224,7 @@ void dovrik_config_apply_env(dovrik_config_t* config) {
     return value ? value : "";
   };
   set_string("api_base", value_of("OPENAI_API_BASE"), config);
+  if (*value_of("OPENAI_API_BASE")) config->endpoint_chosen = config->plain.endpoint_chosen = true;
   set_string("api_key", value_of("OPENAI_API_KEY"), config);
   set_string("model", value_of("OPENAI_MODEL"), config);
 

@@ -297,6 +297,8 @@ int dovrik_config_use_provider(dovrik_config_t* config, const dovrik_provider_t*
   strcpy(config->api_base, provider->api_base[0] ? provider->api_base : plain.api_base);
   strcpy(config->model, provider->model[0] ? provider->model : plain.model);
   snprintf(config->api_key, sizeof(config->api_key), "%s", key_for(*provider, *config));
+  config->endpoint_chosen = plain.endpoint_chosen || provider->api_base[0] ||
+                            provider->api_key[0] || provider->api_key_env[0];
   config->no_tls = provider->no_tls;
   config->insecure = provider->insecure;
   config->caps = provider->caps;
@@ -393,9 +395,12 @@ int dovrik_config_seed_default_provider(const char* path, dovrik_config_t* confi
   strcpy(section.name, "default");
   section.no_tls = fresh.no_tls;
   section.insecure = fresh.insecure;
-  strcpy(section.api_base, fresh.api_base);
+  // A section outranks the environment: it must not pin what nobody chose.
+  dovrik_config_t defaults;
+  dovrik_config_defaults(&defaults);
+  if (strcmp(fresh.api_base, defaults.api_base) != 0) strcpy(section.api_base, fresh.api_base);
+  if (strcmp(fresh.model, defaults.model) != 0) strcpy(section.model, fresh.model);
   strcpy(section.api_key, fresh.api_key);
-  strcpy(section.model, fresh.model);
   strcpy(fresh.provider, section.name);
   fresh.api_key[0] = 0;  // or a provider added later, without a key, would send it elsewhere
   const int rc = edit.replace(with_provider(dovrik_config_render(&fresh, text), &section));

@@ -26,7 +26,7 @@ std::string read() {
 }  // namespace
 
 int test_config_provider() {
-  dovrik_test_plan(20);
+  dovrik_test_plan(21);
   dovrik_provider_t list[3];
   size_t count = std::size(list);
   dovrik_config_t config;
@@ -141,6 +141,10 @@ int test_config_provider() {
       read() == seeded && seeded.ends_with("# mine\n\n[provider default]\napi_base = http://old\n"
                                            "api_key = k\nmodel = m\n"),
       "once");
+  write("api_key = k\n");
+  dovrik_config_seed_default_provider("config", &config);
+  dovrik_test_ok(read().ends_with("[provider default]\napi_key = k\n"),
+                 "no address or model is pinned that the user did not give");
   write("timeout_ms = 5\n");
   dovrik_config_load_file("config", &config);
   dovrik_config_seed_default_provider("config", &config);

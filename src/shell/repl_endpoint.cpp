@@ -32,6 +32,7 @@ bool fold(const char* option, const char* value, char (&field)[N]) {
 bool dovrik_repl_fold_options(const dovrik_cli_options_t* options, dovrik_config_t* config) {
   config->no_tls |= options->no_tls;
   config->insecure |= options->insecure;
+  config->endpoint_chosen |= options->api_base || options->api_key;
   return fold("--api-base", options->api_base, config->api_base) &&
          fold("--api-key", options->api_key, config->api_key) &&
          fold("--model", options->model, config->model);

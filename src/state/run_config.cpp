@@ -3,6 +3,8 @@
 #include <strings.h>
 
 #include <algorithm>
+#include <atomic>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 
@@ -53,6 +55,25 @@ bool is_default_endpoint(const char* api_base) {
          strcasecmp(here.host, built_in.host) == 0;
 }
 
+// OPENAI_API_KEY is exported for other programs and other servers. The configuration file always
+// holds an api_base, so the built-in one there is nobody's choice.
+bool key_would_stray(const dovrik_config_t* config, const dovrik_run_args_t& given) {
+  const char* exported = getenv("OPENAI_API_KEY");
+  return exported && *exported && !config->endpoint_chosen &&
+         !first_set(given.api_base, given.api_key, nullptr) &&
+         strncmp(config->api_key, exported, sizeof config->api_key - 1) == 0 &&
+         (!*config->api_base || strcmp(config->api_base, DOVRIK_DEFAULT_API_BASE) == 0);
+}
+
+void tell_key_withheld() {
+  static std::atomic<bool> told;
+  if (!told.exchange(true))
+    fputs(
+        "dovrik: OPENAI_API_KEY is not sent to the built-in gateway; name its endpoint with "
+        "OPENAI_API_BASE, --api-base or `dovrik config set api_base URL`.\n",
+        stderr);
+}
+
 }  // namespace
 
 void dovrik_run_config_worker_init(int min_threads, int max_threads, int64_t idle_ms) {
@@ -93,6 +114,10 @@ void dovrik_build_api_config_sess(dovrik_api_config_t* out, const dovrik_config_
   *out = {};
   out->api_base = first_set(given.api_base, config->api_base, DOVRIK_DEFAULT_API_BASE);
   out->api_key = first_set(given.api_key, config->api_key, "");
+  if (key_would_stray(config, given)) {
+    out->api_key = "";
+    tell_key_withheld();
+  }
   out->model = first_set(given.model, config->model, "");
   out->timeout_ms = config->timeout_ms > 0 ? config->timeout_ms : 3600000;
   out->no_tls = given.no_tls || config->no_tls;
