@@ -7,7 +7,9 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <list>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/runtime.h"
@@ -59,6 +61,20 @@ std::vector<char*> words_of(int argc, char** argv) {
   }
   words.push_back(nullptr);
   return words;
+}
+
+// Every process of the machine can read our arguments: the key moves out of them.
+void hide_key(std::vector<char*>* words) {
+  static std::list<std::string> copies;
+  constexpr std::string_view joined = "--api-key=";
+  for (size_t i = 1; i + 1 < words->size(); i++) {
+    char* word = (*words)[i];
+    const bool is_joined = std::string_view(word).starts_with(joined);
+    if (!is_joined && strcmp((*words)[i - 1], "--api-key") != 0) continue;
+    (*words)[i] = copies.emplace_back(word).data();
+    char* key = word + (is_joined ? joined.size() : 0);
+    memset(key, 0, strlen(key));
+  }
 }
 
 void read_terminal_margin() {
@@ -126,6 +142,7 @@ int main(int argc, char** argv) {
   read_terminal_margin();
   dovrik_term_install_hooks();
   std::vector<char*> words = words_of(argc, argv);
+  hide_key(&words);
   const int count = static_cast<int>(words.size()) - 1;
   dovrik_cli_options_t options;
   int code = dovrik_cli_parse(count, words.data(), &options);
