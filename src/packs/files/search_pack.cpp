@@ -187,6 +187,9 @@ int dovrik_tool_search_files(const dovrik_json_t* args, dovrik_arena_t* arena,
   if (const int rc = dovrik_tools_resolve_path("search_files", "path", written,
                                                dovrik_tools_path_check_proc, path, arena, out_text))
     return rc;
+  struct stat status;
+  if (stat(path, &status) == 0 && !S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode))
+    return dovrik_tools_answer(arena, out_text, -1, "%s: not a regular file", path);
   const request_t request = read_request(args, path, pattern);
   int matches = 0;
   if (rg_can_do(request)) {
@@ -202,7 +205,6 @@ int dovrik_tool_search_files(const dovrik_json_t* args, dovrik_arena_t* arena,
                                "invalid pattern: %s (for a plain text use match_mode=exact)",
                                message ? message : "compile failed");
   // Unreadable files are skipped, but what the call names itself must not look free of matches.
-  struct stat status;
   if (stat(path, &status) != 0 || access(path, S_ISDIR(status.st_mode) ? R_OK | X_OK : R_OK) != 0)
     return dovrik_tools_answer(arena, out_text, -1, "%s: %s", path, strerror(errno));
   dovrik_buffer_t out;
