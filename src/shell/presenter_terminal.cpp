@@ -226,6 +226,18 @@ int diff_kind(std::string_view* line) {
   return line->starts_with('+') ? 1 : line->starts_with('-') ? 2 : line->starts_with('@') ? 3 : 0;
 }
 
+// The result of a failed command repeats the end of its errors, in tags, for the model.
+std::string without_error_block(std::string text) {
+  constexpr std::string_view opener = "\n[dovrik-stderr]\n", closer = "\n[/dovrik-stderr]";
+  const size_t end = text.rfind(std::string(closer) + "\n[exit code: ");
+  const size_t begin = end == text.npos ? end : text.rfind(opener, end);
+  if (begin == text.npos || begin + opener.size() > end) return text;
+  const std::string errors = text.substr(begin + opener.size(), end - begin - opener.size());
+  // Where the output was cut or is binary, the block is all that there is of them.
+  const bool repeats = text.find(errors.substr(errors.rfind('\n') + 1)) < begin;
+  return text.replace(begin, end + closer.size() - begin, repeats ? "" : "\n" + errors);
+}
+
 void tool_end(const char* name, const char*, int ok, int64_t elapsed_ms, const char* output,
               const char* diff, void* user) {
   presenter_t* p = self(user);
@@ -234,6 +246,8 @@ void tool_end(const char* name, const char*, int ok, int64_t elapsed_ms, const c
   p->tool_start = -1;
   const long elapsed = static_cast<long>(std::max<int64_t>(0, elapsed_ms));
   dovrik_lr_handle_resize(p->lr);
+  const std::string shown = without_error_block(output ? output : "");
+  if (output) output = shown.c_str();
   if (ok && output && !is_notice(name))
     show_output(p->lr, output, dovrik_tools_is_task_tool(name, nullptr, dovrik_runtime_verbose()));
   if (ok && diff)
