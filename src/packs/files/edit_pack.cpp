@@ -41,6 +41,22 @@ std::string_view text_arg(const dovrik_json_t* args, const char* key) {
   return {node->string.bytes, node->string.length};
 }
 
+// A text in the scratch directory, for as long as its diff is shown.
+class scratch_file_t {
+ public:
+  explicit scratch_file_t(std::string_view text) {
+    if (dovrik_tools_approval_temp_file(text.data(), text.size(), path_, sizeof path_) != 0)
+      *path_ = '\0';
+  }
+  ~scratch_file_t() {
+    if (*path_) unlink(path_);
+  }
+  const char* path() const { return *path_ ? path_ : nullptr; }
+
+ private:
+  char path_[DOVRIK_PATH_CAP];
+};
+
 // One call of edit_file. Steps return 0 to go on, or the result of the call with its text set.
 struct edit_t {
   const dovrik_json_t* args;
@@ -56,6 +72,7 @@ struct edit_t {
   bool dry_run = dovrik_tools_arg_dry_run(args);
   char path[DOVRIK_PATH_CAP] = "";
   const char* warning = "";
+  bool previews = false;
 
   template <class... Args>
   int answer(int rc, const char* format, Args... values) const {
@@ -80,7 +97,21 @@ struct edit_t {
     return rc ? rc : check_file();
   }
 
+  // Shows the user what would become of the file.
+  int preview() {
+    previews = true;
+    const int rc = precheck();
+    return rc ? rc : edit();
+  }
+
  private:
+  int show(std::string_view edited) const {
+    const scratch_file_t after(edited);
+    if (after.path() && dovrik_tools_approval_print_diff(path, after.path(), ctx, path) >= 0)
+      return 0;
+    return fail("the diff can't be shown");
+  }
+
   int edit() const {
     struct stat seen;
     dovrik_buffer_t content;
@@ -144,7 +175,7 @@ struct edit_t {
                                      mode, &options, &location, &result);
     if (rc)
       return answer(rc, "match failed: %s", result.message ? result.message : "unknown error");
-    if (!result.found) return not_found(text);
+    if (!result.found) return previews ? fail("'old_string' is not found") : not_found(text);
     if (result.count > 1 && !replace_all && location.nth_occurrence == 0)
       return answer(-1,
                     "%s: pattern appears %d times; use replace_all=true, make it unique, or set "
@@ -181,6 +212,7 @@ struct edit_t {
     const std::unique_ptr<char, decltype(&free)> owner(out.data, free);
     if (count <= 0) return answer(-1, "replacement failed");
     const std::string_view edited(out.data, out.len);
+    if (previews) return show(edited);
     if (!dry_run) {
       const int rc = dovrik_tools_replace_file(path, edited, &seen, arena, ctx, out_text);
       return rc ? rc : answer(0, "replaced %d occurrence(s) in %s", count, path);
@@ -283,30 +315,11 @@ int dovrik_tool_write_file(const dovrik_json_t* args, dovrik_arena_t* arena, dov
                 content.size() - (adds_mark ? byte_order_mark.size() : 0), path);
 }
 
-// A text in the scratch directory, for as long as its diff is shown.
-class scratch_file_t {
- public:
-  explicit scratch_file_t(std::string_view text) {
-    if (dovrik_tools_approval_temp_file(text.data(), text.size(), path_, sizeof path_) != 0)
-      *path_ = '\0';
-  }
-  ~scratch_file_t() {
-    if (*path_) unlink(path_);
-  }
-  const char* path() const { return *path_ ? path_ : nullptr; }
-
- private:
-  char path_[DOVRIK_PATH_CAP];
-};
-
-int dovrik_tool_edit_file_preview(const dovrik_json_t* args, dovrik_arena_t*,
+int dovrik_tool_edit_file_preview(const dovrik_json_t* args, dovrik_arena_t* arena,
                                   dovrik_tool_ctx_t* ctx) {
-  const std::string_view from = text_arg(args, "old_string");
-  if (from.empty()) return 0;
-  const scratch_file_t before(from), after(text_arg(args, "new_string"));
-  if (before.path() && after.path())
-    dovrik_tools_approval_print_diff(before.path(), after.path(), ctx,
-                                     dovrik_tools_arg_str(args, "file_path"));
+  char* trouble = nullptr;
+  if (edit_t{args, arena, ctx, &trouble}.preview() != 0 && trouble)
+    dovrik_tools_progress_printf(ctx, "⚠ %s", trouble);
   return 0;
 }
 
