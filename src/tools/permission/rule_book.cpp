@@ -61,6 +61,7 @@ bool glob_matches(const dovrik_perm_rule_t& rule, const target_t& target) {
   if (target.whole) {
     const char* other = !allows ? target.plain : is_glob(pattern) ? nullptr : target.whole;
     if (dovrik_fnmatch(pattern, other, 0) == 0) return true;
+    if (!allows && *target.bare && dovrik_fnmatch(pattern, target.bare, 0) == 0) return true;
   }
   if (target.real.empty()) return false;
   if (dovrik_fnmatch(pattern, target.real.c_str(), 0) == 0) return true;
@@ -127,6 +128,7 @@ target_t part_of(const target_t& text, const dovrik_shell_command_t& command) {
           .real = command.written == text.text ? text.real : "",
           .is_part = text.is_part,
           .plain = command.plain.c_str(),
+          .bare = command.bare.c_str(),
           .whole = text.text,
           .is_clear = text.is_clear,
           .writes = command.writes};

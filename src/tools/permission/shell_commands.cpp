@@ -57,6 +57,24 @@ constexpr struct runner_t {
     {"stdbuf", "eio"},
     {"setsid", ""},
     {"busybox", ""},
+    {"flock", "Ew", 1},
+    {"chroot", "", 1},
+    {"taskset", "", 1},
+    {"chrt", "DPT", 1},
+    {"unshare", "GRSw"},
+    {"nsenter", "GSt"},
+    {"setpriv", ""},
+    {"prlimit", "op"},
+    {"runuser", "Ggsu"},
+    {"fakeroot", "is"},
+    {"strace", "EIOPSXabeopsu"},
+    {"ltrace", "aelnopsu"},
+    {"valgrind", ""},
+    {"unbuffer", ""},
+    {"xvfb-run", "efnpsw"},
+    // These hand their operands to a shell.
+    {"watch", "nq"},
+    {"parallel", "INPSajn"},
     // These run a text, when they are told so by "-c".
     {"sh", "oO"},
     {"bash", "oO"},
@@ -68,6 +86,20 @@ constexpr struct runner_t {
 
 bool is_shell(text_t name) {
   return any_of(name, {"sh", "bash", "dash", "ash", "ksh", "zsh"});
+}
+
+// Where git's subcommand stands, behind options such as "-C DIR".
+size_t git_subcommand(const std::vector<word_t>& words, size_t program) {
+  size_t i = program + 1;
+  for (; i < words.size() && words[i].text.starts_with('-'); i++)
+    i += any_of(words[i].text, {"-C", "-c", "--git-dir", "--work-tree", "--namespace",
+                                "--config-env", "--super-prefix", "--attr-source"});
+  return std::min(i, words.size());
+}
+
+// Would a shell or "." read this operand's script from its input?
+bool names_input(text_t word) {
+  return any_of(word, {"/dev/stdin", "/dev/fd/0", "<()"});
 }
 
 struct operand_t {
@@ -101,7 +133,8 @@ struct draft_t {
   std::vector<word_t> words;
   word_t word;
   // What the next word is for: '>' a file to write, '&' a descriptor or such a file, '<' input,
-  // 'h' and 't' the end mark of a here-document, 't' when its lines may begin with tabs.
+  // 's' the text itself, 'h' and 't' the end mark of a here-document, 't' when its lines may begin
+  // with tabs.
   char target = 0;
   bool redirected = false;
   bool writes = false;
@@ -167,6 +200,10 @@ class reader_t {
   void skip_documents();
   bool may_read(text_t inner);
   void read_inner_script(text_t text);
+  void keep_literal(text_t text);
+  bool read_script_argument(const std::vector<word_t>& words, size_t program);
+  void add_program(const draft_t& command, size_t at, std::string written, const char* more,
+                   bool writes);
   void record(const draft_t& command);
   void record_program(const draft_t& command, size_t program, std::vector<size_t>* programs);
 
@@ -176,7 +213,9 @@ class reader_t {
   size_t at_ = 0;
   std::vector<level_t> levels_;  // never empty
   std::vector<document_t> documents_;
-  bool lost_end_ = false;  // of a document, and what follows is read as commands
+  std::vector<std::string> literals_;  // what documents, echo and printf put out
+  bool shell_reads_input_ = false;     // and may get any of that
+  bool lost_end_ = false;              // of a document, and what follows is read as commands
   int backquotes_ = 0;
   bool has_comments_ = true;
 };
@@ -195,6 +234,9 @@ void reader_t::read_script() {
     if (levels_.size() > 1) close();
   }
   end_command();
+  if (!shell_reads_input_) return;
+  unclear();
+  for (const std::string& literal : literals_) read_inner_script(literal);
 }
 
 void reader_t::read_document() {
@@ -385,21 +427,25 @@ void reader_t::read_backquote() {
 void reader_t::read_redirection() {
   if (peek() == '(') return open(')', text_[at_] == '<' ? "<(" : ">(");
   draft_t& d = draft();
-  if (!d.target && !d.word.quoted && is_number(d.word.text))
+  if (!d.target && !d.word.quoted && is_number(d.word.text)) {
+    // /dev/stdout opens anew, for writing, whatever descriptor 1 was opened on for reading.
+    if (d.word.text.size() > 1 || (text_[at_] == '<' && d.word.text != "0")) unclear();
     d.word = {};  // the descriptor
-  else
+  } else {
     end_word();
+  }
   const size_t start = at_;
   char target = text_[at_++];
   const char next = peek(0);
   if (next == '&' || next == '>' || (target == '>' && next == '|')) {
     at_++;
+    if (target == '<' && next == '&') unclear();
     target = next == '&' ? (target == '>' ? '&' : '<') : '>';
   } else if (target == '<' && next == '<') {
     unclear();
     const char third = peek();
     at_ += third == '<' || third == '-' ? 2 : 1;
-    target = third == '<' ? '<' : third == '-' ? 't' : 'h';
+    target = third == '<' ? 's' : third == '-' ? 't' : 'h';
   }
   draft().written += text_.substr(start, at_ - start);
   draft().target = target;
@@ -438,7 +484,13 @@ void reader_t::end_word() {
 void reader_t::end_target(const word_t& word) {
   draft_t& d = draft();
   const char target = std::exchange(d.target, '\0');
-  if (target == 'h' || target == 't')
+  if ((target == '&' && is_number(word.text) && !any_of(word.text, {"1", "2"})) ||
+      (target == '<' &&
+       (word.computed || word.text.starts_with("/dev/tcp/") || word.text.starts_with("/dev/udp/"))))
+    unclear();
+  if (target == 's')
+    literals_.push_back(word.text);
+  else if (target == 'h' || target == 't')
     documents_.push_back({word.text, target == 't', word.quoted});
   else if (target == '>' || (target == '&' && word.text != "-" && !is_number(word.text)))
     d.writes |= !any_of(word.text, {"/dev/null", "/dev/stdout", "/dev/stderr"});
@@ -491,7 +543,10 @@ void reader_t::skip_documents() {
     }
     const text_t body = text_.substr(begin, end - begin);
     if (!document.literal && may_read(body)) reader_t(body, budget_, out_).read_document();
-    if (found) continue;
+    if (found) {
+      literals_.emplace_back(body);
+      continue;
+    }
     // Shells end it with the substitution that it is in, so commands may follow.
     lost_end_ = true;
     at_ = begin;
@@ -520,14 +575,63 @@ text_t base_name(text_t path) {
   return path.substr(path.rfind('/') + 1);  // none: npos + 1 is 0
 }
 
+// Of echo and printf, which make line feeds of "\n".
+void reader_t::keep_literal(text_t text) {
+  std::string& kept = literals_.emplace_back();
+  for (size_t i = 0; i < text.size(); i++) {
+    const bool feed = text.substr(i, 2) == "\\n";
+    kept += feed ? '\n' : text[i];
+    i += feed;
+  }
+}
+
+// Reads the texts that the program will have a shell run. False when it is given none.
+bool reader_t::read_script_argument(const std::vector<word_t>& words, size_t program) {
+  const text_t name = base_name(words[program].text);
+  for (size_t i = program + 1; i < words.size(); i++) {
+    const text_t word = words[i].text;
+    const bool has_next = i + 1 < words.size();
+    if (name == "trap" && word != "--") {
+      if (!has_next || word.starts_with('-')) return false;
+      read_inner_script(word);
+    } else if (name == "env" && has_next && any_of(word, {"-S", "--split-string"})) {
+      read_inner_script(join(words, i + 1));
+    } else if (any_of(name, {"flock", "su", "runuser", "script"}) && has_next &&
+               (word == "--command" ||
+                (word.starts_with('-') && !word.starts_with("--") && word.ends_with('c')))) {
+      // Behind its file, the words are those of flock's command.
+      if (name == "flock" && i > program + 2 && !words[program + 1].text.starts_with('-'))
+        return false;
+      read_inner_script(words[i + 1].text);
+    } else {
+      continue;
+    }
+    return true;
+  }
+  return false;
+}
+
+void reader_t::add_program(const draft_t& command, size_t at, std::string written, const char* more,
+                           bool writes) {
+  const auto& words = command.words;
+  const text_t name = base_name(words[at].text);
+  out_->commands.push_back({std::move(written) + more,
+                            join(words, at).substr(words[at].text.size() - name.size()) + more,
+                            writes});
+  if (name != "git") return;
+  const size_t subcommand = git_subcommand(words, at);
+  out_->commands.back().bare = "git " + join(words, subcommand) + more;
+  for (size_t i = at + 1; i < subcommand; i++)
+    if (words[i].text.find("alias.") != text_t::npos) unclear();
+}
+
 void reader_t::record(const draft_t& command) {
   const auto& words = command.words;
   const size_t program =
       std::find_if_not(words.begin(), words.end(), is_assignment) - words.begin();
-  out_->commands.push_back({command.written, "", command.writes});
-  if (program == words.size()) return;
-  const size_t folder = words[program].text.size() - base_name(words[program].text).size();
-  out_->commands.back().plain = join(words, program).substr(folder);
+  if (program == words.size())
+    return out_->commands.push_back({command.written, "", command.writes});
+  add_program(command, program, command.written, "", command.writes);
   std::vector<size_t> programs = {program};
   for (size_t i = 0; i < programs.size(); i++) {
     if (i == max_programs) return unclear();
@@ -544,9 +648,7 @@ void reader_t::record_program(const draft_t& command, size_t program,
     if (at >= words.size()) return;
     // More arguments follow, so that `rm` is no `rm` without any.
     const char* more = name == "xargs" ? " " : "";
-    const size_t folder = words[at].text.size() - base_name(words[at].text).size();
-    out_->commands.push_back({command.written.substr(words[at].begin) + more,
-                              join(words, at).substr(folder) + more, false});
+    add_program(command, at, command.written.substr(words[at].begin), more, false);
     programs->push_back(at);
   };
   if (words[program].computed && !any_of(name, {"[", "[["})) {
@@ -554,6 +656,14 @@ void reader_t::record_program(const draft_t& command, size_t program,
     add_operand(program + 1);  // `$SUDO rm x`, be it empty or not
   }
   if (name == "eval") return read_inner_script(join(words, program + 1));
+  if (name == "echo" || name == "printf") {
+    size_t first = program + 1;
+    while (first < words.size() && any_of(words[first].text, {"-e", "-n", "--"})) first++;
+    return keep_literal(join(words, first));
+  }
+  if (any_of(name, {".", "source"}))
+    shell_reads_input_ |= program + 1 < words.size() && names_input(words[program + 1].text);
+  if (read_script_argument(words, program) && name != "flock" && name != "env") return;
   if (name == "find") {
     for (size_t i = program + 1; i < words.size() && programs->size() <= max_programs; i++)
       if (any_of(words[i].text, {"-exec", "-execdir", "-ok", "-okdir"})) add_operand(i + 1);
@@ -570,6 +680,12 @@ void reader_t::record_program(const draft_t& command, size_t program,
   if (is_shell(name)) {
     if (has_letter("c") && operand.index < words.size())
       read_inner_script(words[operand.index].text);
+    else if (operand.index == words.size()
+                 ? program + 1 == words.size() || !words.back().text.starts_with("--")
+                 : has_letter("s") || names_input(words[operand.index].text))
+      shell_reads_input_ = true;
+  } else if (name == "watch" || name == "parallel") {
+    read_inner_script(join(words, operand.index));
   } else if (name != "command" || !has_letter("vV")) {  // these only look for it
     add_operand(operand.index);
   }

@@ -7,9 +7,10 @@
 #include <vector>
 
 struct dovrik_shell_command_t {
-  std::string written;  // as it stands there; substitutions are commands of their own: "ls $()"
-  std::string plain;    // program and arguments without folder, quotes, variables, redirections
-  bool writes;          // sends output to a file
+  std::string written;    // as it stands there; substitutions are commands of their own: "ls $()"
+  std::string plain;      // program and arguments without folder, quotes, variables, redirections
+  bool writes;            // sends output to a file
+  std::string bare = {};  // of git: `plain` without the options in front of the subcommand
 };
 
 struct dovrik_shell_text_t {
@@ -19,6 +20,7 @@ struct dovrik_shell_text_t {
 
 // Takes `;`, `&&`, pipes, line feeds, groups, control words and substitutions for the joints
 // between commands. What programs such as `sudo`, `xargs` or `find -exec` run counts as a command
-// too, next to the one that runs it. Here-documents, `eval`, `sh -c`, computed program names,
-// arithmetic and anything unbalanced are never clear. Linear in the length of the text.
+// too, next to the one that runs it. So does literal text that is handed to a shell.
+// Here-documents, `eval`, `sh -c`, computed program names, arithmetic, unusual redirections and
+// anything unbalanced are never clear. Linear in the length of the text.
 dovrik_shell_text_t dovrik_shell_read(std::string_view text);
