@@ -62,6 +62,8 @@ class picker_t {
         countdown_(spec.countdown_ms) {}
 
   int run() {
+    if (spec_.whole_header && static_cast<int>(header_rows().size()) > header_room())
+      return DOVRIK_PICKER_UNAVAILABLE;
     open();
     int result;
     while ((result = step()) == waiting) {
@@ -111,18 +113,26 @@ class picker_t {
     return drawn_ > 1 ? "\r\x1b[" + std::to_string(drawn_ - 1) + "A" : "\r";
   }
 
-  std::vector<std::string> layout() {
+  std::vector<std::string> header_rows() const {
     const int width = std::max(1, dovrik_term_content_width());
-    const int room = dovrik_term_session_usable_rows(spec_.session);
     std::vector<std::string> rows;
     if (spec_.title) wrap(spec_.title, width, dovrik_style_bold(), &rows);
     for (int i = 0; i < spec_.header_count; i++)
       if (spec_.header[i]) wrap(spec_.header[i], width, "", &rows);
+    return rows;
+  }
 
-    // The hint, and up to three items with a line for the others, are always there.
-    const int least = std::min(spec_.item_count, 3) + 2;
-    if (static_cast<int>(rows.size()) > room - least) {
-      rows.resize(static_cast<size_t>(std::max(1, room - least)));
+  // The hint, and up to three items with a line for the others, are always there.
+  int header_room() const {
+    return dovrik_term_session_usable_rows(spec_.session) - std::min(spec_.item_count, 3) - 2;
+  }
+
+  std::vector<std::string> layout() {
+    const int width = std::max(1, dovrik_term_content_width());
+    const int room = dovrik_term_session_usable_rows(spec_.session);
+    std::vector<std::string> rows = header_rows();
+    if (static_cast<int>(rows.size()) > header_room()) {
+      rows.resize(static_cast<size_t>(std::max(1, header_room())));
       rows.back() = dovrik_term_glyph(10);
     }
     const int left = std::max(1, room - 1 - static_cast<int>(rows.size()));

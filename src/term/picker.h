@@ -32,6 +32,7 @@ struct dovrik_picker_spec_t {
   void* redraw_user;
   int extra_fd;               // a second input; 0 or less: none
   dovrik_session_t* session;  // owner; may be NULL
+  bool whole_header;  // DOVRIK_PICKER_UNAVAILABLE rather than a header cut to fit the screen
 };
 
 enum {

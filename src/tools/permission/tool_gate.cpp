@@ -37,26 +37,44 @@ constexpr int slice_ms = 100;
 
 std::timed_mutex terminal_lock;
 
-// The model's text on one line. Line feeds separate commands and stay visible, marks that reorder
-// what follows show up; other control bytes become blanks. One blank stands for a run of them,
-// which could push the rest out of sight.
+// Characters that show as nothing, pass for a blank, or move or reorder what is around them.
+bool is_invisible(uint32_t cp) {
+  constexpr uint32_t ranges[][2] = {
+      {0x00, 0x1F},       {0x7F, 0xA0},      {0xAD, 0xAD},     {0x34F, 0x34F},   {0x61C, 0x61C},
+      {0x115F, 0x1160},   {0x1680, 0x1680},  {0x17B4, 0x17B5}, {0x180B, 0x180F}, {0x2000, 0x200F},
+      {0x2028, 0x202F},   {0x205F, 0x206F},  {0x2800, 0x2800}, {0x3000, 0x3000}, {0x3164, 0x3164},
+      {0xFE00, 0xFE0E},   {0xFEFF, 0xFEFF},  {0xFFA0, 0xFFA0}, {0xFFF0, 0xFFFB}, {0x1BCA0, 0x1BCA3},
+      {0x1D173, 0x1D17A}, {0xE0000, 0xE0FFF}};
+  return std::any_of(std::begin(ranges), std::end(ranges),
+                     [cp](const auto& range) { return cp >= range[0] && cp <= range[1]; });
+}
+
+// The model's text on one line. Line feeds separate commands and stay visible, invisible characters
+// show as "<U+200B>". One sign stands for a run of them or of blanks, which could push the rest out
+// of sight.
 std::string line_of(std::string_view text) {
+  constexpr int max_marks = 3;  // on one letter
   std::string line;
-  while (!text.empty()) {
-    const auto* end = std::find_if_not(text.begin(), text.end(),
-                                       [](unsigned char c) { return c <= ' ' || c == 127; });
-    const std::string_view gap = text.substr(0, end - text.begin());
+  for (int marks = 0; !text.empty();) {
+    const std::string_view gap = text.substr(0, text.find_first_not_of(" \t\n"));
     if (!gap.empty()) {
       line += gap.find('\n') == gap.npos ? " " : "⏎";
       text.remove_prefix(gap.size());
       continue;
     }
     uint32_t cp = 0;
-    const size_t n = dovrik_utf8_decode(text.data(), text.size(), &cp);
-    const bool reorders = cp == 0x61C || cp == 0x200E || cp == 0x200F ||
-                          (cp >= 0x202A && cp <= 0x202E) || (cp >= 0x2066 && cp <= 0x2069);
-    line += reorders ? "\uFFFD" : text.substr(0, n);
-    text.remove_prefix(n);
+    const std::string_view one = text.substr(0, dovrik_utf8_decode(text.data(), text.size(), &cp));
+    marks = dovrik_utf8_cp_width(cp) == 0 ? marks + 1 : 0;
+    if (!is_invisible(cp) && marks <= max_marks) {
+      line += cp == 0xFFFD ? "\uFFFD" : one;
+      text.remove_prefix(one.size());
+      continue;
+    }
+    size_t count = 0;
+    for (; text.starts_with(one); count++) text.remove_prefix(one.size());
+    char sign[48];
+    snprintf(sign, sizeof sign, count > 1 ? "<U+%04X ×%zu>" : "<U+%04X>", cp, count);
+    line += sign;
   }
   return line;
 }
@@ -71,16 +89,11 @@ void show_line(char* out, size_t cap, std::string_view text) {
 
 // What show_line cuts off: nobody can approve the end of a script without having seen it.
 std::string hidden_part(const char* text) {
-  constexpr size_t max = 8000;
   char shown[line_cap];
   show_line(shown, sizeof shown, text);
   std::string line = line_of(text);
   if (line == shown) return "";
   line.erase(0, strlen(shown) - cut_mark.size());
-  if (line.size() > max) {
-    line.resize(dovrik_utf8_safe_len_n(line.data(), line.size(), max));
-    line += cut_mark;
-  }
   return std::string(cut_mark) + line;
 }
 
@@ -266,35 +279,30 @@ std::string gate_t::touched(const char* subject) const {
   return lines;
 }
 
-// What the call brings besides its subject, a line each, unless a preview shows it, and the end of
-// a long subject.
+// All that the first line leaves out: the end of a long subject, what else the call touches, and
+// its other arguments, a line each, unless a preview shows them.
 std::string gate_t::other_arguments(const char* subject) const {
-  constexpr int max_lines = 8;
   constexpr std::string_view harmless[] = {"description", "timeout_ms", "expected_exit_codes"};
-  const std::string things = touched(subject);
-  if (def->preview && !ctx->no_person) return things.empty() ? "" : things.substr(1);
+  const bool previews = def->preview && !ctx->no_person;
   const bool runs_command = strcmp(def->name, "bash") == 0;
-  std::string lines;
-  int count = 0;
+  const std::string rest = hidden_part(subject);
+  std::string lines = rest.empty() ? "" : "\n" + rest;
   for (const auto& [key, value] : std::span(args->object.members, args->object.count)) {
     const char* text = dovrik_json_str(&value, nullptr);
-    if (text == subject || (runs_command && std::count(std::begin(harmless), std::end(harmless),
-                                                       std::string_view(key))))
+    if (previews || text == subject ||
+        (runs_command &&
+         std::count(std::begin(harmless), std::end(harmless), std::string_view(key))))
       continue;
-    if (++count > max_lines) continue;
+    std::string_view whole = text ? std::string_view(text, value.string.length) : "";
     if (!text) {
       dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
       dovrik_json_buf_value(w, &value);
-      text = dovrik_json_buf_finish(w) ?: "?";
+      whole = dovrik_json_buf_finish(w) ?: "?";
     }
-    char line[line_cap];
-    show_line(line, sizeof line, std::string(key) + ": " + text);
-    lines += std::string(lines.empty() ? "" : "\n") + "  " + line;
+    lines += "\n  " + line_of(key) + ": " + line_of(whole);
   }
-  if (count > max_lines) lines += "\n  … and " + std::to_string(count - max_lines) + " more";
-  if (const std::string rest = hidden_part(subject); !rest.empty())
-    lines += (lines.empty() ? "" : "\n") + rest;
-  return lines.empty() && !things.empty() ? things.substr(1) : lines + things;
+  lines += touched(subject);
+  return lines.empty() ? "" : lines.substr(1);
 }
 
 int gate_t::ask(const std::string& badges, const char* subject) const {
@@ -330,6 +338,7 @@ int gate_t::ask_with_picker(const std::string& badges, const char* subject,
     spec.initial = spec.countdown_index =
         dovrik_picker_find_shortcut(spec.items, spec.item_count, limit.key);
   }
+  spec.whole_header = true;
   spec.extra_fd = ctx->extra_fd;
   spec.session = ctx->session;
   const int index = dovrik_picker_run(&spec);

@@ -43,8 +43,8 @@ class dovrik_tools_question_t {
 // Can this thread show the list picker? Otherwise it asks with a typed line.
 bool dovrik_tools_can_pick();
 
-// The two header lines of a question: line feeds show as "⏎", other control bytes as blanks, a cut
-// is marked.
+// The two header lines of a question: line feeds show as "⏎", invisible characters as
+// "<U+200B>", a cut is marked.
 void dovrik_tools_approval_title(char title[768], char args_line[512], const char* tool,
                                  const char* badges, const char* subject);
 // The question for terminals without the list picker. `others` are further lines to show.

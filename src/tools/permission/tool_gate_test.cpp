@@ -236,7 +236,7 @@ int ask_at_terminal() {
 
 void test_terminal() {
   dovrik_test_pty screen(24, 80, ask_at_terminal);
-  const bool first = screen.expect("Approve tool") && screen.expect("a [2Jb") &&
+  const bool first = screen.expect("Approve tool") && screen.expect("a<U+001B>[2Jb") &&
                      screen.expect("Session — trust") && screen.expect("1-5");
   screen.type("y");
   const bool second = screen.expect("Args: ") && screen.expect("y/e/n");
