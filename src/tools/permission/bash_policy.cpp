@@ -18,6 +18,7 @@
 #include "base/json.h"
 #include "platform/process.h"
 #include "platform/shim.h"
+#include "tools/permission/sandbox_guard.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
@@ -267,10 +268,10 @@ std::string dovrik_bash_find_bwrap() {
 
 // What every sandbox starts with. The private /tmp comes before the writable folders, which may lie
 // in it. Processes outside stay out of sight: through their /proc/PID/root the whole disk is
-// writable.
+// writable. With its capabilities, root could mount it anew.
 void begin_sandbox(words_t& words, const std::string& bwrap) {
   append(words, {bwrap, "--ro-bind", "/", "/", "--dev", "/dev", "--unshare-pid", "--proc", "/proc",
-                 "--tmpfs", "/tmp"});
+                 "--tmpfs", "/tmp", "--cap-drop", "ALL"});
 }
 
 // Containers often have the program but forbid what it does. Tried once for each program.
@@ -323,7 +324,15 @@ bool network_allowed() {
   return word == "1" || word == "true" || word == "on";
 }
 
-enum { SANDBOXED, NO_SANDBOX, REFUSED };
+enum { SANDBOXED, NO_SANDBOX, REFUSED, UNGUARDED };
+
+// The folders that these words make writable.
+words_t writable_folders(const words_t& words, size_t from) {
+  words_t folders;
+  for (size_t i = from; i + 1 < words.size(); i++)
+    if (words[i] == "--bind") folders.push_back(words[i + 1]);
+  return folders;
+}
 
 int dovrik_bash_sandbox_argv(words_t& words, const char* workdir, const dovrik_tool_ctx_t* ctx) {
   const std::string bwrap = dovrik_bash_find_bwrap();
@@ -334,6 +343,7 @@ int dovrik_bash_sandbox_argv(words_t& words, const char* workdir, const dovrik_t
   char scratch[PATH_MAX];
   if (dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0 && bind_folder(words, scratch))
     append(words, {"--setenv", "TMPDIR", scratch});
+  const size_t chosen = words.size();
   const char* extra = getenv("DOVRIK_SANDBOX_BIND_RW");
   for (text_t rest = extra ? extra : ""; !rest.empty();) {
     text_t entry = rest.substr(0, rest.find(','));
@@ -342,6 +352,11 @@ int dovrik_bash_sandbox_argv(words_t& words, const char* workdir, const dovrik_t
     entry = entry.substr(0, entry.find_last_not_of(" \t") + 1);
     if (!entry.empty() && !bind_folder(words, std::string(entry).c_str())) return REFUSED;
   }
+  words_t guarded;
+  if (!dovrik_sandbox_guarded_places(writable_folders(words, 0), writable_folders(words, chosen),
+                                     &guarded))
+    return UNGUARDED;
+  for (const std::string& place : guarded) append(words, {"--ro-bind", place, place});
   if (!network_allowed()) append(words, {"--unshare-net"});
   // No --new-session: the command already leads a session without a terminal, and it must stay in
   // the process group that gets the signals.
@@ -388,6 +403,7 @@ const char* build_prefix(words_t& words, const char* workdir, const dovrik_tool_
   const int result = dovrik_bash_sandbox_argv(words, workdir, ctx);
   if (result == SANDBOXED) return nullptr;
   if (result == REFUSED) return "bash sandbox argv setup failed";
+  if (result == UNGUARDED) return "the sandbox can't guard a .git or .dovrik that is a link";
   if (mode == DOVRIK_SANDBOX_ON)
     return "bash sandbox requested but bwrap is not available or usable";
   static std::atomic<bool> warned;

@@ -1,0 +1,92 @@
+#include "tools/permission/sandbox_guard.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <map>
+#include <mutex>
+
+#include "config/config.h"
+#include "platform/shim.h"
+#include "tools/permission/tool_paths.h"
+
+namespace {
+
+using paths_t = std::vector<std::string>;
+
+// Removing a folder lifts the mounts on it in every sandbox, so each run holds a shared lock on
+// those that it relies on.
+class mount_points_t {
+ public:
+  ~mount_points_t() {
+    for (const auto& [path, point] : points_)
+      if (point.made_by == getpid() && flock(point.fd.get(), LOCK_EX | LOCK_NB) == 0)
+        rmdir(path.c_str());  // unless something has been put there meanwhile
+  }
+
+  void provide(const std::string& path) {
+    const std::lock_guard hold(lock_);
+    const bool made = mkdir(path.c_str(), 0755) == 0;
+    if (!made && points_.count(path)) return;
+    point_t& point = points_[path];
+    point.fd.reset(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    point.made_by = made ? getpid() : 0;
+    flock(point.fd.get(), LOCK_SH | LOCK_NB);
+  }
+
+ private:
+  struct point_t {
+    dovrik_fd_t fd;
+    pid_t made_by;
+  };
+  std::mutex lock_;
+  std::map<std::string, point_t> points_;
+} mount_points;
+
+bool lies_in(const std::string& path, const paths_t& folders) {
+  return std::any_of(folders.begin(), folders.end(), [&](const std::string& folder) {
+    return dovrik_tools_path_in_folder(path, folder);
+  });
+}
+
+// Adds what the path leads to, when that is there and a command could write to it.
+void guard(const std::string& path, const paths_t& writable, paths_t* out) {
+  char real[DOVRIK_PATH_CAP];
+  if (!realpath(path.c_str(), real) || lies_in(real, *out)) return;
+  if (lies_in(real, writable) ||
+      std::any_of(writable.begin(), writable.end(),
+                  [&](const std::string& folder) { return lies_in(folder, {real}); }))
+    out->emplace_back(real);
+}
+
+}  // namespace
+
+bool dovrik_sandbox_guarded_places(const paths_t& writable, const paths_t& by_choice,
+                                   paths_t* out) {
+  paths_t homes;  // where later runs look
+  char real[DOVRIK_PATH_CAP];
+  for (const char* folder : {dovrik_tools_project_root(), "."})
+    if (folder && realpath(folder, real)) homes.emplace_back(real);
+  paths_t folders = homes;
+  folders.insert(folders.end(), writable.begin(), writable.end());
+  for (const std::string& folder : folders) {
+    const bool is_home = std::count(homes.begin(), homes.end(), folder);
+    for (const char* name : {"/.git", "/.dovrik"}) {
+      const std::string path = folder + name;
+      if (is_home && lies_in(folder, writable)) {
+        mount_points.provide(path);
+        if (readlink(path.c_str(), real, sizeof real) >= 0) return false;
+      }
+      if (!std::count(by_choice.begin(), by_choice.end(), path)) guard(path, writable, out);
+    }
+    for (const char* name : {"/.git/hooks", "/.git/config", "/.dovrik/settings.json"})
+      guard(folder + name, writable, out);
+  }
+  if (const char* home = getenv("HOME"))
+    guard(std::string(home) + "/.config/dovrik", writable, out);
+  guard(dovrik_config_path(), writable, out);
+  return true;
+}
