@@ -74,7 +74,10 @@ void set_string(const char* name, const char* value, dovrik_config_t* config) {
 }
 
 // A mode that lets no call through which the present one would stop.
-bool is_stricter(int mode, int than) {
+bool is_stricter(int mode, const dovrik_config_t* config) {
+  const int than = config->permission_mode;
+  // "bypass" keeps questions that a general approval answers in every other mode.
+  if (than == DOVRIK_PERMISSION_MODE_BYPASS && config->auto_approve) return false;
   static constexpr int rank[] = {/*ask*/ 2, /*allow*/ 1, /*deny*/ 3, /*bypass*/ 0, /*plan*/ 3};
   return rank[mode] > rank[than];
 }
@@ -97,7 +100,7 @@ void apply_free(const settings_t& settings, dovrik_config_t* config) {
   dovrik_config_set_value(dovrik_config_key_find("tool_schema_mode"), config,
                           settings.string("tool_schema_mode"));
   const int mode = permission_mode(settings);
-  if (mode >= 0 && is_stricter(mode, config->permission_mode)) config->permission_mode = mode;
+  if (mode >= 0 && is_stricter(mode, config)) config->permission_mode = mode;
 }
 
 const char* hook_value(const settings_t& settings, const hook_t& hook) {
@@ -121,8 +124,7 @@ bool hold(const settings_t& settings, const dovrik_config_t* config,
     if (const char* value = hook_value(settings, hook); strlen(value) < sizeof(held->*hook.held))
       take(held->*hook.held, value, config->*hook.current);
   const int mode = permission_mode(settings);
-  const bool looser =
-      mode >= 0 && mode != config->permission_mode && !is_stricter(mode, config->permission_mode);
+  const bool looser = mode >= 0 && mode != config->permission_mode && !is_stricter(mode, config);
   held->permission_mode = looser ? mode : -1;
   char* path = realpath(settings_path, nullptr);
   if (path) copy_cut(held->path, path);

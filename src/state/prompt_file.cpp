@@ -13,7 +13,8 @@
 #include "base/utf8.h"
 #include "platform/shim.h"
 #include "term/foreign_text.h"
-#include "tools/permission/tool_paths.h"
+#include "tools/files/file_access.h"
+#include "tools/permission/tool_permission.h"
 #include "tools/tool_output.h"
 
 namespace {
@@ -69,6 +70,26 @@ char* after_line(char* text) {
   return *text ? text + 1 : text;
 }
 
+// Why a file of the project must not go out with a prompt, as an errno; 0 when it may.
+int objection(const char* path, const char* real) {
+  // A link may also aim at what the user has put into the project and never committed.
+  if (dovrik_tools_path_is_secret(path) ||
+      dovrik_secret_is_write_credential(real) != dovrik_secret_is_write_credential(path) ||
+      dovrik_tools_path_runs_later(real))
+    return EACCES;
+  char cwd[DOVRIK_PATH_CAP];
+  if (!dovrik_tools_path_in_project(real) &&
+      !(getcwd(cwd, sizeof cwd) && dovrik_tools_path_in_folder(real, cwd)))
+    return EXDEV;
+  dovrik_perm_rule_t* rules = nullptr;
+  dovrik_tool_ctx_t ctx = {};
+  dovrik_config_load_permissions(nullptr, &rules, &ctx.perm.rule_count);
+  ctx.perm.rules = rules;
+  const int verdict = dovrik_tools_perm_verdict(&ctx, DOVRIK_TOUCH_READ, path);
+  dovrik_config_free_permissions(rules);
+  return verdict == 0 ? 0 : EPERM;
+}
+
 }  // namespace
 
 char* dovrik_prompt_file_read(const char* path, size_t cap, dovrik_arena_t* arena) {
@@ -77,20 +98,23 @@ char* dovrik_prompt_file_read(const char* path, size_t cap, dovrik_arena_t* aren
 }
 
 char* dovrik_prompt_file_read_project(const char* path, size_t cap, dovrik_arena_t* arena) {
-  const dovrik_fd_t fd(open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK));
   struct stat st;
   char real[DOVRIK_PATH_CAP];
-  if (!fd || fstat(fd.get(), &st) != 0) return nullptr;
-  if (!S_ISREG(st.st_mode) || dovrik_tools_path_normalize(path, real) != 0 ||
-      dovrik_tools_path_is_secret(real)) {
-    errno = EACCES;
+  if (stat(path, &st) != 0) return nullptr;
+  const bool resolves = S_ISREG(st.st_mode) && dovrik_tools_path_normalize(path, real) == 0;
+  if (const int refusal = resolves ? objection(path, real) : EACCES) {
+    errno = refusal;
     return nullptr;
   }
-  return read_text(fd.get(), cap, arena);
+  const dovrik_file_ptr_t file(dovrik_tools_open_read(real));
+  return file ? read_text(fileno(file.get()), cap, arena) : nullptr;
 }
 
 void dovrik_prompt_file_report(const char* path, const char* consequence) {
-  const char* reason = errno == EILSEQ ? "it is no text" : strerror(errno);
+  const char* reason = errno == EILSEQ  ? "it is no text"
+                       : errno == EXDEV ? "it leads out of the project"
+                       : errno == EPERM ? "your rules keep it from being read"
+                                        : strerror(errno);
   fprintf(stderr, "dovrik: %s %s: %s\n", dovrik_text_filtered(path, false).c_str(), consequence,
           reason);
 }

@@ -13,8 +13,8 @@ struct dovrik_arena_t;
 // when the file can't be read or is no text.
 char* dovrik_prompt_file_read(const char* path, size_t cap, dovrik_arena_t* arena);
 
-// The same for files that come with a project, which is not trusted: nothing but regular files, and
-// no credentials behind a link.
+// The same for files that come with a project, which is not trusted: nothing but regular files
+// inside it, no credentials behind a link, nothing that read_file would be refused or asked about.
 char* dovrik_prompt_file_read_project(const char* path, size_t cap, dovrik_arena_t* arena);
 
 // Straight after a read that returned null: tells on standard error why, as in "dovrik: a.md is

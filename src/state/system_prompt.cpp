@@ -214,6 +214,7 @@ void add_review(prompt_t* prompt, dovrik_arena_t* arena) {
   const char* root = dovrik_tools_project_root();
   const std::string path = std::string(root ? root : ".") + "/DESIGN.md";
   const char* text = dovrik_prompt_file_read_project(path.c_str(), max_design, arena);
+  if (!text && errno != ENOENT) dovrik_prompt_file_report(path.c_str(), "is left out");
   if (!text) return;
   prompt->foreign("Headings of " + path + ":");
   bool code = false;

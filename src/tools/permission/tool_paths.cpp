@@ -1,5 +1,6 @@
 #include "tools/permission/tool_paths.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -15,7 +16,6 @@
 #include "base/fnmatch.h"
 #include "base/json.h"
 #include "config/config.h"
-#include "platform/process.h"
 #include "platform/sysinfo.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
@@ -23,40 +23,13 @@
 namespace {
 
 // "*" also matches "/" in all of these.
-constexpr const char* proc_files[] = {"/proc/*/environ", "/proc/*/mem", "/proc/kcore"};
+constexpr const char* proc_files[] = {"/proc/*/environ", "/proc/*/cmdline", "/proc/*/mem",
+                                      "/proc/kcore"};
 
 constexpr const char* system_paths[] = {
     "/etc",  "/etc/*",  "/private/etc", "/private/etc/*", "/usr",  "/usr/*",
     "/boot", "/boot/*", "/sys",         "/sys/*",         "/proc", "/proc/*",
     "/dev",  "/dev/*",  "/private/dev", "/private/dev/*", "/root", "/root/*",
-};
-
-constexpr const char* credentials[] = {
-    "*/.aws/credentials",
-    "*/.aws/config",
-    "*/.ssh/id_*",
-    "*/.ssh/*_key",
-    "*/.netrc",
-    "*/.gnupg/*",
-    "*/.config/gh/hosts.yml",
-    "*/.kube/config",
-    "*/.docker/config.json",
-    "*/.azure/*",
-    "*/.config/gcloud/*",
-    "*.pem",
-    "*/.envrc",
-    "*/.config/dovrik/config",
-    "*/.config/dovrik/confirmed-projects",  // which projects may run commands unasked
-};
-
-// Often part of a project: may be read, but not written.
-constexpr const char* write_only_credentials[] = {"*.key", "*.env", "*.env.*"};
-
-constexpr const char* secret_folders[] = {
-    "*/.aws",    "*/.aws/*",    "*/.ssh",           "*/.ssh/*",
-    "*/.gnupg",  "*/.gnupg/*",  "*/.kube",          "*/.kube/*",
-    "*/.azure",  "*/.azure/*",  "*/.config/gcloud", "*/.config/gcloud/*",
-    "*/.docker", "*/.docker/*", "*/.config/dovrik", "*/.config/dovrik/*",
 };
 
 constexpr const char* runs_later[] = {"*/.git", "*/.git/*", "*/.dovrik/settings.json"};
@@ -68,12 +41,17 @@ bool matches(const char* const (&patterns)[N], const char* path) {
   return false;
 }
 
-bool is_write_credential(const char* path) {
-  return matches(credentials, path) || matches(write_only_credentials, path);
+// Does the test hold for a normalised path, or for the name that it has in the home folder?
+bool by_any_name(bool (*test)(const char* path), const char* real) {
+  return test(real) || test(dovrik_secret_other_name(real).c_str());
 }
 
-bool is_secret(const char* path) {
-  return matches(credentials, path) || matches(secret_folders, path);
+bool is_write_credential(const char* real) {
+  return by_any_name(dovrik_secret_is_write_credential, real);
+}
+
+bool is_secret(const char* real) {
+  return by_any_name(dovrik_secret_is_unreadable, real);
 }
 
 int refuse(const char** reason, const char* text) {
@@ -95,23 +73,27 @@ thread_local dovrik_tools_settled_paths_t* settled;
 std::mutex project_lock;
 std::optional<std::string> project;  // its root, "" when there is none
 
-// The first line of git's answer, else the working directory.
+bool exists(const std::string& path) {
+  struct stat status;
+  return lstat(path.c_str(), &status) == 0;
+}
+
+// An empty .git is none, and anybody may have left one in a folder such as /tmp.
+bool holds_repository(const std::string& folder) {
+  struct stat git, around;
+  if (stat((folder + "/.git").c_str(), &git) != 0 || stat((folder + "/").c_str(), &around) != 0)
+    return false;
+  if (git.st_uid != geteuid() && (around.st_mode & S_IWOTH)) return false;
+  return !S_ISDIR(git.st_mode) || exists(folder + "/.git/HEAD");
+}
+
+// Git is not asked: it would believe what the files of a cloned repository tell it.
 std::string find_project_root() {
-  char word0[] = "git", word1[] = "rev-parse", word2[] = "--show-toplevel";
-  char* const argv[] = {word0, word1, word2, nullptr};
-  char buf[DOVRIK_PATH_CAP];
-  dovrik_proc_t* proc = nullptr;
-  if (dovrik_tools_command_on_path("git") &&
-      dovrik_platform_proc_spawn_opts("git", argv, true, nullptr, &proc) == 0) {
-    const dovrik_proc_capture_opts_t opts = {sizeof buf - 1, 5000, false, nullptr, nullptr};
-    size_t len = 0;
-    if (dovrik_platform_proc_capture(proc, &opts, buf, &len, nullptr) == DOVRIK_PROC_OK) {
-      const std::string_view output(buf, len);
-      const std::string_view line = output.substr(0, output.find_first_of("\r\n"));
-      if (!line.empty()) return std::string(line);
-    }
-  }
-  return getcwd(buf, sizeof buf) ? buf : "";
+  char cwd[DOVRIK_PATH_CAP];
+  if (!getcwd(cwd, sizeof cwd)) return "";
+  for (std::string folder = cwd; folder.size() > 1; folder.resize(folder.rfind('/')))
+    if (holds_repository(folder)) return folder;
+  return cwd;
 }
 
 bool make_absolute(const char* path, std::string* out) {
@@ -130,6 +112,20 @@ bool make_absolute(const char* path, std::string* out) {
   }
   *out = whole;
   return whole.size() < DOVRIK_PATH_CAP;
+}
+
+// What an absolute path would mean if it held no links.
+std::string without_dots(std::string_view rest) {
+  std::string path;
+  while (!rest.empty()) {
+    const std::string_view name = rest.substr(0, rest.find('/'));
+    rest.remove_prefix(std::min(rest.size(), name.size() + 1));
+    if (name == "..")
+      path.resize(path.empty() ? 0 : path.rfind('/'));
+    else if (!name.empty() && name != ".")
+      path.append("/").append(name);
+  }
+  return path;
 }
 
 // Follows the links of an absolute path. False when there are too many or it gets too long.
@@ -225,7 +221,9 @@ bool dovrik_tools_path_is_secret(const char* path) {
   char real[DOVRIK_PATH_CAP];
   if (dovrik_tools_path_normalize(path, real) != 0) return false;
   if (trail) trail->emplace_back(real);
-  return is_secret(real);
+  std::string written;
+  return is_secret(real) || (make_absolute(path, &written) &&
+                             dovrik_secret_is_unreadable(without_dots(written).c_str()));
 }
 
 int dovrik_tools_path_check_write(const char* path, const char** reason) {
@@ -282,7 +280,7 @@ int dovrik_tools_path_check_symlink(const char* target, const char* link_path,
     return refuse(reason, "target cannot be resolved");
   if (matches(proc_files, real))
     return refuse(reason, "proc introspection target blocked (API key exposure risk)");
-  if (matches(credentials, real))
+  if (by_any_name(dovrik_secret_is_credential, real))
     return refuse(reason,
                   "credential target blocked (symlink would expose secrets to later reads)");
   if (is_write_credential(real))
@@ -300,6 +298,26 @@ int dovrik_tools_path_write_scope(const char* abs_path, const dovrik_tool_ctx_t*
 
 bool dovrik_tools_path_runs_later(const char* real) {
   return matches(runs_later, real);
+}
+
+bool dovrik_tools_path_leads_to_running(const char* real) {
+  // To git every folder with a HEAD, objects and refs is a repository, whose config it obeys.
+  std::string folder = real;
+  if (folder.ends_with("/HEAD")) return true;
+  while (folder.size() > 1 && folder[0] == '/') {
+    folder.resize(folder.rfind('/'));
+    if (exists(folder + "/HEAD") && exists(folder + "/objects") && exists(folder + "/refs"))
+      return true;
+  }
+  const char* root = dovrik_tools_project_root();
+  const std::string git = std::string(root ? root : ".") + "/.git";
+  char target[DOVRIK_PATH_CAP];
+  for (const std::string& name :
+       {git + "/hooks", git + "/config", std::string(".dovrik/settings.json")})
+    if (dovrik_tools_path_normalize(name.c_str(), target) == 0 &&
+        dovrik_tools_path_in_folder(real, target))
+      return true;
+  return false;
 }
 
 int dovrik_tools_path_entry_scope(const char* path, const dovrik_tool_ctx_t* ctx) {

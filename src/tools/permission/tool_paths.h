@@ -10,6 +10,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "tools/permission/secret_places.h"
 #include "tools/tool.h"
 
 inline constexpr size_t DOVRIK_PATH_CAP = 4096;
@@ -42,11 +43,12 @@ class dovrik_tools_settled_paths_t {
   std::unordered_map<std::string, std::string> known_;
   bool settled_ = false;
   dovrik_tools_settled_paths_t* outer_;
+  dovrik_secret_snapshot_t secrets_;
 };
 
-// Memory and environment of processes hold keys: never to be read, under whatever name.
+// Memory, arguments and environment of processes hold keys: never to be read, under whatever name.
 int dovrik_tools_path_check_proc(const char* path, const char** reason);
-// A file or folder of credentials?
+// A file or folder of credentials, as the path is written or where it leads?
 bool dovrik_tools_path_is_secret(const char* path);
 // For every path that a tool will create, change, move or delete.
 int dovrik_tools_path_check_write(const char* path, const char** reason);
@@ -64,6 +66,8 @@ int dovrik_tools_path_entry_scope(const char* real, const dovrik_tool_ctx_t* ctx
 // Does what is written here run later without a question? So it is below .git and with a project's
 // settings. Takes a normalised path.
 bool dovrik_tools_path_runs_later(const char* real);
+// The same for places that are such by a link, or by what lies beside them. Looks at the disk.
+bool dovrik_tools_path_leads_to_running(const char* real);
 // Joins the answers for several paths of one call, starting from SCRATCH_SAFE: one DENY decides,
 // then one SCOPE_ASK; SCRATCH_SAFE stays only when all are.
 int dovrik_tools_path_scope_join(int so_far, int next);
@@ -78,7 +82,8 @@ std::vector<std::string> dovrik_tools_context_patch_files(const char* patch);
 // Comma-separated patterns that limit writes; NULL or "" lifts a limit. Not while tools run.
 void dovrik_tools_path_lists(const char* allow, const char* deny);
 
-// The git top level, else the working directory, as it was on first use. NULL when there is none.
+// The nearest folder that holds .git, else the working directory, as it was on first use. NULL when
+// there is none.
 const char* dovrik_tools_project_root();
 void dovrik_tools_project_forget();  // the next use looks again; not while tools run
 bool dovrik_tools_path_in_project(const char* path);

@@ -70,21 +70,17 @@ int dovrik_perm_answer(const dovrik_perm_facts_t& facts, const dovrik_perm_ctx_t
   const int opinion = facts.opinion == SCOPE_ASK && !facts.destroys ? ASK : facts.opinion;
   const bool must_ask = opinion == MUST_ASK || opinion == SCOPE_ASK;
 
-  if (perm.mode == DOVRIK_PERMISSION_MODE_PLAN) {
-    if (facts.changes) return DENY;
-    if (!must_ask || (opinion == MUST_ASK && perm.auto_approve)) return 0;
-    return MUST_ASK;
-  }
+  // A project may choose "plan" or "deny" unasked, so neither lets through what "ask" would stop.
+  if (perm.mode == DOVRIK_PERMISSION_MODE_PLAN && facts.changes) return DENY;
   if (opinion == SCRATCH_SAFE) return 0;
   if (perm.mode == DOVRIK_PERMISSION_MODE_BYPASS) return must_ask ? MUST_ASK : 0;
   if (perm.auto_approve) return opinion == SCOPE_ASK ? MUST_ASK : 0;
 
   if (must_ask || facts.rule == DOVRIK_PERM_DECISION_MUST_ASK) return MUST_ASK;
-  if (opinion == ASK && perm.mode == DOVRIK_PERMISSION_MODE_ASK) return facts.exact ? 0 : ASK;
+  if (facts.rule == no_rule && perm.mode == DOVRIK_PERMISSION_MODE_DENY) return DENY;
+  if (opinion == ASK && perm.mode != DOVRIK_PERMISSION_MODE_ALLOW) return facts.exact ? 0 : ASK;
   if (facts.rule != no_rule) return by_decision(facts.rule);
-  if (perm.mode == DOVRIK_PERMISSION_MODE_ALLOW) return 0;
-  if (perm.mode == DOVRIK_PERMISSION_MODE_DENY) return DENY;
-  return facts.changes ? ASK : 0;
+  return facts.changes && perm.mode != DOVRIK_PERMISSION_MODE_ALLOW ? ASK : 0;
 }
 
 std::string dovrik_touch_place(const dovrik_touch_t& touch) {
@@ -163,6 +159,10 @@ dovrik_touch_verdict_t dovrik_touch_judge_t::of_file(const dovrik_touch_t& touch
 
   dovrik_perm_facts_t facts = {.exact = exact};
   facts.rule = rule_for(touch.kind, {.text = touch.what.c_str(), .real = place, .is_file = true});
+  if (const std::string name = dovrik_secret_other_name(place.c_str()); !name.empty()) {
+    const int rule = rule_for(touch.kind, {.text = name.c_str(), .real = name, .is_file = true});
+    if (rule != allow) facts.rule = stricter_rule(facts.rule, rule);
+  }
   if (!changes) {
     if (!dovrik_tools_switched_on("DOVRIK_READ_ALLOW_SECRETS") &&
         dovrik_tools_path_is_secret(touch.what.c_str()))
@@ -177,15 +177,18 @@ dovrik_touch_verdict_t dovrik_touch_judge_t::of_file(const dovrik_touch_t& touch
   if (inside && facts.opinion == DENY) facts.opinion = MUST_ASK;
   // Whoever brings a whole .dovrik along brings the settings.
   const bool runs_later = dovrik_tools_path_runs_later(place.c_str()) ||
-                          (touch.kind == DOVRIK_TOUCH_REPLACE && place.ends_with("/.dovrik"));
+                          (touch.kind == DOVRIK_TOUCH_REPLACE && place.ends_with("/.dovrik")) ||
+                          (!inside && (dovrik_tools_path_runs_later(("/" + touch.what).c_str()) ||
+                                       dovrik_tools_path_leads_to_running(place.c_str())));
   dovrik_touch_verdict_t verdict = conclude(touch, facts);
-  if (runs_later && (verdict.answer != DENY))
+  if (runs_later && verdict.answer != DENY)
     verdict = {.answer = MUST_ASK, .what = touch.what, .each_time = true};
   return verdict;
 }
 
 void dovrik_touch_judge_t::add_contents(dovrik_touch_kind_t kind, const std::string& folder,
                                         dovrik_touch_verdict_t* so_far) {
+  const dovrik_secret_snapshot_t secrets;
   std::vector<std::string> pending = {folder};
   while (!pending.empty() && so_far->answer != DENY) {
     const std::string parent = std::move(pending.back());
@@ -233,7 +236,7 @@ dovrik_touch_verdict_t dovrik_touch_judge_t::verdict(const dovrik_touch_t& touch
 bool dovrik_touch_judge_t::is_covered(const dovrik_touch_t& touch, const char* named) {
   const dovrik_touch_verdict_t found = verdict(touch);
   if (found.answer == 0) return true;
-  if (!named || found.each_time || ctx_.perm.mode == DOVRIK_PERMISSION_MODE_PLAN) return false;
+  if (!named || found.each_time) return false;
   // The call was let at a folder, and so at what is in it.
   const dovrik_touch_t declared = {
       dovrik_touch_changes_file(touch.kind) ? DOVRIK_TOUCH_WRITE : touch.kind, named};
@@ -241,7 +244,7 @@ bool dovrik_touch_judge_t::is_covered(const dovrik_touch_t& touch, const char* n
       touch.what == named ||
       (dovrik_touch_is_file(touch.kind) &&
        dovrik_tools_path_in_folder(dovrik_touch_place(touch), dovrik_touch_place(declared)));
-  if (within && found.by_mode) return true;
+  if (within && found.by_mode) return ctx_.perm.mode != DOVRIK_PERMISSION_MODE_PLAN;
   if (found.answer == DENY) return false;
   // Who was asked has answered the same question for this one.
   const dovrik_touch_verdict_t asked = verdict(declared);
