@@ -269,11 +269,13 @@ void test_typed_ahead() {
 
 void test_title() {
   char title[768], args_line[512];
-  const std::string command = "ls\n\33]0;x\7" + std::string(600, ' ') + std::string(600, 'y');
+  const std::string command =
+      "ls\n\33]0;x\u200B\u200B\r" + std::string(600, ' ') + std::string(600, 'y');
   dovrik_tools_approval_title(title, args_line, "bash", "", command.c_str());
   const std::string line = args_line;
   dovrik_test_ok(
-      contains(title, "Approve tool bash?") && line.starts_with("  Args: ls⏎]0;x yyy") &&
+      contains(title, "Approve tool bash?") &&
+          line.starts_with("  Args: ls⏎<U+001B>]0;x<U+200B ×2><U+000D> yyy") &&
           line.ends_with("yyy…"),
       "a long command is cut visibly, hides nothing behind blanks, can't drive the terminal");
 }
