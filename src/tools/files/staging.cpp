@@ -8,6 +8,8 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <csignal>
+#include <cstdio>
 #include <cstring>
 
 #include "base/arena.h"
@@ -23,6 +25,19 @@ constexpr size_t max_held = 128;  // files that a commit keeps open, to lock and
 
 std::string beside(const std::string& path, const std::string& name) {
   return path.substr(0, path.rfind('/') + 1) + name;  // none: npos + 1 is 0
+}
+
+// Siblings are named ".dovrik_PID_XXXXXX.tmp", so that those of a killed run can be told.
+void remove_orphans(const std::string& folder) {
+  dovrik_platform_dir_t* dir = dovrik_platform_dir_open(folder.c_str());
+  if (!dir) return;
+  while (const auto* entry = dovrik_platform_dir_next(dir)) {
+    int pid = 0, end = 0;
+    sscanf(entry->name, ".dovrik_%7d_%*6[A-Za-z0-9].tmp%n", &pid, &end);
+    if (end && !entry->name[end] && pid > 0 && kill(pid, 0) != 0 && errno == ESRCH)
+      unlink((folder + "/" + entry->name).c_str());
+  }
+  dovrik_platform_dir_close(dir);
 }
 
 void copy_attributes(const char* from, int to) {
@@ -127,8 +142,10 @@ bool dovrik_tools_staging_t::write(dovrik_tools_staged_t staged,
   const dovrik_tools_staged_t& file = changes_.back().file;
   const dovrik_tools_place_t place(file.path.c_str());
   if (!place) return fail(index, "mkstemp");
-  std::string sibling = beside(place.path(), ".dovrik_XXXXXX");
-  dovrik_fd_t fd(dovrik_platform_mkstemps(sibling.data(), 0));
+  if (index == 0 || beside(changes_[index - 1].file.path, "") != beside(file.path, ""))
+    remove_orphans(beside(place.path(), "."));
+  std::string sibling = beside(place.path(), ".dovrik_" + std::to_string(getpid()) + "_XXXXXX.tmp");
+  dovrik_fd_t fd(dovrik_platform_mkstemps(sibling.data(), strlen(".tmp")));
   if (!fd) return fail(index, "mkstemp");
   changes_.back().sibling = sibling.substr(sibling.rfind('/') + 1);
   if (!fill(fd.get())) return fail(index, "write error");
