@@ -16,6 +16,7 @@
 
 #include "base/arena.h"
 #include "base/json.h"
+#include "base/shell_word.h"
 #include "base/utf8.h"
 #include "platform/process.h"
 #include "platform/shim.h"
@@ -416,12 +417,6 @@ bool gate_t::edit() {
   return true;
 }
 
-std::string shell_quote(std::string_view text) {
-  std::string quoted = "'";
-  for (const char c : text) quoted += c == '\'' ? "'\\''" : std::string(1, c);
-  return quoted + "'";
-}
-
 // The user's choice, unless it would do more than start a program.
 const char* editor() {
   for (const char* name : {"VISUAL", "EDITOR"})
@@ -545,6 +540,6 @@ int dovrik_tools_run_in_terminal(const char* command, const dovrik_tool_ctx_t* c
 }
 
 int dovrik_tools_run_editor(const char* path, const dovrik_tool_ctx_t* ctx) {
-  return dovrik_tools_run_in_terminal((std::string(editor()) + " " + shell_quote(path)).c_str(),
-                                      ctx);
+  return dovrik_tools_run_in_terminal(
+      (std::string(editor()) + " " + dovrik_shell_quote(path)).c_str(), ctx);
 }
