@@ -839,6 +839,16 @@ int dovrik_http_get_stream_ex(dovrik_http_conn_t* conn, const char* path, const 
       on_chunk, user);
 }
 
+int dovrik_http_post_stream_response(dovrik_http_conn_t* conn, const char* path,
+                                     const char* content_type, const void* body, size_t len,
+                                     const char* extra_headers, dovrik_arena_t* arena,
+                                     dovrik_http_response_t* out, char* error, size_t error_size,
+                                     dovrik_http_chunk_fn on_chunk, void* user) {
+  return stream(conn, {"POST", path, content_type, body, len, extra_headers, nullptr, nullptr},
+                {.response = out, .arena = arena, .error = error, .error_size = error_size},
+                on_chunk, user);
+}
+
 int dovrik_http_post_stream(dovrik_http_conn_t* conn, const char* path, const char* content_type,
                             const void* body, size_t len, const char* extra_headers, int* status,
                             char* error, size_t error_size, int* retry_after_secs,

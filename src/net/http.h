@@ -178,7 +178,7 @@ int dovrik_http_get_stream_response(dovrik_http_conn_t* conn, const char* path,
                                     dovrik_http_response_t* out, int64_t* content_length,
                                     dovrik_http_chunk_fn on_chunk, void* user);
 
-// In these three the body of a non-2xx answer goes to `error`, cut to fit and terminated.
+// In the following the body of a non-2xx answer goes to `error`, cut to fit and terminated.
 int dovrik_http_get_stream_ex(dovrik_http_conn_t* conn, const char* path, const char* extra_headers,
                               int* status, char* error, size_t error_size, int* retry_after_secs,
                               dovrik_http_chunk_fn on_chunk, void* user);
@@ -191,3 +191,9 @@ int dovrik_http_post_stream_ex(dovrik_http_conn_t* conn, const char* path, const
                                dovrik_http_progress_fn progress, void* progress_user, int* status,
                                char* error, size_t error_size, int* retry_after_secs,
                                dovrik_http_chunk_fn on_chunk, void* user);
+// Fills *out with everything but the body before the first piece of that is delivered.
+int dovrik_http_post_stream_response(dovrik_http_conn_t* conn, const char* path,
+                                     const char* content_type, const void* body, size_t len,
+                                     const char* extra_headers, dovrik_arena_t* arena,
+                                     dovrik_http_response_t* out, char* error, size_t error_size,
+                                     dovrik_http_chunk_fn on_chunk, void* user);
