@@ -117,7 +117,7 @@ int dovrik_tools_register_all(const dovrik_tool_def_t* defs, size_t count) {
 int dovrik_tools_unregister(const char* name) {
   for (auto& def : tools()) {
     if (!name || strcmp(def->name, name) != 0) continue;
-    def = registry[--registry_count];
+    std::copy(&def + 1, registry + registry_count--, &def);
     return 0;
   }
   return DOVRIK_ERR_TOOL_NOT_FOUND;

@@ -19,7 +19,7 @@ int dovrik_tools_register(const dovrik_tool_def_t* def);
 // Registers `count` records in order. Returns `count` or the first negative code.
 int dovrik_tools_register_all(const dovrik_tool_def_t* defs, size_t count);
 
-// 0, or -1300 when no tool has exactly that name. The last tool takes the freed place.
+// 0, or -1300 when no tool has exactly that name. The others keep their order.
 int dovrik_tools_unregister(const char* name);
 
 // The tool of that name, of an alias that models know ("Bash", "Read", …), or of the form under
