@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -12,6 +13,7 @@
 #include "api/api_capability.h"
 #include "base/arena.h"
 #include "base/json.h"
+#include "platform/ui_hooks.h"
 #include "tools/tool_advice.h"
 #include "tools/tool_class.h"
 #include "tools/tool_registry.h"
@@ -37,7 +39,36 @@ bool exists_above(const char* name) {
 
 using tools_t = std::vector<const dovrik_tool_def_t*>;
 
-// The tools of a version control system that the project does not use go first.
+bool is_of_server(const dovrik_tool_def_t* def) {
+  return def->is_mcp || std::string_view(def->name).starts_with("lsp_");
+}
+
+bool is_rarely_needed(const dovrik_tool_def_t* def) {
+  constexpr std::string_view families[] = {"image_", "audio_", "video_", "pdf_", "archive_"};
+  const std::string_view name = def->name;
+  return !def->is_mcp && std::any_of(std::begin(families), std::end(families),
+                                     [name](auto family) { return name.starts_with(family); });
+}
+
+// Without these the model can't work at all, whatever its servers offer.
+bool is_essential(const dovrik_tool_def_t* def) {
+  constexpr std::string_view names[] = {"bash",         "read_file",       "write_file",
+                                        "edit_file",    "list_dir",        "glob",
+                                        "search_files", "read_tool_result"};
+  return std::count(std::begin(names), std::end(names), def->name);
+}
+
+// Takes such tools out, from the end, while there are too many, and adds their names to `left_out`.
+void cut(tools_t* tools, bool (*may_go)(const dovrik_tool_def_t*), std::string* left_out) {
+  for (size_t i = tools->size(); i-- > 0 && tools->size() > DOVRIK_TOOL_OFFER_MAX;) {
+    if (!may_go((*tools)[i])) continue;
+    left_out->append(left_out->empty() ? "" : ", ").append((*tools)[i]->name);
+    tools->erase(tools->begin() + ptrdiff_t(i));
+  }
+}
+
+// The tools of a version control system that the project does not use go first, and nobody misses
+// them. Those of servers go last: the user has asked for them.
 void make_room(tools_t* tools) {
   static constexpr struct {
     const char *prefix, *folder;
@@ -46,10 +77,18 @@ void make_room(tools_t* tools) {
     if (tools->size() <= DOVRIK_TOOL_OFFER_MAX) return;
     if (exists_above(system.folder)) continue;
     std::erase_if(*tools, [&system](const dovrik_tool_def_t* def) {
-      return strncmp(def->name, system.prefix, strlen(system.prefix)) == 0;
+      return !def->is_mcp && strncmp(def->name, system.prefix, strlen(system.prefix)) == 0;
     });
   }
-  if (tools->size() > DOVRIK_TOOL_OFFER_MAX) tools->resize(DOVRIK_TOOL_OFFER_MAX);
+  std::string left_out;
+  cut(tools, is_rarely_needed, &left_out);
+  cut(
+      tools, [](auto* def) { return !is_of_server(def) && !is_essential(def); }, &left_out);
+  cut(tools, is_of_server, &left_out);
+  static std::atomic<bool> told;
+  if (!left_out.empty() && !told.exchange(true))
+    dovrik_platform_notice(
+        ("dovrik: a request offers at most 128 tools; left out: " + left_out + "\n").c_str());
 }
 
 // Writes the value without the descriptions in it. The members of "properties" are the tool's own
