@@ -16,6 +16,8 @@
 #include "net/http_cache.h"
 #include "net/netpolicy.h"
 #include "packs/builtins.h"
+#include "servers/mcp/mcp.h"
+#include "servers/mcp/mcp_loader.h"
 #include "state/run_config.h"
 #include "term/foreign_text.h"
 #include "term/init_tracker.h"
@@ -101,7 +103,12 @@ void dovrik_startup_load_tools(const dovrik_cli_options_t* options) {
   if (g_tools_loaded || (options && options->no_tools)) return;
   dovrik_init_tracker_t* tracker = dovrik_init_tracker_get();
   dovrik_init_tracker_begin(tracker, "Tools");
+  dovrik_init_tracker_begin(tracker, "Built-in tools");
   dovrik_tools_register_builtins();
+  dovrik_init_tracker_end(tracker, "Built-in tools", DOVRIK_INIT_DONE, nullptr);
+  dovrik_init_tracker_begin(tracker, "MCP config");
+  dovrik_mcp_loader_load_config();
+  dovrik_init_tracker_end(tracker, "MCP config", DOVRIK_INIT_DONE, nullptr);
   if (tracker) dovrik_init_tracker_end(tracker, "Tools", DOVRIK_INIT_DONE, tools_summary().c_str());
   g_tools_loaded = true;
 }
@@ -116,6 +123,8 @@ void dovrik_startup_shutdown() {
   dovrik_run_config_hook_token_clear();
   dovrik_run_config_global_cleanup();
   dovrik_http_cache_global_cleanup();
+  dovrik_mcp_shutdown();
+  dovrik_mcp_loader_cleanup();
   dovrik_startup_forget_permissions();
   dovrik_tools_scratch_cleanup_self();
 }

@@ -2,12 +2,10 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
 #include <climits>
 #include <cstdio>
 #include <cstring>
 #include <initializer_list>
-#include <mutex>
 #include <span>
 #include <string>
 #include <string_view>
@@ -15,10 +13,8 @@
 #include <utility>
 
 #include "base/arena.h"
-#include "base/io_interrupt.h"
 #include "base/json.h"
 #include "base/utf8.h"
-#include "platform/shim.h"
 #include "tools/permission/tool_gate.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_permission.h"
@@ -30,13 +26,6 @@
 #include "tools/tools_hooks.h"
 
 namespace {
-
-// The clients of tool and language servers serve one thread at a time.
-std::timed_mutex client_lock;
-
-bool needs_client_lock(const dovrik_tool_def_t* def) {
-  return def->is_mcp || strncmp(def->name, "lsp_", 4) == 0;
-}
 
 // At most `max` bytes, cut between characters.
 std::string clip(std::string_view text, size_t max) {
@@ -457,16 +446,7 @@ int road_t::run_handler() {
     own.diff_out = &result->display_preview;
     own.truncation = &cut;
   }
-  std::unique_lock hold(client_lock, std::defer_lock);
-  if (needs_client_lock(def))
-    while (!hold.try_lock_for(std::chrono::milliseconds(100))) {
-      dovrik_platform_run_eintr_hook();
-      if (dovrik_is_interrupted())
-        return refuse(-EINTR, "TOOL_ERROR", "The tool returned an error.",
-                      "interrupted while waiting for another call of a tool server");
-    }
   const int rc = def->handler(args, arena, ctx ? &own : nullptr, &text, def->user);
-  if (hold) hold.unlock();
 
   if (text) result->content = text;
   if (rc != 0)
