@@ -72,10 +72,10 @@ bool glob_matches(const dovrik_perm_rule_t& rule, const target_t& target) {
 // The host of a URL, in lower case; "" when there is none. What precedes an "@" is no host.
 std::string host_of(std::string_view url) {
   const size_t scheme = url.find("://");
-  if (scheme == url.npos) return "";
+  if (scheme == url.npos || url.find_first_of(" \t\n/") < scheme) return "";
   std::string_view host = url.substr(scheme + 3);
   host = host.substr(0, host.find_first_of("/?#"));
-  if (const size_t at = host.find('@'); at != host.npos) host.remove_prefix(at + 1);
+  if (const size_t at = host.rfind('@'); at != host.npos) host.remove_prefix(at + 1);
   if (host.starts_with('[')) {
     const size_t end = host.find(']');
     host = end == host.npos ? "" : host.substr(1, end - 1);

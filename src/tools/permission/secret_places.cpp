@@ -14,6 +14,7 @@
 #include "base/fnmatch.h"
 #include "config/config.h"
 #include "tools/permission/tool_paths.h"
+#include "tools/tool_output.h"
 
 namespace {
 
@@ -71,7 +72,8 @@ std::vector<link_t> find_links() {
     links.push_back({name, real, root && dovrik_tools_path_in_folder(root, real)});
   };
   const std::string home = getenv("HOME") ?: "";
-  add(home + "/.config/dovrik/config", dovrik_config_path());
+  if (!dovrik_tools_switched_on("DOVRIK_ALLOW_WRITE_CONFIG"))
+    add(home + "/.config/dovrik/config", dovrik_config_path());
   for (const char* place : home_places) {
     const std::string path = home + "/" + place;
     const std::unique_ptr<DIR, int (*)(DIR*)> listing(opendir(path.c_str()), closedir);

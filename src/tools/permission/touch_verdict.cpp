@@ -159,9 +159,13 @@ dovrik_touch_verdict_t dovrik_touch_judge_t::of_file(const dovrik_touch_t& touch
 
   dovrik_perm_facts_t facts = {.exact = exact};
   facts.rule = rule_for(touch.kind, {.text = touch.what.c_str(), .real = place, .is_file = true});
-  if (const std::string name = dovrik_secret_other_name(place.c_str()); !name.empty()) {
+  // Rules against another name of it hold too, and those for what a new folder would bring along.
+  for (const std::string& name : {dovrik_secret_other_name(place.c_str()),
+                                  touch.kind == DOVRIK_TOUCH_REPLACE ? place + "/" : ""}) {
+    if (name.empty()) continue;
     const int rule = rule_for(touch.kind, {.text = name.c_str(), .real = name, .is_file = true});
-    if (rule != allow) facts.rule = stricter_rule(facts.rule, rule);
+    if (rule == DOVRIK_PERM_DECISION_DENY || rule == DOVRIK_PERM_DECISION_MUST_ASK)
+      facts.rule = stricter_rule(facts.rule, rule);
   }
   if (!changes) {
     if (!dovrik_tools_switched_on("DOVRIK_READ_ALLOW_SECRETS") &&
