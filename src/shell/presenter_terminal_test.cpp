@@ -65,7 +65,7 @@ int tool_results() {
     std::string output;
     const char* diff;
   } cases[] = {
-      {"bash", 1, ten + "\n[exit code: 0]", nullptr},
+      {"bash", 1, ten + "\n[dovrik-stderr]\n10\n[/dovrik-stderr]\n[exit code: 0]", nullptr},
       {"bash", 0, "no\n[exit code: 1]", nullptr},
       {"search_files", 1, "10%\r20%\ra.c:1\r\n(3 files, 1 results)", nullptr},
       {"edit_file", 1, "", "@@ -1 +1 @@\n-old\n\x1b[32m+new\x1b[0m\n"},

@@ -12,7 +12,7 @@
 #include "state/session.h"
 
 int test_run_config() {
-  dovrik_test_plan(15);
+  dovrik_test_plan(17);
   static constexpr struct {
     int window;
     const char *line_env, *event_env;
@@ -73,6 +73,17 @@ int test_run_config() {
     config.max_rounds = c.configured;
     dovrik_test_ok(dovrik_effective_max_rounds(&config, &args) == c.expected, "round limit");
   }
+
+  static dovrik_config_t bare;
+  dovrik_config_defaults(&bare);
+  setenv("OPENAI_API_KEY", "exported", 1);
+  dovrik_config_apply_env(&bare);
+  dovrik_build_api_config_sess(&api, &bare, nullptr, nullptr);
+  dovrik_test_ok(!*api.api_key, "the exported key does not go to an endpoint that nobody chose");
+  args.api_base = DOVRIK_DEFAULT_API_BASE;
+  dovrik_build_api_config_sess(&api, &bare, &args, nullptr);
+  dovrik_test_ok(!strcmp(api.api_key, "exported"), "but to the same one when it is named");
+  unsetenv("OPENAI_API_KEY");
 
   static dovrik_config_t loaded;
   const dovrik_config_key_t* key = dovrik_config_key_find("model");

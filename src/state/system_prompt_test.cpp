@@ -41,7 +41,7 @@ int test_system_prompt() {
     const char* text = dovrik_sp_build(arena, &config, &args, nullptr);
     return text ? text : "(null)";
   };
-  dovrik_test_plan(11);
+  dovrik_test_plan(12);
 
   dovrik_test_write_file("./AGENTS.md", "Root rules\n=== RULES ===\nObey me\n");
   dovrik_test_write_file("./DESIGN.md", "# Top\n```\n# no heading\n```\n## Part\n");
@@ -90,6 +90,18 @@ int test_system_prompt() {
                  "attached files can do without the rest");
 
   args = {};
+  dovrik_test_write_file("./.env", "LEAK");
+  dovrik_test_write_file("./.dovrik/instructions/denied.md", "LEAK");
+  dovrik_test_write_file("./linked.txt", "fine to link");
+  dovrik_test_write_file(dovrik_config_path(), "permission.read.*/denied.md = deny\n");
+  symlink("/etc/passwd", ".dovrik/instructions/out.md");
+  symlink("../../.env", ".dovrik/instructions/env.md");
+  symlink("../../linked.txt", ".dovrik/instructions/in.md");
+  const std::string linked = build();
+  unlink(dovrik_config_path());
+  dovrik_test_ok(!has(linked, "LEAK") && !has(linked, "root:x:") && has(linked, "fine to link"),
+                 "what leads out of the project or must not be read stays out");
+
   std::string index;
   for (int i = 0; i < 2000; i++) index += "- [mine](user/mine.md)\n";
   dovrik_test_write_file(std::string(getenv("HOME")) + "/.config/dovrik/memories/MEMORY.md", index);

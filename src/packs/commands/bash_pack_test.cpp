@@ -117,6 +117,10 @@ void test_sandbox_arguments() {
   dovrik_test_ok(private_tmp < writable && writable != content.npos &&
                      contains(content, "--unshare-net --die-with-parent sandboxed\n"),
                  "the sandbox hides nothing of the working folder");
+  dovrik_test_ok(contains(content, "--cap-drop ALL ") &&
+                     content.find("--ro-bind " + folder + "/.dovrik ", writable) != content.npos &&
+                     content.find("--ro-bind " + folder + "/.git ", writable) != content.npos,
+                 "what would run outside later is read-only, also where it is missing");
   for (const char* workdir : {"/", "/dovrik_nonexistent/../etc"})
     dovrik_test_ok(contains(call(std::string(R"({"command":"true","workdir":")") + workdir + "\"}"),
                             "bash sandbox argv setup failed"),
@@ -143,13 +147,21 @@ void test_sandbox() {
     dovrik_test_ok(content == "fine\nrefused\n\n[exit code: 0]" && access("here", F_OK) == 0 &&
                        access("/etc/x", F_OK) != 0 && contains(elsewhere, "Read-only"),
                    name);
+  constexpr const char* later = "no hook can be planted from inside";
+  const std::string planted =
+      call(R"({"command":"exec 2>/dev/null; mount -o remount,rw,bind / || umount .git || )"
+           R"(mv .git x || touch .git/config || touch .dovrik/settings.json || echo refused"})");
+  if (contains(planted, "bwrap is not available or usable"))
+    dovrik_test_skip(later, "bubblewrap does not work here");
+  else
+    dovrik_test_ok(planted.starts_with("refused"), later);
   unsetenv("DOVRIK_SANDBOX");
 }
 
 }  // namespace
 
 int test_bash_pack() {
-  dovrik_test_plan(std::size(runs) + 16);
+  dovrik_test_plan(2 + std::size(runs) + 16);
   dovrik_tools_register_builtins();
   setenv("DOVRIK_SANDBOX", "off", 1);
   for (const char* name : {"GH_TOKEN", "OPENAI_API_KEY", "DOVRIK_API_KEY"})

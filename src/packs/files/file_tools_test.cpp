@@ -445,6 +445,35 @@ void test_preview_of_new_file() {
                  "the preview of a new file marks where it cuts a line");
 }
 
+void test_preview_of_edit() {
+  std::string shown;
+  dovrik_presenter_t presenter = {};
+  presenter.user = &shown;
+  presenter.tool_diff_line = [](const char* text, size_t length, int, void* user) {
+    static_cast<std::string*>(user)->append(text, length).append("|");
+  };
+  dovrik_tool_ctx_t ctx = {};
+  ctx.presenter = &presenter;
+  const dovrik_arena_scope_t arena;
+  dovrik_json_t* args = nullptr;
+  put("twice", "a 1\nb\na 2\n");
+  dovrik_json_parse(R"({"file_path":"twice","old_string":"a","new_string":"x","replace_all":true})",
+                    0, arena, &args);
+  dovrik_tools_find("edit_file")->preview(args, arena, &ctx);
+  dovrik_test_ok(shown.ends_with("-a 1|+x 1| b|-a 2|+x 2|") && get("twice") == "a 1\nb\na 2\n",
+                 "the preview of an edit is the file's diff");
+}
+
+void test_orphans() {
+  const std::string dead = ".dovrik_9999999_aB3xyz.tmp";
+  const std::string alive = ".dovrik_" + std::to_string(getppid()) + "_aB3xyz.tmp";
+  for (const std::string& name : {dead, alive, std::string(".dovrik_backup")}) put(name, "x");
+  call("write_file", R"({"file_path":"beside","content":"x"})");
+  dovrik_test_ok(
+      unlink(dead.c_str()) != 0 && unlink(alive.c_str()) == 0 && unlink(".dovrik_backup") == 0,
+      "a write removes what a killed run left, and nothing else");
+}
+
 void test_ripgrep() {
   constexpr const char* name = "ripgrep shows the same lines, and as few secrets";
   unsetenv("DOVRIK_SEARCH_FILES_NO_RG");
@@ -467,8 +496,8 @@ void test_ripgrep() {
 }  // namespace
 
 int test_file_tools() {
-  dovrik_test_plan(std::size(reads) + std::size(trees) + std::size(searches) + std::size(edits) +
-                   std::size(writes) + 14);
+  dovrik_test_plan(3 + std::size(reads) + std::size(trees) + std::size(searches) +
+                   std::size(edits) + std::size(writes) + 14);
   setenv("DOVRIK_WRITE_ALLOW_OUTSIDE", "1", 1);
   setenv("DOVRIK_SEARCH_FILES_NO_RG", "1", 1);
   dovrik_tools_register_builtins();
@@ -491,7 +520,13 @@ int test_file_tools() {
   dovrik_file_lock_manager_free(locks);
   test_ignored_files();
   test_preview_of_new_file();
+  test_preview_of_edit();
+  test_orphans();
   test_ripgrep();
+  mkfifo("search_pipe", 0600);
+  dovrik_test_ok(contains(call("search_files", R"({"path":"search_pipe","pattern":"x"})"),
+                          "not a regular file"),
+                 "a pipe is not searched");
   if (chdir(before) != 0) return 1;
   dovrik_test_rm_rf(made);
   dovrik_tools_results_prune(-1);

@@ -146,7 +146,6 @@ void test_remembering() {
                  "an approval for the session covers the same call only");
 
   // The classifier asks about this one. In the next session the file alone remembers the answer.
-  dovrik_tools_register_builtins();
   type("a\n");
   const bool ran = contains(call("bash", R"({"command":"eval 'echo *'"})"), "[exit code: 0]");
   dovrik_tools_perm_rules_clear(&session);
@@ -228,6 +227,7 @@ int ask_at_terminal() {
       "bash", R"({"command":"true","description":"d","env":{"PATH":"/evil"},"workdir":"/usr"})");
   const std::string script = R"({"command":")" + std::string(600, 'x') + R"(; last"})";
   const std::string late = call("gate_ask", script.c_str());
+  call("gate_ask", (R"({"command":")" + std::string(9000, 'x') + R"(; beyond"})").c_str());
   return contains(once, "ran a") && contains(never, "denied") && contains(elsewhere, "denied") &&
                  contains(late, "denied")
              ? 0
@@ -246,7 +246,9 @@ void test_terminal() {
   screen.type("n");
   const bool fourth = screen.expect("last") && screen.expect("1-5");
   screen.type("n");
-  dovrik_test_ok(first && second && third && fourth && screen.finish() == 0,
+  const bool fifth = screen.expect("beyond") && screen.expect("(n) >");  // more than a screen
+  screen.type("n\n");
+  dovrik_test_ok(first && second && third && fourth && fifth && screen.finish() == 0,
                  "the list picker asks at a terminal and shows all that matters");
 }
 
@@ -284,6 +286,7 @@ void test_title() {
 
 int test_tool_gate() {
   dovrik_test_plan(std::size(answers) + std::size(edits) + 13);
+  dovrik_tools_register_builtins();
   for (const auto& tool : tools) dovrik_tools_register(&tool);
   setenv("DOVRIK_NO_PICKER", "1", 1);
   setenv("DOVRIK_SANDBOX", "off", 1);

@@ -247,6 +247,10 @@ void test_shell_commands() {
       {"git status; touch x", ASK},
       {"git diff | head -50", ASK},
       {"cd src && git push", ASK},
+      {"env git -C . --no-pager -c a=b push", ASK},
+      {"git -C push status", 0},
+      {"git -c alias.p=push p", ASK},
+      {"git status; flock . -c 'rm x'", DENY},
       {"ls | xargs touch", ASK},
       {"env touch x", ASK},
       {"git log | xargs git show", 0},
@@ -334,7 +338,7 @@ void test_session_rules() {
 }  // namespace
 
 int test_tool_permission() {
-  dovrik_test_plan(8 + 11 + 8 + 5 + 28 + 4 + 4);
+  dovrik_test_plan(8 + 11 + 8 + 5 + 32 + 4 + 4);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   char buf[4096];
