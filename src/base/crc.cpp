@@ -16,8 +16,11 @@ constexpr uint32_t poly_x25 = 0x8408;
 constexpr uint32_t poly_ieee = 0xEDB88320;
 constexpr uint32_t poly_castagnoli = 0x82F63B78;
 constexpr uint64_t poly_ecma = 0x42F0E1EBA9EA3693;
+constexpr uint64_t poly_xz = 0xC96C5795D7870F42;             // ECMA's, bit-reversed
+constexpr uint64_t poly_bzip2 = uint64_t{0x04C11DB7} << 32;  // works in the register's upper half
 
-constexpr uint32_t shift_right(uint32_t reg, uint32_t poly) {
+template <class T>
+constexpr T shift_right(T reg, T poly) {
   return (reg >> 1) ^ (reg & 1 ? poly : 0);
 }
 
@@ -30,9 +33,9 @@ constexpr uint64_t shift_left(uint64_t reg, uint64_t poly) {
 template <class T>
 using tables_t = std::array<std::array<T, 256>, 8>;
 
-template <uint32_t poly>
-constexpr tables_t<uint32_t> make_reflected() {
-  tables_t<uint32_t> t{};
+template <auto poly>
+constexpr auto make_reflected() {
+  tables_t<decltype(poly)> t{};
   for (uint32_t i = 0; i < 256; i++) {
     t[0][i] = i;
     for (int bit = 0; bit < 8; bit++) t[0][i] = shift_right(t[0][i], poly);
@@ -42,20 +45,21 @@ constexpr tables_t<uint32_t> make_reflected() {
   return t;
 }
 
-constexpr tables_t<uint64_t> make_ecma() {
+constexpr tables_t<uint64_t> make_forward(uint64_t poly) {
   tables_t<uint64_t> t{};
   for (uint64_t i = 0; i < 256; i++) {
     t[0][i] = i << 56;
-    for (int bit = 0; bit < 8; bit++) t[0][i] = shift_left(t[0][i], poly_ecma);
+    for (int bit = 0; bit < 8; bit++) t[0][i] = shift_left(t[0][i], poly);
   }
   for (size_t k = 1; k < 8; k++)
     for (size_t i = 0; i < 256; i++) t[k][i] = (t[k - 1][i] << 8) ^ t[0][t[k - 1][i] >> 56];
   return t;
 }
 
-template <uint32_t poly>
-constexpr tables_t<uint32_t> reflected = make_reflected<poly>();
-constexpr tables_t<uint64_t> ecma = make_ecma();
+template <auto poly>
+constexpr auto reflected = make_reflected<poly>();
+template <uint64_t poly>
+constexpr tables_t<uint64_t> forward = make_forward(poly);
 
 uint64_t load_little(const unsigned char* p) {
   uint64_t word;
@@ -70,11 +74,11 @@ uint64_t look_up(const tables_t<T>& t, uint64_t word) {
          t[1][word >> 48 & 0xFF] ^ t[0][word >> 56];
 }
 
-template <uint32_t poly>
-uint32_t update_with_tables(uint32_t reg, const void* data, size_t len) {
+template <auto poly, class T = decltype(poly)>
+T update_with_tables(decltype(poly) reg, const void* data, size_t len) {
   const auto* p = static_cast<const unsigned char*>(data);
   const auto& t = reflected<poly>;
-  for (; len >= 8; len -= 8, p += 8) reg = static_cast<uint32_t>(look_up(t, load_little(p) ^ reg));
+  for (; len >= 8; len -= 8, p += 8) reg = static_cast<T>(look_up(t, load_little(p) ^ reg));
   for (; len > 0; len--) reg = (reg >> 8) ^ t[0][(reg ^ *p++) & 0xFF];
   return reg;
 }
@@ -89,6 +93,11 @@ constexpr long long power(uint32_t poly, int n) {
   while (n-- > 0) reg = shift_right(reg, poly);
   return static_cast<long long>(reg) << 1;
 }
+constexpr long long power(uint64_t poly, int n) {
+  uint64_t reg = uint64_t{1} << 63;
+  for (n += 31; n > 0; n--) reg = shift_right(reg, poly);
+  return static_cast<long long>(reg);
+}
 
 // Moves a remainder `distance` bits ahead and adds the data found there.
 [[gnu::target("pclmul")]] inline __m128i fold(__m128i remainder, __m128i factors, __m128i data) {
@@ -98,16 +107,17 @@ constexpr long long power(uint32_t poly, int n) {
 
 // Folds all whole 16-byte pieces into one, which has the same checksum, and leaves the rest to the
 // tables. Needs fold_minimum bytes.
-template <uint32_t poly>
-[[gnu::target("pclmul")]] uint32_t update_with_folding(uint32_t reg, const void* data, size_t len) {
+template <auto poly>
+[[gnu::target("pclmul")]] auto update_with_folding(decltype(poly) reg, const void* data,
+                                                   size_t len) {
   const auto* p = static_cast<const unsigned char*>(data);
   const auto load = [](const unsigned char* from) {
     return _mm_loadu_si128(reinterpret_cast<const __m128i*>(from));
   };
-  const __m128i by_64 = _mm_set_epi64x(power(poly, 512 - 32), power(poly, 512 + 32));
-  const __m128i by_16 = _mm_set_epi64x(power(poly, 128 - 32), power(poly, 128 + 32));
+  constexpr __m128i by_64 = {power(poly, 512 + 32), power(poly, 512 - 32)};
+  constexpr __m128i by_16 = {power(poly, 128 + 32), power(poly, 128 - 32)};
 
-  __m128i a = _mm_xor_si128(load(p), _mm_cvtsi32_si128(static_cast<int>(reg)));
+  __m128i a = _mm_xor_si128(load(p), _mm_cvtsi64_si128(static_cast<long long>(reg)));
   __m128i b = load(p + 16), c = load(p + 32), d = load(p + 48);
   for (p += 64, len -= 64; len >= 64; p += 64, len -= 64) {
     a = fold(a, by_64, load(p));
@@ -125,8 +135,8 @@ template <uint32_t poly>
 
 #endif
 
-template <uint32_t poly>
-uint32_t update(uint32_t reg, const void* data, size_t len) {
+template <auto poly>
+auto update(decltype(poly) reg, const void* data, size_t len) {
 #if defined(__x86_64__)
   if (len >= fold_minimum && __builtin_cpu_supports("pclmul"))
     return update_with_folding<poly>(reg, data, len);
@@ -134,10 +144,12 @@ uint32_t update(uint32_t reg, const void* data, size_t len) {
   return update_with_tables<poly>(reg, data, len);
 }
 
-uint64_t update_ecma(uint64_t reg, const void* data, size_t len) {
+template <uint64_t poly>
+uint64_t update_forward(uint64_t reg, const void* data, size_t len) {
+  const auto& t = forward<poly>;
   const auto* p = static_cast<const unsigned char*>(data);
-  for (; len >= 8; len -= 8, p += 8) reg = look_up(ecma, load_little(p) ^ __builtin_bswap64(reg));
-  for (; len > 0; len--) reg = (reg << 8) ^ ecma[0][(reg >> 56) ^ *p++];
+  for (; len >= 8; len -= 8, p += 8) reg = look_up(t, load_little(p) ^ __builtin_bswap64(reg));
+  for (; len > 0; len--) reg = (reg << 8) ^ t[0][(reg >> 56) ^ *p++];
   return reg;
 }
 
@@ -175,7 +187,15 @@ uint32_t dovrik_crc32c(uint32_t reg, const void* data, size_t len) {
 }
 
 uint64_t dovrik_crc64(uint64_t reg, const void* data, size_t len) {
-  return data ? update_ecma(reg, data, len) : reg;
+  return data ? update_forward<poly_ecma>(reg, data, len) : reg;
+}
+
+uint32_t dovrik_crc32_bzip2(uint32_t crc, const void* data, size_t len) {
+  return data ? ~update_forward<poly_bzip2>(uint64_t{~crc} << 32, data, len) >> 32 : crc;
+}
+
+uint64_t dovrik_crc64_xz(uint64_t crc, const void* data, size_t len) {
+  return data ? ~update<poly_xz>(~crc, data, len) : crc;
 }
 
 void dovrik_crc16_init(dovrik_crc16_ctx_t* ctx, uint16_t poly, uint16_t init, uint16_t xorout) {
@@ -216,7 +236,7 @@ void dovrik_crc64_init(dovrik_crc64_ctx_t* ctx, uint64_t poly, uint64_t init, ui
 
 void dovrik_crc64_update(dovrik_crc64_ctx_t* ctx, const void* data, size_t len) {
   if (!ctx || !data) return;
-  ctx->reg = ctx->poly == poly_ecma ? update_ecma(ctx->reg, data, len)
+  ctx->reg = ctx->poly == poly_ecma ? update_forward<poly_ecma>(ctx->reg, data, len)
                                     : update_bitwise(ctx->reg, ctx->poly, data, len);
 }
 

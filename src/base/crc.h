@@ -1,7 +1,7 @@
 // base/crc.h — CRC-16, CRC-32, CRC-32C and CRC-64, in one call or in pieces.
 //
-// CRC-32 and CRC-32C use the processor's instructions where it has them. The one-shot functions
-// return their register unchanged for NULL data.
+// CRC-32, CRC-32C and xz's CRC-64 use the processor's instructions where it has them. The one-shot
+// functions return their register unchanged for NULL data.
 #pragma once
 
 #include <cstddef>
@@ -14,6 +14,10 @@ uint64_t dovrik_crc64(uint64_t reg, const void* data, size_t len);      // ECMA-
 // Start with 0xFFFFFFFF; to go on, pass the complement of the previous result.
 uint32_t dovrik_crc32(uint32_t reg, const void* data, size_t len);   // zlib, gzip, PNG
 uint32_t dovrik_crc32c(uint32_t reg, const void* data, size_t len);  // Castagnoli
+
+// Start with 0; to go on, pass the previous result.
+uint32_t dovrik_crc32_bzip2(uint32_t crc, const void* data, size_t len);  // highest bit first
+uint64_t dovrik_crc64_xz(uint64_t crc, const void* data, size_t len);     // lowest bit first
 
 // Streaming forms. init takes the polynomial in normal form, the first register and what the result
 // is xored with:
