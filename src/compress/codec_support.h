@@ -32,9 +32,13 @@ int dovrik_codec_alloc(dovrik_arena_t* arena, T** out) {
 
 // A source T whose refill is its member `int produce()`; with `in`, one that has a member `in`.
 template <class T>
+int dovrik_source_refill(dovrik_source_t* source) {
+  return static_cast<T*>(source)->produce();
+}
+template <class T>
 T* dovrik_source_make(dovrik_arena_t* arena) {
   T* source = dovrik_codec_new<T>(arena);
-  if (source) source->refill = [](dovrik_source_t* s) { return static_cast<T*>(s)->produce(); };
+  if (source) source->refill = dovrik_source_refill<T>;
   return source;
 }
 template <class T>
