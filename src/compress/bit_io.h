@@ -53,6 +53,14 @@ struct dovrik_bit_reader_t {
   }
   // Moves to the next whole byte and returns the bits passed over.
   uint32_t align() { return read(static_cast<int>(count & 7)); }
+  // The same, and what was read ahead goes back to the source, which can then be used directly.
+  // Only for a reader that has dropped all the bits that it asked for.
+  uint32_t release() {
+    const uint32_t passed = align();
+    if (count > 0) source->next -= count / 8, count = 0;
+    bits = 0;
+    return passed;
+  }
 
   bool has(int n) {
     need(n);
