@@ -2,9 +2,11 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <string>
 
 #include "base/arena.h"
 #include "base/io_interrupt.h"
@@ -18,6 +20,8 @@
 #include "platform/shim.h"
 #include "platform/signals.h"
 #include "shell/oneshot.h"
+#include "shell/repl.h"
+#include "shell/repl_endpoint.h"
 #include "shell/repl_state.h"
 #include "state/instructions.h"
 #include "state/rollout.h"
@@ -69,9 +73,20 @@ void merge(dovrik_cli_options_t* o, dovrik_config_t* c) {
 
 // What nobody has touched for a week. Other sessions may be running: theirs is younger.
 void collect_garbage(const dovrik_cli_options_t* options) {
-  if (!options->session_id) dovrik_session_cleanup_old(nullptr);  // it may be the one to go on with
-  dovrik_rollout_cleanup_old();
-  dovrik_tools_results_prune(result_age_s);
+  const struct {
+    size_t count;
+    const char* what;
+  } removed[] = {
+      {dovrik_session_cleanup_old(nullptr, options->session_id), "session"},
+      {dovrik_rollout_cleanup_old(options->session_id), "rollout"},
+      {static_cast<size_t>(std::max(0L, dovrik_tools_results_prune(result_age_s))), "tool_result"}};
+  std::string list;
+  for (const auto& [count, what] : removed)
+    if (count > 0)
+      list +=
+          (list.empty() ? "" : ", ") + std::to_string(count) + " " + what + (count > 1 ? "s" : "");
+  if (options->interactive && !list.empty())
+    fprintf(stderr, "[gc: %s removed (>7d old)]\n", list.c_str());
   char scratch[DOVRIK_PATH_CAP];  // made before there are threads; the orphans lie beside it
   if (dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0)
     dovrik_tools_scratch_cleanup_orphans();
@@ -130,7 +145,8 @@ int run(dovrik_session_t* session, const dovrik_cli_options_t* options, dovrik_c
   const char* system_prompt = dovrik_repl_system_prompt(arena, config, options, options->review);
   session->config = *config;
   dovrik_init_tracker_finish(tracker);
-  return dovrik_oneshot_run(session, options, system_prompt, config, pool);
+  return (options->interactive ? dovrik_repl_run : dovrik_oneshot_run)(session, options,
+                                                                       system_prompt, config, pool);
 }
 
 }  // namespace
@@ -140,14 +156,15 @@ int dovrik_agent_run(dovrik_cli_options_t* options, dovrik_config_t* config) {
   merge(options, config);
   if (options->no_color) dovrik_term_disable_color();
 
-  const char* debug = getenv("DOVRIK_DEBUG_INIT");
-  dovrik_init_tracker_t* tracker =
-      debug && *debug == '1' ? dovrik_init_tracker_alloc(stderr) : nullptr;
-  dovrik_init_tracker_begin(tracker, "Session");
-  collect_garbage(options);
-  dovrik_init_tracker_end(tracker, "Session", DOVRIK_INIT_DONE, nullptr);
-  dovrik_init_tracker_begin(tracker, "Infrastructure");
+  if (options->interactive && !dovrik_repl_fold_options(options, config)) return 1;
+  collect_garbage(options);  // what these two say must not fall into the tracker's lines
   make_config_folder();
+
+  const char* debug = getenv("DOVRIK_DEBUG_INIT");
+  const bool tracked = (debug && *debug == '1') ||
+                       (options->interactive && isatty(STDOUT_FILENO) && !dovrik_term_is_dumb());
+  dovrik_init_tracker_t* tracker = tracked ? dovrik_init_tracker_alloc(stderr) : nullptr;
+  dovrik_init_tracker_begin(tracker, "Infrastructure");
 
   dovrik_session_t* session = dovrik_session_alloc(nullptr);
   if (!session) {

@@ -50,8 +50,8 @@ DOVRIK_SUBCMD(init) = {
 // Its words are a prompt.
 DOVRIK_SUBCMD(chat) = {.name = "chat",
                        .help = R"(Usage: %s chat [prompt]
-  Explicit alias for default agent mode.  All words are the prompt;
-  with none, it is read from standard input.
+  Explicit alias for default agent mode.  With no prompt, enters
+  the interactive REPL just like running %s with no arguments.
 )",
                        .run = [](const dovrik_subcmd_call_t&) { return -1; },
                        .takes_args = true};

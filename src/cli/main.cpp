@@ -92,14 +92,10 @@ int run_prompt(const std::string& prompt, dovrik_cli_options_t* options, dovrik_
     options->prompt = prompt.empty() ? nullptr : prompt.c_str();
     options->prompt_idx = -1;
   }
-  if (!options->prompt && isatty(STDIN_FILENO)) {
-    fputs("dovrik: say what to do, for example: dovrik \"explain this repository\"\n", stderr);
-    return 1;
-  }
-  if (options->session_id)
+  options->interactive = !options->prompt && isatty(STDIN_FILENO);
+  if (options->session_id && !options->interactive)
     fputs("dovrik: a single prompt starts a conversation of its own; --session is ignored.\n",
           stderr);
-  options->interactive = 0;
   return dovrik_agent_run(options, config);
 }
 

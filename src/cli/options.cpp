@@ -154,6 +154,7 @@ constexpr char usage[] = R"(Usage: %s [options] [prompt]
 Options:
   -p, --prompt TEXT          One-shot prompt
   -f, --file FILE            Add context file (repeatable)
+  --session ID               Resume session
   --api-base URL             API base URL
   --api-key KEY              API key
   -m, --model NAME           Model name
@@ -169,6 +170,7 @@ Options:
   --no-color                 Disable colored output
   --minimal                  Minimize system prompt (omit project-docs/memory/skills)
   --no-system-prompt         Omit system prompt entirely (raw API client)
+  --no-footer                Disable REPL bottom status bar (tmux scrollback compatible)
   --no-network               Disable network-backed tools
   --allow-local              Allow private/loopback targets (SSRF bypass)
   --terminal-right-margin N  Reserve rightmost N columns (0-10, default 1) for TUI edge cases
@@ -184,6 +186,8 @@ Options:
 
 constexpr char closing[] = R"(
 Run 'dovrik <subcommand> --help' for detailed usage.
+
+Run with no arguments to enter interactive REPL mode.
 )";
 
 // The table as the scanner wants it: an option's id is its place.

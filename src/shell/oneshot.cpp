@@ -5,7 +5,6 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
-#include <iterator>
 
 #include "api/api_models.h"
 #include "base/arena.h"
@@ -13,7 +12,6 @@
 #include "base/io_interrupt.h"
 #include "base/json.h"
 #include "config/cli_options.h"
-#include "packs/commands/bgproc.h"
 #include "shell/agent_error.h"
 #include "shell/presenter_terminal.h"
 #include "shell/repl_callbacks.h"
@@ -166,17 +164,6 @@ int run_text(dovrik_repl_state_t* state) {
   return rc;
 }
 
-// They go on without us, unseen.
-void name_living_processes() {
-  int pids[16];
-  const size_t count = dovrik_bgproc_live_count();
-  if (count == 0) return;
-  fprintf(stderr, "⚠  %zu background processes still alive at session exit:", count);
-  const size_t named = dovrik_bgproc_live_pids(pids, std::size(pids));
-  for (size_t i = 0; i < named; i++) fprintf(stderr, " %d", pids[i]);
-  fputc('\n', stderr);
-}
-
 }  // namespace
 
 int dovrik_oneshot_run(dovrik_session_t* session, const dovrik_cli_options_t* options,
@@ -197,7 +184,7 @@ int dovrik_oneshot_run(dovrik_session_t* session, const dovrik_cli_options_t* op
   dovrik_repl_state_init(&state, session, options, system_prompt, config, pool);
   dovrik_api_prefetch_models(&state.api);  // for the requests after the first
   int rc = options->output_json ? run_json(&state) : run_text(&state);
-  name_living_processes();
+  dovrik_repl_name_living_processes();
   if (fflush(stdout) != 0 || ferror(stdout)) {
     if (errno != EPIPE)  // `| head` has seen enough
       fprintf(stderr, "dovrik: cannot write the answer: %s\n", strerror(errno));

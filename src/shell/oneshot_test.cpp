@@ -124,8 +124,9 @@ void run_at_terminals() {
       "a terminal shows the work, asks, and is clean afterwards");
 
   dovrik_test_pty idle(24, 60, [] { return run_at_terminal(nullptr); });
-  dovrik_test_ok(idle.finish() == 1 && idle.output.find("say what to do") != std::string::npos,
-                 "without a prompt there is advice");
+  const bool prompts = idle.expect("Type /help") && idle.reads_keys();
+  idle.type("\4");
+  dovrik_test_ok(prompts && idle.finish() == 0, "without a prompt a conversation opens");
 }
 
 }  // namespace

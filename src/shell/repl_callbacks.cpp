@@ -11,19 +11,25 @@
 #include "base/runtime.h"
 #include "config/config.h"
 #include "net/http.h"
+#include "packs/commands/bgproc.h"
 #include "platform/signals.h"
 #include "shell/agent_error.h"
 #include "shell/footer.h"
 #include "shell/presenter_terminal.h"
 #include "shell/repl_state.h"
+#include "shell/slash.h"
 #include "state/context.h"
 #include "state/session.h"
+#include "term/editor/readline.h"
+#include "term/editor/readline_path_complete.h"
+#include "term/foreign_text.h"
 #include "term/live_region.h"
 #include "term/output.h"
 #include "term/picker.h"
 #include "term/terminal.h"
 #include "term/text_layout.h"
 #include "tools/permission/tool_gate.h"
+#include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 
@@ -56,6 +62,18 @@ void dovrik_repl_on_error(int code, const char* message, void* user) {
   dovrik_presenter_terminal_error(presenter, code, text.c_str());
 }
 
+// What the agent proposes to say next waits in the editor.
+void dovrik_repl_on_suggestion(const char* text) {
+  if (dovrik_repl_current && dovrik_repl_current->editor && text)
+    dovrik_repl_current->editor->suggestion = dovrik_text_filtered(text, false);
+}
+
+int next_mode(int mode) {
+  return mode == DOVRIK_PERMISSION_MODE_ASK    ? DOVRIK_PERMISSION_MODE_BYPASS
+         : mode == DOVRIK_PERMISSION_MODE_PLAN ? DOVRIK_PERMISSION_MODE_ASK
+                                               : DOVRIK_PERMISSION_MODE_PLAN;
+}
+
 }  // namespace
 
 dovrik_harness_hooks_t dovrik_repl_turn_hooks(dovrik_presenter_terminal_t* presenter) {
@@ -68,12 +86,18 @@ dovrik_harness_hooks_t dovrik_repl_turn_hooks(dovrik_presenter_terminal_t* prese
   hooks.on_error = dovrik_repl_on_error;
   hooks.on_round_limit = presenter->round_limit;
   hooks.on_doom_loop = presenter->doom_loop;
+  hooks.on_suggestion = dovrik_repl_on_suggestion;
   hooks.user = presenter;
   return hooks;
 }
 
 void dovrik_repl_poll_hook(void*) {
-  if (!dovrik_footer_is_awaiting()) dovrik_lr_handle_resize(dovrik_lr_current);
+  dovrik_repl_state_t* state = dovrik_repl_current;
+  if ((!state || state->turn_running) && !dovrik_footer_is_awaiting())
+    dovrik_lr_handle_resize(dovrik_lr_current);
+  dovrik_footer_tick();
+  if (dovrik_footer_take_layout_changed() && state && state->editor)
+    state->editor->redraw_pending = true;
 }
 
 void dovrik_repl_watch_pickers() {
@@ -128,10 +152,7 @@ const char* dovrik_repl_perm_mode_name(int mode) {
 void dovrik_repl_perm_mode_cycle(void* record) {
   const auto* change = static_cast<dovrik_repl_perm_mode_t*>(record);
   if (!change || !change->mode) return;
-  int& mode = *change->mode;
-  mode = mode == DOVRIK_PERMISSION_MODE_ASK    ? DOVRIK_PERMISSION_MODE_BYPASS
-         : mode == DOVRIK_PERMISSION_MODE_PLAN ? DOVRIK_PERMISSION_MODE_ASK
-                                               : DOVRIK_PERMISSION_MODE_PLAN;
+  const int mode = *change->mode = next_mode(*change->mode);
   if (change->turn_config) change->turn_config->permission_mode = mode;
   dovrik_footer_redraw();
   if (dovrik_footer_height() == 0)
@@ -188,4 +209,54 @@ void dovrik_repl_print_status() {
       stdout, "Tools:           %s (%d registered)\nStream:          %s\nVerify command:  %s\n",
       turn.no_tools ? "disabled" : "enabled", dovrik_tools_count(), turn.no_stream ? "off" : "on",
       *state->config->verify_command ? "enabled" : "off");
+}
+
+std::vector<std::string> dovrik_repl_complete(std::string_view line, std::string_view word) {
+  std::vector<std::string> words;
+  if (word.starts_with('/')) {
+    for (const dovrik_slash_cmd_t* command : dovrik_slash_all())
+      words.push_back(std::string("/") + command->name);
+  } else if (line.starts_with("/tools ") || line.starts_with("/tools\t")) {
+    dovrik_tools_foreach(
+        [](const dovrik_tool_def_t* def, void* to) {
+          if (!def->hidden) static_cast<std::vector<std::string>*>(to)->push_back(def->name);
+        },
+        &words);
+  } else if (word.starts_with('@')) {
+    return dovrik_readline_complete_path(word.substr(1), [](const char* path) {
+      const char* reason;
+      return dovrik_tools_path_check_proc(path, &reason) == 0;
+    });
+  }
+  std::erase_if(words, [word](const std::string& other) { return !other.starts_with(word); });
+  return words;
+}
+
+const char* dovrik_repl_cycle_at_prompt() {
+  int& mode = dovrik_repl_current->config->permission_mode;
+  mode = next_mode(mode);
+  dovrik_footer_redraw();
+  return mode == DOVRIK_PERMISSION_MODE_ASK    ? "ASK"
+         : mode == DOVRIK_PERMISSION_MODE_PLAN ? "PLAN"
+                                               : "BYPASS";
+}
+
+dovrik_repl_handover_t::dovrik_repl_handover_t() {
+  dovrik_term_bracketed_paste_off(stdout);
+  dovrik_out_flush(stdout);
+}
+
+dovrik_repl_handover_t::~dovrik_repl_handover_t() {
+  dovrik_term_bracketed_paste_on(stdout);
+  dovrik_out_flush(stdout);
+}
+
+void dovrik_repl_name_living_processes() {
+  int pids[16];
+  const size_t count = dovrik_bgproc_live_count();
+  if (count == 0) return;
+  fprintf(stderr, "⚠  %zu background processes still alive at session exit:", count);
+  const size_t named = dovrik_bgproc_live_pids(pids, std::size(pids));
+  for (size_t i = 0; i < named; i++) fprintf(stderr, " %d", pids[i]);
+  fputc('\n', stderr);
 }

@@ -2,14 +2,19 @@
 // answers to its questions.
 #pragma once
 
+#include <string>
+#include <string_view>
+#include <vector>
+
 #include "agent/harness.h"
+#include "shell/footer.h"
 
 struct dovrik_presenter_terminal_t;
 
 // Hooks that draw the turn through the presenter, which is their user data.
 dovrik_harness_hooks_t dovrik_repl_turn_hooks(dovrik_presenter_terminal_t* presenter);
 
-// For dovrik_term_set_poll_hook: keeps the live region in shape while the agent works.
+// For dovrik_term_set_poll_hook: keeps live region, footer and edited line in shape.
 void dovrik_repl_poll_hook(void* unused);
 
 // Makes the poll hook keep still while a picker is open.
@@ -36,3 +41,22 @@ void dovrik_repl_clear_interrupts(dovrik_session_t* session);
 // For the running REPL: sets the level, 0 to 2, wherever it is kept; prints how things stand.
 void dovrik_repl_set_verbosity(int level);
 void dovrik_repl_print_status();
+
+// For the line editor: the names of commands, of tools behind "/tools", of files behind "@".
+std::vector<std::string> dovrik_repl_complete(std::string_view line, std::string_view word);
+
+// Shift-Tab at the prompt. Returns the new mode's name in capitals.
+const char* dovrik_repl_cycle_at_prompt();
+
+// Leaves the terminal to another program for the rest of a scope.
+class dovrik_repl_handover_t {
+ public:
+  dovrik_repl_handover_t();
+  ~dovrik_repl_handover_t();
+
+ private:
+  dovrik_footer_pause_t footer_;
+};
+
+// At the end of a run: the background processes that go on without us, unseen.
+void dovrik_repl_name_living_processes();

@@ -9,7 +9,9 @@
 #include <cstring>
 #include <mutex>
 #include <string>
+#include <utility>
 
+#include "base/io_interrupt.h"
 #include "base/time.h"
 #include "platform/data_dir.h"
 #include "platform/shim.h"
@@ -74,6 +76,24 @@ void dovrik_rollout_event(const char* name, const char* fields) {
 void dovrik_rollout_close() {
   const std::lock_guard hold(g_mutex);
   close_log();
+}
+
+int dovrik_rollout_read(const char* path, const std::function<void(std::string_view)>& each) {
+  const dovrik_fd_t fd(open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+  std::string block(64 << 10, '\0');
+  size_t kept = 0;        // the beginning of a line
+  bool skipping = false;  // the rest of one that is too long
+  while (fd && !dovrik_is_interrupted()) {
+    const ssize_t got = read(fd.get(), &block[kept], block.size() - kept);
+    if (got <= 0) return static_cast<int>(got);
+    std::string_view rest(block.data(), kept + static_cast<size_t>(got));
+    for (size_t end; (end = rest.find('\n')) != rest.npos; rest.remove_prefix(end + 1))
+      if (!std::exchange(skipping, false)) each(rest.substr(0, end));
+    skipping |= rest.size() == block.size();
+    kept = skipping ? 0 : rest.size();
+    memmove(block.data(), rest.data(), kept);
+  }
+  return -1;
 }
 
 size_t dovrik_rollout_cleanup_old(const char* spared) {

@@ -6,6 +6,8 @@
 #pragma once
 
 #include <cstddef>
+#include <functional>
+#include <string_view>
 
 // The folder; valid until HOME changes.
 const char* dovrik_rollout_dir();
@@ -22,6 +24,10 @@ void dovrik_rollout_event(const char* name, const char* fields);
 
 // Writes "session_close" and closes the log.
 void dovrik_rollout_close();
+
+// Hands over each whole line of a log, without its end, in bounded memory: one of more than 64 KiB
+// is damaged and skipped. 0, or -1 when the file can't be read to its end or we are interrupted.
+int dovrik_rollout_read(const char* path, const std::function<void(std::string_view)>& each);
 
 // Deletes logs that nobody wrote to for 7 days, but not that of the session `spared`. How many
 // went.

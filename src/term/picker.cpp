@@ -10,6 +10,7 @@
 #include <cstring>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/io_interrupt.h"
@@ -18,6 +19,7 @@
 #include "term/countdown.h"
 #include "term/output.h"
 #include "term/screen.h"
+#include "term/term_state.h"
 #include "term/terminal.h"
 #include "term/text_layout.h"
 
@@ -191,14 +193,21 @@ class picker_t {
     dovrik_term_sync_end(stdout);
     fflush(stdout);
     drawn_ = count;
-    columns_ = dovrik_term_columns();
+    widths_.clear();
+    for (const std::string& row : rows) widths_.push_back(dovrik_text_columns(row));
     redraw_others();
   }
 
-  // The same size again: the process was stopped, and the cursor stands below the shell's lines.
   static void on_resize(void* user) {
     auto* self = static_cast<picker_t*>(user);
-    if (dovrik_term_columns() == self->columns_) self->drawn_ = 0;
+    const int stops = dovrik_term_state_stops(), columns = std::max(1, dovrik_term_columns());
+    if (std::exchange(self->stops_, stops) != stops) {
+      self->drawn_ = 0;  // the cursor stands below the shell's lines
+    } else if (dovrik_screen_rewraps() && self->drawn_ > 0) {
+      self->drawn_ = 1;  // the cursor is at the start of the last row
+      for (size_t i = 0; i + 1 < self->widths_.size(); i++)
+        self->drawn_ += std::max(0, self->widths_[i] - 1) / columns + 1;
+    }
     self->stale_ = true;
   }
   static constexpr dovrik_screen_widget_ops_t widget = {on_resize};
@@ -340,8 +349,10 @@ class picker_t {
   const dovrik_picker_spec_t& spec_;
   int selected_;
   dovrik_countdown_t countdown_;
-  int top_ = 0, window_ = 1;     // items on the screen
-  int drawn_ = 0, columns_ = 0;  // rows on the screen and its width then
+  int top_ = 0, window_ = 1;  // items on the screen
+  int drawn_ = 0;             // rows on the screen
+  std::vector<int> widths_;   // of the rows as they were drawn
+  int stops_ = dovrik_term_state_stops();
   bool stale_ = false;
   int seconds_shown_ = 0;
   bool editing_ = false, pasting_ = false;

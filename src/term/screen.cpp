@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <csignal>
+#include <cstdlib>
 #include <iterator>
+#include <string_view>
 
 #include "base/io_interrupt.h"
 #include "term/term_state.h"
@@ -63,6 +65,11 @@ int dovrik_screen_register(const dovrik_screen_widget_ops_t* ops, void* user) {
 void dovrik_screen_unregister(const dovrik_screen_widget_ops_t* ops, void* user) {
   widget_t* end = std::remove(g_widgets, g_widgets + g_count, widget_t{ops, user});
   g_count = static_cast<int>(end - g_widgets);
+}
+
+bool dovrik_screen_rewraps() {
+  const std::string_view term = getenv("TERM") ?: "";
+  return term != "linux" && !(term.starts_with("xterm") && getenv("XTERM_VERSION"));
 }
 
 void dovrik_screen_set_bottom(void (*repaint)()) {

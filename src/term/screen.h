@@ -14,6 +14,9 @@ void dovrik_screen_fini();
 int dovrik_screen_register(const dovrik_screen_widget_ops_t* ops, void* user);
 void dovrik_screen_unregister(const dovrik_screen_widget_ops_t* ops, void* user);
 
+// Whether the terminal wraps its lines anew when its width changes. Most do; others cut them.
+bool dovrik_screen_rewraps();
+
 // Whoever keeps rows at the bottom of the screen says how they are painted (null: nobody does).
 // Whoever has erased the screen down to its end asks for that.
 void dovrik_screen_set_bottom(void (*repaint)());

@@ -1,0 +1,213 @@
+#include "term/editor/readline.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/io_interrupt.h"
+#include "base/utf8.h"
+#include "platform/shim.h"
+#include "term/editor/readline_keys.h"
+#include "term/line_input.h"
+#include "term/output.h"
+#include "term/screen.h"
+#include "term/term_state.h"
+#include "term/terminal.h"
+
+namespace {
+
+using result_t = dovrik_readline_result_t;
+
+constexpr result_t goes_on = DOVRIK_READLINE_GOES_ON;
+constexpr int idle_ms = 250;      // between two poll steps
+constexpr int least_columns = 4;  // of the widest character
+
+// The terminal for the time of one read.
+class reading_t {
+ public:
+  explicit reading_t(dovrik_readline_t* editor) : e_(editor), extra_fd_(editor->extra_fd) {
+    termios settings;
+    if (tcgetattr(STDIN_FILENO, &settings) == 0) {
+      settings.c_lflag &= ~static_cast<tcflag_t>(ICANON | ECHO | IEXTEN);
+      settings.c_iflag &= ~static_cast<tcflag_t>(ICRNL);  // or a pasted CR LF were two lines
+      settings.c_cc[VMIN] = 1;
+      settings.c_cc[VTIME] = 0;
+      raw_ = dovrik_term_mode_push(&settings) == 0;
+    }
+    if (raw_) dovrik_term_kitty_keyboard_push(stdout);
+    dovrik_term_drain_resize();
+    dovrik_term_run_poll_hook();
+    e_->redraw_pending = false;  // nothing is drawn yet
+    dovrik_screen_register(&widget, e_);
+  }
+  ~reading_t() {
+    dovrik_screen_unregister(&widget, e_);
+    if (!raw_) return;
+    dovrik_term_kitty_keyboard_pop(stdout);
+    dovrik_out_flush(stdout);
+    dovrik_term_mode_pop();
+  }
+  reading_t(const reading_t&) = delete;
+  reading_t& operator=(const reading_t&) = delete;
+
+  result_t run() {
+    take_size();
+    result_t result;
+    while ((result = step()) == goes_on) {
+    }
+    if (result == DOVRIK_READLINE_SHORTCUT) {
+      e_->out += e_->picture.draw({"", "", 0, "", e_->columns, e_->rows});
+      flush();
+    } else {
+      e_->searching = false;
+      draw(true);
+      dovrik_flag_set(dovrik_out_midline_flag(stdout), 1);
+      if (result != DOVRIK_READLINE_INTERRUPTED) dovrik_out_putc(stdout, '\n');
+    }
+    dovrik_out_flush(stdout);
+    return result;
+  }
+
+ private:
+  static constexpr dovrik_screen_widget_ops_t widget = {
+      [](void* editor) { static_cast<dovrik_readline_t*>(editor)->redraw_pending = true; }};
+
+  void take_size() {
+    e_->columns = std::max(least_columns, dovrik_term_columns() ?: 80);
+    e_->rows = dovrik_term_session_usable_rows(nullptr);
+  }
+
+  void flush() {
+    dovrik_out_frame(e_->out);
+    e_->out.clear();
+    if (std::exchange(e_->erased, false) && e_->redraw_hook) e_->redraw_hook();
+  }
+
+  void draw(bool last) {
+    if (dovrik_term_state_given_back()) return;
+    const int stops = dovrik_term_state_stops();
+    const bool stopped = std::exchange(stops_, stops) != stops;
+    if (stopped) e_->picture.forget();
+    if (std::exchange(e_->redraw_pending, false) || stopped) {
+      take_size();
+      e_->out += e_->picture.start_over(e_->columns);
+      e_->erased = stale_ = true;
+    }
+    if (stale_ || last || !e_->badge.empty()) dovrik_readline_draw(e_, last);
+    stale_ = false;
+    flush();
+  }
+
+  result_t feed() {
+    for (auto& input : e_->inputs) {
+      if (input.bytes.empty()) continue;
+      const size_t before = input.bytes.size();
+      const bool quiet = dovrik_platform_monotonic_ms() - input.touched_ms >= DOVRIK_KEY_WAIT_MS;
+      const result_t result = dovrik_readline_feed(e_, &input, quiet && !arrived_);
+      stale_ |= input.bytes.size() != before;
+      if (result == DOVRIK_READLINE_SUSPENDED)
+        kill(0, SIGTSTP);
+      else if (result != goes_on)
+        return result;
+    }
+    return goes_on;
+  }
+
+  // False at the end of that input.
+  bool take_bytes(int fd, dovrik_readline_t::input_t* input) {
+    char block[16384];
+    const ssize_t n = read(fd, block, sizeof block);
+    if (n <= 0) return n < 0 && (errno == EINTR || errno == EAGAIN);
+    input->bytes.append(block, static_cast<size_t>(n));
+    input->touched_ms = dovrik_platform_monotonic_ms();
+    return arrived_ = true;
+  }
+
+  result_t step() {
+    if (e_->interrupt_flag && dovrik_flag_get(e_->interrupt_flag))
+      return DOVRIK_READLINE_INTERRUPTED;
+    if (const result_t result = feed(); result != goes_on) return result;
+    arrived_ = false;
+    pollfd inputs[] = {{STDIN_FILENO, POLLIN, 0}, {extra_fd_, POLLIN, 0}};
+    int ready = poll(inputs, 2, 0);
+    if (ready == 0) {  // a picture that the next key would change at once is not worth drawing
+      dovrik_term_drain_resize();
+      dovrik_term_run_poll_hook();
+      draw(false);
+      const bool unfinished = !e_->inputs[0].bytes.empty() || !e_->inputs[1].bytes.empty();
+      ready = poll(inputs, 2, unfinished ? DOVRIK_KEY_WAIT_MS : idle_ms);
+    }
+    if (ready <= 0) return ready == 0 || errno == EINTR ? goes_on : DOVRIK_READLINE_ENDED;
+    if (inputs[1].revents && !take_bytes(extra_fd_, &e_->inputs[1])) extra_fd_ = -1;
+    if (inputs[0].revents && !take_bytes(STDIN_FILENO, &e_->inputs[0]))
+      return DOVRIK_READLINE_ENDED;
+    return goes_on;
+  }
+
+  dovrik_readline_t* e_;
+  int extra_fd_;
+  int stops_ = dovrik_term_state_stops();
+  bool raw_ = false;
+  bool stale_ = true;     // the record differs from the picture
+  bool arrived_ = false;  // the last step read something
+};
+
+bool read_plainly(const dovrik_readline_t* editor, std::string_view prompt, std::string* line) {
+  dovrik_out_write(stdout, prompt.data(), prompt.size());
+  dovrik_out_flush(stdout);
+  dovrik_line_buf_t buf = {};
+  const int rc = dovrik_tools_read_plain_line(&buf, 0);
+  const bool got = rc == 0 || (rc == DOVRIK_LINE_FAILED && buf.len > 0);
+  if (got && buf.data) dovrik_utf8_fix_inplace(buf.data);
+  if (got) *line = buf.data ? buf.data : "";
+  free(buf.data);
+  const bool interrupted = editor->interrupt_flag && dovrik_flag_get(editor->interrupt_flag);
+  if (!got && !interrupted) dovrik_out_putc(stdout, '\n');
+  dovrik_flag_set(dovrik_out_midline_flag(stdout), interrupted);
+  return got;
+}
+
+}  // namespace
+
+bool dovrik_readline_edits() {
+  return dovrik_term_is_tty(STDIN_FILENO) && dovrik_term_stream_is_tty(stdout) &&
+         !dovrik_term_is_dumb();
+}
+
+bool dovrik_readline_read(dovrik_readline_t* editor, std::string_view prompt, std::string* line) {
+  dovrik_readline_reset(editor, prompt);
+  if (!dovrik_readline_edits()) return read_plainly(editor, prompt, line);
+  const result_t result = reading_t(editor).run();
+  editor->suggestion.clear();
+  if (result == DOVRIK_READLINE_INTERRUPTED) {
+    for (auto& input : editor->inputs) input = {};
+    if (editor->interrupt_flag) dovrik_flag_set(editor->interrupt_flag, 1);
+  }
+  if (result != DOVRIK_READLINE_ACCEPTED && result != DOVRIK_READLINE_SHORTCUT) return false;
+  *line = editor->text;
+  return true;
+}
+
+void dovrik_readline_highlight(const dovrik_readline_t* editor) {
+  constexpr int least_width = 8;
+  const int width = dovrik_term_content_width(), drawn = editor->picture.rows();
+  if (!dovrik_term_has_color() || width < least_width || drawn == 0 || drawn >= editor->rows)
+    return;
+  const std::string background(dovrik_style_bg(0));
+  const std::string row_end = std::string("\x1b[K") + dovrik_style_reset() + "\r\n";
+  std::string block = "\r\x1b[" + std::to_string(drawn) + "A" + background;
+  int row = 0, col = 0;
+  const auto go_to = [&](int wanted) {
+    // In a row that is full, erasing would take the last character.
+    for (; row < wanted; row++, col = 0)
+      block += (col < editor->columns ? row_end : row_end.substr(3)) + background;
+  };
+  const auto put = [&](size_t, const dovrik_readline_cell_t& cell, dovrik_readline_place_t at) {
+    go_to(at.row);
+    block += cell.shown;
+    if (cell.shown == dovrik_style_reset()) block += background;
+    col += cell.width;
+  };
+  const auto start = dovrik_readline_walk(editor->prompt, true, width, {0, 0}, put);
+  go_to(dovrik_readline_walk(editor->text, false, width, start, put).row + 1);
+  if (row < editor->rows) dovrik_out_frame(block + dovrik_style_reset() + "\x1b[K");
+}

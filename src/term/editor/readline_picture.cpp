@@ -1,0 +1,141 @@
+#include "term/editor/readline_picture.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+#include "term/output.h"
+#include "term/screen.h"
+#include "term/text_layout.h"
+
+namespace {
+
+using place_t = dovrik_readline_place_t;
+using picture_t = dovrik_readline_picture_t;
+
+std::string csi(int n, char letter) {
+  return "\x1b[" + std::to_string(n) + letter;
+}
+
+bool starts_cell(std::string_view bytes, size_t at) {
+  return at == bytes.size() ||
+         ((bytes[at] & 0xC0) != 0x80 && dovrik_readline_cell(bytes.substr(at), true).width > 0);
+}
+
+}  // namespace
+
+std::vector<picture_t::row_t> picture_t::rows_of(const dovrik_readline_view_t& view, int first) {
+  std::vector<row_t> rows;
+  const auto row_at = [&](int row) -> row_t* {
+    if (row < first || row >= first + view.rows) return nullptr;
+    rows.resize(std::max(rows.size(), static_cast<size_t>(row - first + 1)));
+    return &rows[static_cast<size_t>(row - first)];
+  };
+  enum { PROMPT, TEXT, GHOST } part = PROMPT;
+  const auto put = [&](size_t, const dovrik_readline_cell_t& cell, place_t at) {
+    row_t* row = row_at(at.row);
+    if (!row) return;
+    row->bytes += cell.shown;
+    row->width += cell.width;
+    row->wraps = !cell.shown.empty();
+    if (part == PROMPT) row->plain_from = row->bytes.size();
+    if (part != GHOST) row->plain_to = row->bytes.size();
+  };
+  place_t end = dovrik_readline_walk(view.prompt, true, view.columns, {0, 0}, put);
+  part = TEXT;
+  end = dovrik_readline_walk(view.text, false, view.columns, end, put);
+  part = GHOST;
+  end = dovrik_readline_walk(view.ghost, false, view.columns, end, put);
+  row_at(end.row + (end.col >= view.columns));
+  rows.back().wraps = false;
+  for (row_t& row : rows) {
+    if (row.plain_to < row.bytes.size())
+      row.bytes.insert(row.plain_to, dovrik_style_dim()).append(dovrik_style_reset());
+    for (; row.wraps && row.width < view.columns; row.width++) row.bytes += ' ';
+  }
+  return rows;
+}
+
+// The bytes at the start of two rows that need not be written again.
+size_t picture_t::common_start(const row_t& a, const row_t& b, int columns) {
+  const auto differ = std::mismatch(a.bytes.begin(), a.bytes.end(), b.bytes.begin(), b.bytes.end());
+  size_t same =
+      std::min({static_cast<size_t>(differ.first - a.bytes.begin()), a.plain_to, b.plain_to});
+  while (same > 0 && !(starts_cell(a.bytes, same) && starts_cell(b.bytes, same))) same--;
+  const bool usable = same >= std::max(a.plain_from, b.plain_from) &&
+                      dovrik_text_columns(std::string_view(a.bytes).substr(0, same)) < columns;
+  return usable ? same : 0;
+}
+
+void picture_t::move(place_t to, std::string* out) {
+  if (to.row != cursor_.row)
+    *out += csi(abs(to.row - cursor_.row), to.row < cursor_.row ? 'A' : 'B');
+  if (to.col != cursor_.col)
+    *out += to.col == 0 ? "\r" : to.col == cursor_.col - 1 ? "\b" : csi(to.col + 1, 'G');
+  cursor_ = to;
+}
+
+void picture_t::write_rows(const std::vector<row_t>& rows, size_t first, size_t skipped,
+                           int columns, std::string* out) {
+  const std::string_view kept = std::string_view(rows[first].bytes).substr(0, skipped);
+  move({static_cast<int>(first), dovrik_text_columns(kept)}, out);
+  for (size_t i = first; i < rows.size(); i++) {
+    const row_t& row = rows[i];
+    // The terminal goes on to the next row only when a character comes.
+    const bool blank = i > first && rows[i - 1].wraps && row.width == 0;
+    *out += blank ? " " : std::string_view(row.bytes).substr(i == first ? skipped : 0);
+    const bool full = row.width >= columns;
+    if (!full && (i >= rows_.size() || rows_[i].width > row.width)) *out += "\x1b[K";
+    if (i + 1 < rows.size() && !row.wraps) *out += "\r\n";
+    cursor_ = {static_cast<int>(i), full || blank ? -1 : row.width};
+  }
+  if (erase_below_ && rows.back().width < columns) *out += "\x1b[J";
+  for (size_t i = rows.size(); i < rows_.size(); i++) {
+    move({static_cast<int>(i), 0}, out);
+    *out += "\x1b[K";
+  }
+}
+
+std::string picture_t::draw(const dovrik_readline_view_t& view) {
+  place_t cursor = dovrik_readline_layout(view.prompt, view.text, view.cursor, view.columns);
+  const int hidden = std::max(0, cursor.row - view.rows + 1);
+  cursor.row -= hidden;
+  std::vector<row_t> rows = rows_of(view, hidden);
+
+  // Rows that come or go are reached from the last one that both have.
+  const size_t both = std::min(rows.size(), rows_.size());
+  size_t first = 0;
+  while (first + 1 < both && rows[first].bytes == rows_[first].bytes &&
+         rows[first].wraps == rows_[first].wraps)
+    first++;
+  std::string out;
+  if (both == 0)
+    write_rows(rows, 0, 0, view.columns, &out);
+  else if (rows.size() != rows_.size() || first + 1 < both ||
+           rows[first].bytes != rows_[first].bytes)
+    write_rows(rows, first, common_start(rows[first], rows_[first], view.columns), view.columns,
+               &out);
+  rows_ = std::move(rows);
+  erase_below_ = false;
+  move(cursor, &out);
+  return out;
+}
+
+std::string picture_t::start_over(int columns) {
+  int up = cursor_.row;
+  if (dovrik_screen_rewraps() && !rows_.empty()) {
+    int line = 0;  // columns of the line so far
+    up = 0;
+    for (size_t i = 0; i < static_cast<size_t>(cursor_.row); i++) {
+      line += rows_[i].width;
+      if (!rows_[i].wraps) up += std::max(0, std::exchange(line, 0) - 1) / columns + 1;
+    }
+    // Behind the last character the cursor stays in that one's row.
+    const bool behind =
+        cursor_.col > 0 && cursor_.col >= rows_[static_cast<size_t>(cursor_.row)].width;
+    up += (line + cursor_.col - behind) / columns;
+  }
+  forget();
+  erase_below_ = true;
+  return up > 0 ? csi(up, 'A') : "";
+}

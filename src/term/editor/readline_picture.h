@@ -1,0 +1,52 @@
+// term/editor/readline_picture.h — what the line editor has on the screen, and the bytes that turn
+// that into the next picture.
+//
+// Only what differs is written. Long lines are left to the terminal to wrap, so that they are
+// copied as one and follow a resize.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "term/editor/readline_layout.h"
+
+struct dovrik_readline_view_t {
+  std::string_view prompt;  // may hold styles
+  std::string_view text;
+  size_t cursor;
+  std::string_view ghost;  // dim, behind the text
+  int columns, rows;       // room on the screen; a longer text shows the part with the cursor
+};
+
+class dovrik_readline_picture_t {
+ public:
+  std::string draw(const dovrik_readline_view_t& view);
+
+  // Nothing of it is on the screen any more; the next one starts in the cursor's row.
+  void forget() { *this = {}; }
+
+  // The terminal has this width now, or somebody erased a part. Returns the way to the picture's
+  // start; the next drawing is whole and erases all below it.
+  std::string start_over(int columns);
+
+  int rows() const { return static_cast<int>(rows_.size()); }
+
+ private:
+  struct row_t {
+    std::string bytes;
+    int width = 0;
+    bool wraps = false;                   // it is full and the line goes on
+    size_t plain_from = 0, plain_to = 0;  // the text's share of the bytes, where no style holds
+  };
+
+  static std::vector<row_t> rows_of(const dovrik_readline_view_t& view, int first);
+  static size_t common_start(const row_t& a, const row_t& b, int columns);
+  void move(dovrik_readline_place_t to, std::string* out);
+  void write_rows(const std::vector<row_t>& rows, size_t first, size_t skipped, int columns,
+                  std::string* out);
+
+  std::vector<row_t> rows_;
+  dovrik_readline_place_t cursor_ = {0, -1};  // within them; a column of -1 is unknown
+  bool erase_below_ = false;
+};
