@@ -233,3 +233,13 @@ void dovrik_utf8_chrpos(const char* s, size_t nbytes, size_t* chars, int* width)
   if (chars) *chars = count;
   if (width) *width = columns;
 }
+
+bool dovrik_utf8_is_ascii(std::string_view text) {
+  uint64_t all = 0, word;
+  for (; text.size() >= sizeof word; text.remove_prefix(sizeof word)) {
+    memcpy(&word, text.data(), sizeof word);
+    all |= word;
+  }
+  for (const char byte : text) all |= static_cast<uint8_t>(byte);
+  return !(all & 0x8080808080808080);
+}

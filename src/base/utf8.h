@@ -19,6 +19,8 @@ size_t dovrik_utf8_encode(uint32_t cp, char* out);
 // 1 when the text is well-formed (also when empty or NULL), else 0. `len` is optional.
 int dovrik_utf8_valid(const char* s, size_t len);
 
+bool dovrik_utf8_is_ascii(std::string_view text);
+
 // Number of code points; each malformed byte counts as one. `len` is optional.
 size_t dovrik_utf8_strlen(const char* s, size_t len);
 

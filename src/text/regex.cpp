@@ -11,6 +11,7 @@
 #include <iterator>
 #include <memory>
 #include <new>
+#include <string>
 #include <string_view>
 
 #include "base/arena.h"
@@ -274,6 +275,48 @@ int dovrik_regex_compile(dovrik_regex_t** out, dovrik_arena_t* arena, const char
   }
   *out = regex.release();
   return 0;
+}
+
+dovrik_regex_t* dovrik_regex_compile_gnu(std::string_view pattern,
+                                         const dovrik_regex_options_t& options, bool lenient,
+                                         const char** why) {
+  std::string measured(pattern);
+  std::replace(measured.begin(), measured.end(), '\0', 'x');
+  if (!cost_meter_t(measured.c_str(), options.extended).acceptable()) {
+    *why = "Regular expression too big";
+    return nullptr;
+  }
+  reg_syntax_t syntax = options.extended ? RE_SYNTAX_POSIX_EXTENDED & ~RE_UNMATCHED_RIGHT_PAREN_ORD
+                                         : RE_SYNTAX_POSIX_BASIC;
+  if (lenient) syntax = options.extended ? RE_SYNTAX_EGREP : RE_SYNTAX_GREP;
+  syntax &= ~(RE_DOT_NOT_NULL | RE_NEWLINE_ALT);
+  if (options.icase) syntax |= RE_ICASE;
+  if (options.newline) syntax = (syntax & ~RE_DOT_NEWLINE) | RE_HAT_LISTS_NOT_NEWLINE;
+  re_set_syntax(syntax);
+
+  auto* regex = new dovrik_regex_t{};
+  regex->compiled.fastmap = static_cast<char*>(malloc(256));
+  *why = re_compile_pattern(pattern.data(), pattern.size(), &regex->compiled);
+  if (*why) {
+    dovrik_regex_free(regex);
+    return nullptr;
+  }
+  regex->compiled.newline_anchor = options.newline;
+  if (regex->compiled.fastmap) re_compile_fastmap(&regex->compiled);
+  return regex;
+}
+
+size_t dovrik_regex_groups(const dovrik_regex_t* regex) {
+  return regex->compiled.re_nsub;
+}
+
+size_t dovrik_regex_longest_at(const dovrik_regex_t* regex, std::string_view text, size_t start,
+                               size_t stop) {
+  if (text.size() >= INT_MAX) return SIZE_MAX;
+  const regoff_t length =
+      re_match_2(const_cast<regex_t*>(&regex->compiled), nullptr, 0, text.data(),
+                 regoff_t(text.size()), regoff_t(start), nullptr, regoff_t(stop));
+  return length < 0 ? SIZE_MAX : size_t(length);
 }
 
 void dovrik_regex_free(dovrik_regex_t* regex) {

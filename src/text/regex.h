@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstddef>
+#include <string_view>
 
 struct dovrik_arena_t;
 struct dovrik_regex_t;
@@ -41,6 +42,20 @@ enum {
 int dovrik_regex_compile(dovrik_regex_t** out, dovrik_arena_t* arena, const char* pattern,
                          const dovrik_regex_options_t* options, const char** out_msg);
 void dovrik_regex_free(dovrik_regex_t* regex);  // NULL is fine
+
+// The same as GNU's grep and sed read a pattern: it may be empty or hold NUL bytes, and "." matches
+// NUL. `lenient` takes misplaced operators for themselves, as grep does. NULL with the reason in
+// *why. For one thread at a time.
+dovrik_regex_t* dovrik_regex_compile_gnu(std::string_view pattern,
+                                         const dovrik_regex_options_t& options, bool lenient,
+                                         const char** why);
+
+size_t dovrik_regex_groups(const dovrik_regex_t* regex);
+
+// The length of the longest match that begins at `start` and ends at `stop` or before; SIZE_MAX
+// when there is none.
+size_t dovrik_regex_longest_at(const dovrik_regex_t* regex, std::string_view text, size_t start,
+                               size_t stop);
 
 // Finds the leftmost match in text[start, len). What stands before `start` is seen as context: "^"
 // and "\<" match there only when they would in the whole text. `spans` (may be NULL) gets
