@@ -13,7 +13,7 @@ namespace {
 
 constexpr dovrik_command_t command = dovrik_diff_command;
 
-constexpr char usage[] = R"(Usage: %s diff [OPTION]... FILE1 FILE2
+constexpr char usage[] = R"(Usage: %s diff [OPTIONS] FILE1 FILE2
 Compare files line by line, or with -r two directories. "-" is standard input.
 
 Output:

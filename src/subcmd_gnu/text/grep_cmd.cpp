@@ -12,7 +12,7 @@ namespace {
 
 constexpr dovrik_command_t command = dovrik_grep_command;
 
-constexpr char usage[] = R"(Usage: %s grep [OPTION]... PATTERN [FILE]...
+constexpr char usage[] = R"(Usage: %s grep [OPTIONS] PATTERN [FILE...]
 Print the lines that match. Without FILE read standard input, or with -r the working directory.
 
 Patterns:

@@ -18,7 +18,7 @@ constexpr command_case_t cases[] = {
     {"-f /dev/null ab", "", "", 1},
     {"-cFxf - m", "0\n1\n2\n3\n4\n5\n7\n9\n10\nM4\n", "4\n"},
     {"-E 'f {|^\\d$'", "f {\n1\nd\nd\r\n", "f {\nd\n"},
-    {"-ow -e foo -e 'a-*'", "a--b foobar foo\n", "a-\nfoo\n"},
+    {"-nw -e foo -e 'a-*'", "foobar foo\na-b\nab\n", "1:foobar foo\n2:a-b\n"},
     {"-ob 'a*'", "xaa a\n", "1:aa\n4:a\n"},
     {"-ix '.É'", "éé\né\n", "éé\n", 0, nullptr, utf8},
     {"-c '^.$'", "é\n", "0\n", 1},
