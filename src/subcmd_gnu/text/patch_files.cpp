@@ -1,0 +1,234 @@
+#include "subcmd_gnu/text/patch_files.h"
+
+#include <algorithm>
+#include <climits>
+#include <tuple>
+
+#include "base/arena.h"
+#include "base/path.h"
+#include "text/diff_format.h"
+
+namespace {
+
+constexpr dovrik_command_t command = dovrik_patch_command;
+constexpr size_t none = std::string::npos;
+
+bool is_dash(const char* name) {
+  return name && strcmp(name, "-") == 0;
+}
+
+bool exists(const std::string& path) {
+  struct stat info;
+  return lstat(path.c_str(), &info) == 0;
+}
+
+// Why a name from a patch could reach outside the working folder; null when it can't.
+const char* danger_of(const std::string& name) {
+  if (name.starts_with('/')) return "is absolute";
+  if (('/' + name + '/').find("/../") != none) return "holds \"..\"";
+  for (size_t end = 0; end != none;) {
+    end = name.find('/', end + 1);
+    struct stat info;
+    if (lstat(name.substr(0, end).c_str(), &info) == 0 && S_ISLNK(info.st_mode))
+      return "leads through a symbolic link";
+  }
+  return nullptr;
+}
+
+// Replaces a file whole, and makes the folders above it. `model` gives mode and owner.
+int write_file(const std::string& path, std::string_view data, const struct stat* model = nullptr) {
+  const size_t slash = path.rfind('/');
+  if (slash != none && slash > 0 && dovrik_path_mkdir_p(path.substr(0, slash).c_str(), 0777) != 0)
+    return -errno;
+  dovrik_command_replacement_t successor;
+  if (const int error = successor.open(path)) return error;
+  if (model) successor.keep_mode_and_owner(*model);
+  successor.out().write(data);
+  return successor.commit();
+}
+
+// The same for a name that the user gave, which may be a link or a device.
+int write_named_file(const char* name, std::string_view data) {
+  struct stat info;
+  char resolved[PATH_MAX];
+  if (stat(name, &info) != 0 || (S_ISREG(info.st_mode) && strcmp(name, "/dev/stdout") != 0))
+    return write_file(realpath(name, resolved) ? resolved : name, data);
+  const dovrik_fd_t fd(open(name, O_WRONLY | O_APPEND | O_CLOEXEC));
+  if (!fd) return -errno;
+  dovrik_command_writer_t writer(fd.get());
+  writer.write(data);
+  return writer.flush();
+}
+
+int read_file(const std::string& path, std::string* text) {
+  dovrik_command_reader_t reader;
+  if (const int error = reader.open(path == "-" ? "./-" : path.c_str(), O_NONBLOCK)) return error;
+  return S_ISREG(reader.info().st_mode) ? reader.read_all(text, INT_MAX) : -EINVAL;
+}
+
+// Both versions in one text, told apart by preprocessor lines.
+char* merge_with_ifdef(std::string_view before, std::string_view after, const char* macro,
+                       dovrik_arena_t* arena, size_t* len) {
+  dovrik_diff_lines_t old_lines, new_lines;
+  dovrik_diff_result_t changes;
+  if (dovrik_diff_split_text(before.data(), before.size(), arena, &old_lines) ||
+      dovrik_diff_split_text(after.data(), after.size(), arena, &new_lines) ||
+      dovrik_diff_compute(&old_lines, &new_lines, arena, &changes))
+    return nullptr;
+  return dovrik_diff_format_ifdef(&changes, &old_lines, macro, arena, len);
+}
+
+}  // namespace
+
+dovrik_patch_files_t::dovrik_patch_files_t(const dovrik_patch_cli_opts_t& opts)
+    : o_(opts), news_(is_dash(opts.output) ? standard_error_ : dovrik_command_stdout()) {}
+
+// Empty after a message.
+std::string dovrik_patch_files_t::find_target(const dovrik_patch_file_t& section) const {
+  if (o_.target) return o_.target;
+  std::vector<std::string> names;
+  for (const char* name : {section.is_new_file ? nullptr : section.old_name, section.new_name})
+    if (name && strcmp(name, "/dev/null") != 0 && *dovrik_patch_strip_path(name, o_.strip))
+      names.push_back(dovrik_patch_strip_path(name, o_.strip));
+  if (names.empty()) {
+    command.say("cannot determine target file name");
+    return {};
+  }
+  const auto rank = [](const std::string& name) {
+    return exists(name) ? std::tuple(danger_of(name) ? 1 : 0, name.size()) : std::tuple(2, 0ul);
+  };
+  const std::string& best = rank(names.back()) < rank(names[0]) ? names.back() : names[0];
+  const char* danger = danger_of(best);
+  if (danger) command.say("refusing to patch %s: the name %s", best.c_str(), danger);
+  return danger ? "" : best;
+}
+
+int dovrik_patch_files_t::apply(const dovrik_patch_file_t& section) {
+  const char* shown = o_.target ? o_.target : section.new_name;
+  if (shown && section.is_deleted_file && !o_.target && section.old_name) shown = section.old_name;
+  if (section.unsupported)
+    return command.fail("%s: %s is not supported", shown ? shown : "?", section.unsupported);
+  if (shown && !o_.quiet) news_.format("patching file %s\n", shown);
+  const std::string target = find_target(section);
+  if (target.empty()) return command.trouble;
+  if (section.sets_mode) command.say("warning: the mode of %s is not set", target.c_str());
+
+  std::string text;
+  const int error = read_file(target, &text);
+  if (error && !(error == -ENOENT && (section.is_new_file || o_.force || o_.batch)))
+    return command.fail("can't find file to patch: %s: %s", target.c_str(),
+                        error == -EINVAL ? "Not a regular file" : strerror(-error));
+  if (!o_.force && !error &&
+      dovrik_patch_looks_applied(text.data(), text.size(), &section, o_.ignore_whitespace)) {
+    news_.format("dovrik patch: reversed or already applied, skipping %s\n", target.c_str());
+    return 1;
+  }
+  if (section.is_new_file && !text.empty())
+    return command.fail("refusing to create %s: it exists", target.c_str());
+  if (section.is_new_file && o_.verbose)
+    news_.format("dovrik patch: creating file %s\n", target.c_str());
+  return patch_text(section, target, text, !error);
+}
+
+int dovrik_patch_files_t::patch_text(const dovrik_patch_file_t& section, const std::string& target,
+                                     const std::string& text, bool exists) {
+  const dovrik_arena_scope_t arena;
+  const char* name = target.c_str();
+  char* result;
+  size_t len;
+  dovrik_diff_result_t rejects = {};
+  int32_t conflicts = 0;
+  const int rc =
+      dovrik_patch_apply(text.data(), text.size(), &section, o_.fuzz, o_.ignore_whitespace,
+                         o_.merge, name, arena, &result, &len, &rejects, &conflicts);
+  const bool all_failed = rc == DOVRIK_ERR_DIFF_NO_MATCH;
+  if (rc == 0 && o_.ifdef && text != std::string_view(result, len))
+    result = merge_with_ifdef(text, {result, len}, o_.ifdef, arena, &len);
+  if ((rc < 0 && !all_failed) || !result) return command.fail("error applying to %s", name);
+  if (all_failed) command.say("all hunks failed for %s", name);
+  if (rejects.hunk_count) save_rejects(section, target, rejects, arena);
+  if (conflicts) news_.format("dovrik patch: %d conflict(s) in %s\n", conflicts, name);
+  const bool mismatch = rc != 0 || conflicts;
+
+  if (o_.dry_run) {
+    if (!o_.quiet) news_.format("dovrik patch: (dry-run) would patch %s\n", name);
+  } else {
+    if (exists && (o_.backup || (mismatch && o_.backup_if_mismatch && !o_.no_backup_if_mismatch)))
+      if (const int error = back_up(target, text))
+        return command.fail("backup failed for %s: %s", name, strerror(-error));
+    const bool removes = len == 0 && exists && (section.is_deleted_file || o_.remove_empty);
+    const bool stays = all_failed || (len == 0 && !exists && section.is_deleted_file);
+    if ((o_.output || !stays) && store(target, {result, len}, removes) != 0) return command.trouble;
+  }
+  if (rejects.hunk_count && !o_.quiet)
+    news_.format("dovrik patch: %d/%d hunk(s) applied to %s\n",
+                 section.hunk_count - rejects.hunk_count, section.hunk_count,
+                 section.new_name ? section.new_name : "?");
+  return mismatch;
+}
+
+void dovrik_patch_files_t::save_rejects(const dovrik_patch_file_t& section,
+                                        const std::string& target,
+                                        const dovrik_diff_result_t& rejects,
+                                        dovrik_arena_t* arena) {
+  rejected_ += rejects.hunk_count;
+  const std::string name = o_.reject_file ? o_.reject_file : target + ".rej";
+  size_t len = 0;
+  const char* text = dovrik_patch_format_rejects(&section, &rejects, arena, &len);
+  std::string& all = rejects_[name];  // a patch may come back to a file
+  if (text) all.append(text, len);
+  if (!o_.dry_run && !is_dash(o_.reject_file) &&
+      (!text || (o_.reject_file ? write_named_file(o_.reject_file, all) : write_file(name, all))))
+    command.say("cannot write reject file %s", name.c_str());
+  news_.format("dovrik patch: %d hunk(s) rejected -> %s\n", rejects.hunk_count, name.c_str());
+}
+
+std::string dovrik_patch_files_t::backup_name(const std::string& target) const {
+  if (o_.backup_prefix) return o_.backup_prefix + target;
+  const std::string_view style = o_.version_control;
+  const auto numbered = [&](int n) { return target + ".~" + std::to_string(n) + '~'; };
+  bool numbers = style == "numbered" || style == "t";
+  for (int n = 1; n <= 9999 && !numbers && (style == "existing" || style == "nil"); n++)
+    numbers = exists(numbered(n));
+  if (!numbers) return target + o_.backup_suffix;
+  int n = 1;
+  while (exists(numbered(n))) n++;
+  return numbered(n);
+}
+
+// Only the text from before the first of a file's sections is worth keeping.
+int dovrik_patch_files_t::back_up(const std::string& target, const std::string& text) {
+  if (backed_up_.contains(target)) return 0;
+  struct stat info;
+  if (stat(target.c_str(), &info) != 0) return -errno;
+  const int error = write_file(backup_name(target), text, &info);
+  if (!error) backed_up_.insert(target);
+  return error;
+}
+
+int dovrik_patch_files_t::store(const std::string& target, std::string_view result, bool removes) {
+  const char* named = o_.output ? o_.output : o_.target;
+  removes &= !o_.output;
+  int error = 0;
+  if (is_dash(o_.output))
+    dovrik_command_stdout().write(result);
+  else if (removes)
+    error = unlink(target.c_str()) == 0 ? 0 : -errno;
+  else
+    error = named ? write_named_file(named, result) : write_file(target, result);
+  if (error)
+    return command.fail("cannot %s %s: %s", removes ? "remove" : "write",
+                        named ? named : target.c_str(), strerror(-error));
+  // A patch has no other way to remove a folder.
+  for (std::string folder = target; removes && !named && folder.find('/') != none;)
+    if (rmdir(folder.erase(folder.rfind('/')).c_str()) != 0) break;
+  if (o_.verbose)
+    news_.format("dovrik patch: %s %s\n", removes ? "removed" : "patched", target.c_str());
+  return 0;
+}
+
+void dovrik_patch_files_t::summarise(int status) {
+  if (rejected_ && !o_.quiet) news_.format("dovrik patch: %d reject(s)\n", rejected_);
+  if (status == 0 && o_.verbose) news_.write("dovrik patch: all hunks applied successfully\n");
+  standard_error_.flush();
+}
