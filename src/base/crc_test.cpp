@@ -47,6 +47,10 @@ bool all_lengths_agree() {
     dovrik_crc64_init(&crc64, 0x42F0E1EBA9EA3693, 0, 0);
     for (const char& c : bytes) dovrik_crc64_update(&crc64, &c, 1);
     if (dovrik_crc64_final(&crc64) != dovrik_crc64(0, bytes.data(), n)) return false;
+
+    uint64_t xz = 0;
+    for (const char& c : bytes) xz = dovrik_crc64_xz(xz, &c, 1);
+    if (xz != dovrik_crc64_xz(0, bytes.data(), n)) return false;
   }
   return true;
 }
@@ -55,12 +59,14 @@ bool all_lengths_agree() {
 
 int test_crc() {
   static constexpr char nine[] = "123456789";
-  dovrik_test_plan(7);
+  dovrik_test_plan(9);
   dovrik_test_ok(dovrik_crc16_ibm(0, nine, 9) == 0xBB3D, "CRC-16/ARC");
   dovrik_test_ok(dovrik_crc16_x25(0xFFFF, nine, 9) == 0x906E, "CRC-16/X-25");
   dovrik_test_ok(dovrik_crc32(~0u, nine, 9) == 0xCBF43926, "CRC-32");
   dovrik_test_ok(dovrik_crc32c(~0u, nine, 9) == 0xE3069283, "CRC-32C");
   dovrik_test_ok(dovrik_crc64(0, nine, 9) == 0x6C40DF5F0B497347, "CRC-64");
+  dovrik_test_ok(dovrik_crc32_bzip2(0, nine, 9) == 0xFC891918, "CRC-32/BZIP2");
+  dovrik_test_ok(dovrik_crc64_xz(0, nine, 9) == 0x995DC9BBDF1939FA, "CRC-64/XZ");
   dovrik_test_ok(all_lengths_agree(), "the same at every length, whole or in pieces");
 
   static constexpr struct {
