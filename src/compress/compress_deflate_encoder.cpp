@@ -21,11 +21,20 @@ constexpr int hash_bits = 16;
 constexpr uint32_t min_match = 4;
 
 struct effort_t {
-  int depth;        // candidates looked at
-  uint32_t enough;  // a match of this length ends the search
+  int depth;          // candidates looked at
+  uint32_t enough;    // a match of this length ends the search
+  uint32_t doubtful;  // a shorter one is given up for a better one a byte later
 };
-constexpr effort_t efforts[10] = {{0, 0},   {1, 32},   {2, 32},   {4, 32},    {8, 64},
-                                  {16, 96}, {32, 128}, {64, 258}, {128, 258}, {256, 258}};
+constexpr effort_t efforts[10] = {{0, 0, 0},       {1, 32, 0},     {2, 32, 0},    {4, 32, 0},
+                                  {8, 64, 8},      {16, 96, 16},   {32, 128, 32}, {64, 258, 64},
+                                  {128, 258, 128}, {256, 258, 258}};
+
+struct match_t {
+  uint32_t length = 0, distance = 1;
+
+  // In bits, up to a constant: a literal takes eight, each doubling of the distance one.
+  int saving() const { return int(8 * length) - int(std::bit_width((distance - 1) | 2)); }
+};
 
 using bit_writer_t = dovrik_bit_writer_t<dovrik_bit_order_t::low_first>;
 
@@ -96,20 +105,21 @@ struct writer_t : dovrik_block_sink_t<writer_t> {
     return distance;
   }
 
-  // The longest match at `at`, the nearest of equals; less than min_match when there is none.
-  uint32_t find(uint32_t at, uint32_t limit, uint32_t* best_distance) {
+  // Enters `at` and looks for the best match there that is longer than `longest`.
+  [[gnu::always_inline]] match_t find(uint32_t at, uint32_t stop, uint32_t longest, int tries) {
     const uint8_t* const here = text + at;
+    const uint32_t limit = std::min<uint32_t>(max_match, stop - at);
     const uint32_t enough = std::min(effort.enough, limit);
-    uint32_t best = min_match - 1;
-    uint32_t distance = insert(at);
-    for (int tries = effort.depth; distance < window_size && tries > 0; tries--) {
+    match_t best;
+    for (uint32_t distance = insert(at); distance < window_size && tries > 0; tries--) {
       const uint8_t* const there = here - distance;
-      if (dovrik_load_le32(there + best - 3) == dovrik_load_le32(here + best - 3) &&
+      if (dovrik_load_le32(there + longest - 3) == dovrik_load_le32(here + longest - 3) &&
           dovrik_load_le32(there) == dovrik_load_le32(here)) {
-        const uint32_t length = match_length(here, there, limit);
-        if (length > best) {
-          best = length, *best_distance = distance;
-          if (length >= enough) break;
+        const match_t match = {match_length(here, there, limit), distance};
+        if (match.length > longest) {
+          longest = match.length;
+          if (match.saving() > best.saving()) best = match;
+          if (longest >= enough) break;
         }
       }
       distance += steps[(at - distance) % window_size];
@@ -128,15 +138,21 @@ struct writer_t : dovrik_block_sink_t<writer_t> {
     const uint32_t hashable = stop - (min_match - 1);
     uint32_t at = window_size;
     while (at < hashable) {
-      uint32_t distance = 0;
-      const uint32_t length = find(at, std::min<uint32_t>(max_match, stop - at), &distance);
-      if (length < min_match) {
+      match_t match = find(at, stop, min_match - 1, effort.depth);
+      if (match.length == 0) {
         code.put_symbol(writer, text[at++]);
         continue;
       }
-      code.put_match(writer, length, distance);
-      for (uint32_t i = at + 1, n = std::min(at + length, hashable); i < n; i++) insert(i);
-      at += length;
+      uint32_t unseen = at + 1;
+      while (match.length < effort.doubtful && unseen < hashable) {
+        const match_t later = find(unseen++, stop, match.length - 1, effort.depth / 2);
+        if (later.saving() <= match.saving()) break;
+        code.put_symbol(writer, text[at++]);
+        match = later;
+      }
+      code.put_match(writer, match.length, match.distance);
+      at += match.length;
+      for (const uint32_t n = std::min(at, hashable); unseen < n; unseen++) insert(unseen);
     }
     while (at < stop) code.put_symbol(writer, text[at++]);
     code.put_symbol(writer, end_of_block);
