@@ -1,0 +1,14 @@
+// Zstandard, LZ4, Snappy and Brotli; the bare blocks of LZ4 and Snappy too.
+#include "codec_fuzz.h"
+#include "compress/compress_brotli.h"
+#include "compress/compress_lz4.h"
+#include "compress/compress_snappy.h"
+#include "compress/compress_zstd.h"
+
+DOVRIK_FUZZ(input) {
+  for (const auto reader : {dovrik_compress_zstd_reader, dovrik_compress_lz4_reader,
+                            dovrik_compress_snappy_reader, dovrik_compress_brotli_reader})
+    dovrik_fuzz_decoder(reader, input);
+  dovrik_codec_testing::one_shot(dovrik_compress_lz4_decompress, input);
+  dovrik_codec_testing::one_shot(dovrik_compress_snappy_decompress, input);
+}
