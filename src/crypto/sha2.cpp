@@ -148,13 +148,21 @@ __attribute__((target("sha,sse4.1"))) void compress_x86(uint32_t* state, const u
   _mm_storeu_si128(halves, _mm_blend_epi16(feba, dchg, 0xf0));
   _mm_storeu_si128(halves + 1, _mm_alignr_epi8(dchg, feba, 8));
 }
+
+// clang 14, which builds the fuzz targets, knows no name for this feature.
+bool has_sha_instructions() {
+#ifdef __clang__
+  return false;
+#else
+  return __builtin_cpu_supports("sha") && __builtin_cpu_supports("sse4.1");
+#endif
+}
 #endif
 
 void absorb(dovrik_sha256_ctx_t* ctx, const uint8_t* data, size_t blocks) {
   ctx->bit_count += uint64_t(blocks) * 512;
 #ifdef __x86_64__
-  if (__builtin_cpu_supports("sha") && __builtin_cpu_supports("sse4.1"))
-    return compress_x86(ctx->state, data, blocks);
+  if (has_sha_instructions()) return compress_x86(ctx->state, data, blocks);
 #endif
   compress(ctx->state, data, blocks);
 }
