@@ -6,7 +6,6 @@
 
 #include "agent/turn_output.h"
 #include "base/arena.h"
-#include "base/json.h"
 #include "platform/fswatch.h"
 #include "platform/process.h"
 #include "state/context.h"
@@ -18,41 +17,10 @@ constexpr size_t events_max = 100;
 constexpr size_t output_max = 8000;  // bytes of a failure that the model gets to see
 constexpr int verify_timeout_ms = 600'000;
 
-const char* kind_name(uint32_t kind) {
-  switch (kind) {
-    case DOVRIK_FSWATCH_CREATED:
-      return "created";
-    case DOVRIK_FSWATCH_MODIFIED:
-      return "modified";
-    case DOVRIK_FSWATCH_DELETED:
-      return "deleted";
-    case DOVRIK_FSWATCH_MOVED:
-      return "moved";
-    case DOVRIK_FSWATCH_OVERFLOW:
-      return "overflow";
-    default:
-      return "unknown";
-  }
-}
-
 const char* change_payload(std::span<const dovrik_fswatch_event_t> events, dovrik_arena_t* arena) {
-  dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
-  dovrik_json_buf_begin_object(w);
-  dovrik_json_buf_key(w, "events");
-  dovrik_json_buf_begin_array(w);
-  for (const dovrik_fswatch_event_t& event : events.first(std::min(events.size(), events_max))) {
-    dovrik_json_buf_begin_object(w);
-    dovrik_json_buf_key(w, "path");
-    dovrik_json_buf_string(w, event.path);
-    dovrik_json_buf_key(w, "kind");
-    dovrik_json_buf_string(w, kind_name(event.kind));
-    dovrik_json_buf_key(w, "is_dir");
-    dovrik_json_buf_bool(w, event.is_dir != 0);
-    dovrik_json_buf_end_object(w);
-  }
-  dovrik_json_buf_end_array(w);
-  dovrik_json_buf_end_object(w);
-  return dovrik_json_buf_finish(w);
+  const char* list =
+      dovrik_fswatch_events_json(events.data(), std::min(events.size(), events_max), arena);
+  return list ? dovrik_arena_sprintf(arena, R"({"events":%s})", list) : nullptr;
 }
 
 struct outcome_t {

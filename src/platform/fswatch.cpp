@@ -6,6 +6,7 @@
 
 #include "base/arena.h"
 #include "base/env.h"
+#include "base/json.h"
 #include "platform/fswatch_backend.h"
 
 namespace {
@@ -80,9 +81,7 @@ int dovrik_fswatch_add_ignore(dovrik_fswatch_t* w, const char* name) {
 }
 
 void dovrik_fswatch_add_default_ignores(dovrik_fswatch_t* w) {
-  for (const char* name : {".git", "build", "target", "node_modules", "dist", "vendor",
-                           "__pycache__", ".cache", ".venv", "venv", ".next", ".nuxt", "coverage"})
-    dovrik_fswatch_add_ignore(w, name);
+  for (const char* name : dovrik_fswatch_default_ignores) dovrik_fswatch_add_ignore(w, name);
 }
 
 int dovrik_fswatch_is_ignored(const dovrik_fswatch_t* w, const char* path) {
@@ -129,4 +128,39 @@ int dovrik_fswatch_scan(dovrik_fswatch_t* w, dovrik_arena_t* arena, uint64_t sin
   }
   *token = w->seq;
   return 0;
+}
+
+static const char* kind_name(uint32_t kind) {
+  switch (kind) {
+    case DOVRIK_FSWATCH_CREATED:
+      return "created";
+    case DOVRIK_FSWATCH_MODIFIED:
+      return "modified";
+    case DOVRIK_FSWATCH_DELETED:
+      return "deleted";
+    case DOVRIK_FSWATCH_MOVED:
+      return "moved";
+    case DOVRIK_FSWATCH_OVERFLOW:
+      return "overflow";
+    default:
+      return "unknown";
+  }
+}
+
+char* dovrik_fswatch_events_json(const dovrik_fswatch_event_t* events, size_t count,
+                                 dovrik_arena_t* arena) {
+  dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
+  dovrik_json_buf_begin_array(w);
+  for (size_t i = 0; i < count; i++) {
+    dovrik_json_buf_begin_object(w);
+    dovrik_json_buf_key(w, "path");
+    dovrik_json_buf_string(w, events[i].path);
+    dovrik_json_buf_key(w, "kind");
+    dovrik_json_buf_string(w, kind_name(events[i].kind));
+    dovrik_json_buf_key(w, "is_dir");
+    dovrik_json_buf_bool(w, events[i].is_dir != 0);
+    dovrik_json_buf_end_object(w);
+  }
+  dovrik_json_buf_end_array(w);
+  return dovrik_json_buf_finish(w);
 }

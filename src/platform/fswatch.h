@@ -57,7 +57,10 @@ int dovrik_fswatch_remove(dovrik_fswatch_t* w, const char* path);
 // Leaves out folders of that name, with all that is in them, wherever they occur (when polling,
 // files of that name too). Add names before paths.
 int dovrik_fswatch_add_ignore(dovrik_fswatch_t* w, const char* name);
-// Adds version control, build, cache and dependency folders (".git", "node_modules", ...).
+// Adds these: version control, build, cache and dependency folders.
+inline constexpr const char* dovrik_fswatch_default_ignores[] = {
+    ".git",   "build", "target", "node_modules", "dist",  "vendor",  "__pycache__",
+    ".cache", ".venv", "venv",   ".next",        ".nuxt", "coverage"};
 void dovrik_fswatch_add_default_ignores(dovrik_fswatch_t* w);
 // 1 when a component of `path` is an ignored name.
 int dovrik_fswatch_is_ignored(const dovrik_fswatch_t* w, const char* path);
@@ -70,3 +73,8 @@ int dovrik_fswatch_fd(const dovrik_fswatch_t* w);
 // nothing is written.
 int dovrik_fswatch_scan(dovrik_fswatch_t* w, dovrik_arena_t* arena, uint64_t since,
                         dovrik_fswatch_event_t** events, size_t* count, uint64_t* token);
+
+// The events as hooks and the model get them: [{"path":"a.c","kind":"created","is_dir":false},…].
+// Null when memory runs out.
+char* dovrik_fswatch_events_json(const dovrik_fswatch_event_t* events, size_t count,
+                                 dovrik_arena_t* arena);
