@@ -2,6 +2,7 @@
 
 #include "base/io_interrupt.h"
 #include "state/context.h"
+#include "state/map/repomap.h"
 #include "state/session.h"
 
 namespace {
@@ -31,7 +32,8 @@ const dovrik_harness_services_t dovrik_turn_services = {
                       int index) { return dovrik_session_todo_status(session_of(user), index); },
     .todo_content = [](void* user,
                        int index) { return dovrik_session_todo_content(session_of(user), index); },
-    .repomap = nullptr,
+    .repomap = [](void* user,
+                  auto... request) { return dovrik_session_repomap(session_of(user), request...); },
     .shared_memory = [](void* user) { return session_of(user)->shared_memory; },
     .event_queue = [](void* user) { return session_of(user)->events; },
     .session_context = [](void* user) { return session_of(user)->context; },

@@ -13,6 +13,7 @@
 #include "platform/file_lock.h"
 #include "platform/fswatch.h"
 #include "state/context.h"
+#include "state/map/repomap.h"
 #include "state/shared_memory.h"
 
 namespace {
@@ -51,6 +52,7 @@ dovrik_session_t* dovrik_session_alloc(dovrik_arena_t* arena) {
   session->owns_arena = own;
   session->created = dovrik_time_now();
   session->context = dovrik_context_new();
+  session->repomap = dovrik_repomap_cache_new();  // the map can do without
   session->file_locks = dovrik_file_lock_manager_alloc();
   session->shared_memory = dovrik_shm_alloc(store_keys);
   session->events = dovrik_agentq_alloc(queue_events);
@@ -73,6 +75,7 @@ void dovrik_session_free(dovrik_session_t* session) {
   dovrik_agentq_free(session->events);
   dovrik_shm_free(session->shared_memory);
   dovrik_file_lock_manager_free(session->file_locks);
+  dovrik_repomap_cache_free(session->repomap);
   free(session->aux);
   if (session->owns_arena) dovrik_arena_free(session->arena);
 }

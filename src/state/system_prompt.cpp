@@ -15,9 +15,11 @@
 #include "base/arena.h"
 #include "base/time.h"
 #include "config/config.h"
+#include "config/runtime_config.h"
 #include "platform/sysinfo.h"
 #include "state/agents.h"
 #include "state/instructions.h"
+#include "state/map/repomap.h"
 #include "state/memory.h"
 #include "state/prompt_file.h"
 #include "state/run_args.h"
@@ -308,6 +310,14 @@ void add_stores(prompt_t* prompt, bool tools, dovrik_arena_t* scratch) {
   if (tools && dovrik_tools_find("tool_task_run")) add_agents(prompt, scratch);
 }
 
+void add_map(prompt_t* prompt, dovrik_arena_t* scratch) {
+  dovrik_tool_ctx_t reader = {};
+  reader.perm.rules = dovrik_startup_permissions(&reader.perm.rule_count);
+  const char* map = dovrik_repomap_for_prompt(scratch, &reader);
+  prompt->section("REPOSITORY MAP");
+  if (map && *map) prompt->foreign(map);
+}
+
 }  // namespace
 
 char* dovrik_sp_build(dovrik_arena_t* arena, const dovrik_config_t* config,
@@ -332,6 +342,7 @@ char* dovrik_sp_build(dovrik_arena_t* arena, const dovrik_config_t* config,
     add_stores(&prompt, !args.no_tools, scratch);
   }
   add_environment(&prompt, args.model && *args.model ? args.model : config->model);
+  if (!args.minimal) add_map(&prompt, scratch);
   if (args.review) add_review(&prompt, scratch);
   add_files(&prompt, args, scratch);
 

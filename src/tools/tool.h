@@ -165,7 +165,7 @@ struct dovrik_harness_services_t {
   const char* (*todo_status)(void* session, int index);
   const char* (*todo_content)(void* session, int index);
   char* (*repomap)(void* session, dovrik_arena_t* arena, const char* query, int tokens,
-                   const char* lsp_rows);
+                   const char* lsp_rows, const dovrik_tool_ctx_t* ctx);
   dovrik_shm_t* (*shared_memory)(void* session);
   dovrik_agentq_t* (*event_queue)(void* session);
   dovrik_context_t* (*session_context)(void* session);

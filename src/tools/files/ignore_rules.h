@@ -20,6 +20,8 @@ class dovrik_ignore_rules_t {
   // Is this entry of the current folder ignored?
   bool ignores(const std::string& path, const char* name, bool is_dir) const;
 
+  bool in_repository() const { return in_repository_; }  // the current folder
+
  private:
   enum kind_t { NAME, PATH, DEEP_PATH };  // the last has "**" for any number of folders
   struct rule_t {
