@@ -219,13 +219,6 @@ constexpr text_t secret_names[] = {
     "OPENROUTER_API_KEY",
 };
 
-bool dovrik_bash_env_name_is_secret(text_t name) {
-  return std::find(std::begin(secret_names), std::end(secret_names), name) !=
-             std::end(secret_names) ||
-         has(name, {"TOKEN", "SECRET", "PASSWORD", "PASSWD", "PASSPHRASE", "API_KEY", "PRIVATE_KEY",
-                    "CREDENTIAL", "BEARER", "OAUTH", "MNEMONIC"});
-}
-
 bool is_blocked(text_t name) {
   return name.starts_with("DOVRIK_") || name.starts_with("LD_") ||
          dovrik_bash_env_name_is_secret(name);
@@ -509,4 +502,11 @@ char** dovrik_bash_build_env(dovrik_arena_t* arena, const dovrik_json_t* extra) 
       !(entries[count++] = dovrik_arena_sprintf(arena, "TMPDIR=%s", scratch)))
     return nullptr;
   return entries;
+}
+
+bool dovrik_bash_env_name_is_secret(std::string_view name) {
+  return std::find(std::begin(secret_names), std::end(secret_names), name) !=
+             std::end(secret_names) ||
+         has(name, {"TOKEN", "SECRET", "PASSWORD", "PASSWD", "PASSPHRASE", "API_KEY", "PRIVATE_KEY",
+                    "CREDENTIAL", "BEARER", "OAUTH", "MNEMONIC"});
 }

@@ -2,6 +2,8 @@
 // commands see, and the sandbox or wrapper that they run in.
 #pragma once
 
+#include <string_view>
+
 #include "tools/tool.h"
 
 // check_permission of the bash tool: DENY for a few commands that destroy a machine, ASK with a
@@ -34,3 +36,6 @@ int dovrik_bash_build_argv(const char* command, const char* workdir, const dovri
 // The environment for a command, with the members of `extra` (an object or NULL) added. NULL when
 // memory runs out.
 char** dovrik_bash_build_env(dovrik_arena_t* arena, const dovrik_json_t* extra);
+
+// Is a variable of this name kept from commands because it holds a secret?
+bool dovrik_bash_env_name_is_secret(std::string_view name);

@@ -1,0 +1,244 @@
+// The tools that have the session's endpoint make pictures, speech and videos.
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <iterator>
+#include <string>
+#include <string_view>
+
+#include "api/api_media.h"
+#include "base/arena.h"
+#include "base/base64.h"
+#include "base/json.h"
+#include "base/strutils.h"
+#include "base/time.h"
+#include "base/utf8.h"
+#include "term/keys.h"
+#include "tools/files/file_access.h"
+#include "tools/tool_output.h"
+#include "tools/tool_registry.h"
+
+namespace {
+
+constexpr int poll_ms = 5000;
+
+// One call of any of the three.
+struct call_t {
+  const char* tool;
+  const dovrik_json_t* args;
+  dovrik_arena_t* arena;
+  dovrik_tool_ctx_t* ctx;
+  char** out_text;
+  const char* save_to = dovrik_tools_arg_str(args, "save_to_path");
+  char path[DOVRIK_PATH_CAP] = "";
+
+  const char* text(const char* key) const { return dovrik_tools_arg_str(args, key); }
+  // The argument, else what is configured, else the fallback.
+  const char* text(const char* key, const char* configured, const char* fallback) const {
+    return *text(key) ? text(key) : dovrik_is_set(configured) ? configured : fallback;
+  }
+  int end(int rc, const std::string& words) const {
+    return dovrik_tools_answer(arena, out_text, rc, "%s: %s", tool, words.c_str());
+  }
+  int failed(const char* what, int rc) const {
+    return end(rc, std::string(what) + " (rc=" + std::to_string(rc) + ")");
+  }
+
+  // What all three do before they ask the endpoint. False when that ends the call, with *rc.
+  bool begin(const char* product, const char* key, bool saves, int* rc) {
+    const char* wish = text(key);
+    if (!*wish || (saves && !*save_to)) {
+      *rc = end(-EINVAL, std::string(*wish ? "save_to_path" : key) + " is required");
+      return false;
+    }
+    if (saves && (*rc = resolve()) != 0) return false;
+    if (dovrik_tools_arg_dry_run(args)) {
+      *rc = dovrik_tools_answer(arena, out_text, 0,
+                                "[dry_run] %s: would generate %s (%s=\"%.*s\")%s%s", tool, product,
+                                key, static_cast<int>(dovrik_utf8_safe_len(wish, 100)), wish,
+                                *save_to ? " → " : "(URL only)", save_to);
+      return false;
+    }
+    if (ctx && ctx->api) return true;
+    *rc = end(-EINVAL, "no API config available");
+    return false;
+  }
+
+  // Nothing is paid for that has no place to go.
+  int resolve() {
+    if (const int rc = dovrik_tools_resolve_path(
+            tool, "save_to_path", save_to, dovrik_tools_path_check_write, path, arena, out_text))
+      return rc;
+    struct stat status;
+    const bool is_other = lstat(path, &status) == 0 && !S_ISREG(status.st_mode);
+    if (!is_other && dovrik_tools_place_t(path)) return 0;
+    const int error = is_other ? EISDIR : errno;
+    return end(-error, std::string("cannot open ") + save_to +
+                           " for writing: " + (is_other ? "it is no file" : strerror(error)));
+  }
+
+  int save(const char* product, std::string_view data) const {
+    const dovrik_tools_file_hold_t hold(ctx, path);
+    char* error = nullptr;
+    if (!hold || dovrik_tools_replace_file(path, data, nullptr, arena, nullptr, &error) != 0)
+      return end(-EIO,
+                 std::string("write to ") + save_to + " failed: " + (error ?: "it is in use"));
+    return end(0, std::string("saved ") + product + " to " + save_to + " (" +
+                      std::to_string(data.size()) + " bytes)");
+  }
+};
+
+int dovrik_tool_image_generate(const dovrik_json_t* args, dovrik_arena_t* arena,
+                               dovrik_tool_ctx_t* ctx, char** out_text, void*) {
+  call_t call = {"image_generate", args, arena, ctx, out_text};
+  if (int rc; !call.begin("image", "prompt", true, &rc)) return rc;
+  const dovrik_arena_scope_t scratch;
+  if (!scratch) return call.end(-ENOMEM, "arena alloc failed");
+  const dovrik_api_image_req_t request = {
+      .model = call.text("model", ctx->api->media_image_model, ctx->api->model),
+      .prompt = call.text("prompt"),
+      .n = std::max(dovrik_tools_arg_int(args, "n", 1), 1),
+      .size = call.text("size"),
+      .quality = call.text("quality"),
+      .response_format = "b64_json"};
+  dovrik_api_images_t made;
+  if (const int rc = dovrik_api_image_generate(ctx->api, &request, scratch, &made))
+    return call.failed("API call failed", rc);
+  const dovrik_api_image_t image = made.count ? made.images[0] : dovrik_api_image_t{};
+  if (dovrik_is_set(image.b64_json)) {
+    size_t size;
+    const void* data = dovrik_base64_decode(scratch, image.b64_json, 0, &size);
+    if (data && size) return call.save("image", {static_cast<const char*>(data), size});
+    return call.failed((std::string("failed to decode/write to ") + call.save_to).c_str(), -EINVAL);
+  }
+  if (!dovrik_is_set(image.url)) return call.end(-EIO, "no image data in response");
+  return call.end(0, std::string("image URL: ") + image.url + " (save manually or use web_save)");
+}
+
+int dovrik_tool_audio_speak(const dovrik_json_t* args, dovrik_arena_t* arena,
+                            dovrik_tool_ctx_t* ctx, char** out_text, void*) {
+  call_t call = {"audio_speak", args, arena, ctx, out_text};
+  if (int rc; !call.begin("audio", "input", true, &rc)) return rc;
+  const dovrik_arena_scope_t scratch;
+  if (!scratch) return call.end(-ENOMEM, "arena alloc failed");
+  const dovrik_api_speech_req_t request = {
+      .model = call.text("model", ctx->api->media_tts_model, ctx->api->model),
+      .input = call.text("input"),
+      .voice = call.text("voice", ctx->api->media_tts_voice, "alloy"),
+      .response_format = call.text("response_format", nullptr, "mp3")};
+  dovrik_api_audio_t audio;
+  if (const int rc = dovrik_api_speech(ctx->api, &request, scratch, &audio))
+    return call.failed("API call failed", rc);
+  if (audio.len == 0) return call.end(-EIO, "no audio data in response");
+  return call.save("audio", {audio.data, audio.len});
+}
+
+// False when the user has interrupted.
+bool wait(int64_t ms, const dovrik_tool_ctx_t* ctx) {
+  for (; ms > 0 && !dovrik_tools_interrupted(ctx); ms -= 50) {
+    dovrik_time_sleep_ms(static_cast<int>(std::min<int64_t>(ms, 50)));
+    dovrik_term_poll();
+  }
+  return !dovrik_tools_interrupted(ctx);
+}
+
+int dovrik_tool_video_generate(const dovrik_json_t* args, dovrik_arena_t* arena,
+                               dovrik_tool_ctx_t* ctx, char** out_text, void*) {
+  call_t call = {"video_generate", args, arena, ctx, out_text};
+  if (int rc; !call.begin("video", "prompt", false, &rc)) return rc;
+  const dovrik_arena_scope_t scratch;
+  if (!scratch) return call.end(-ENOMEM, "arena alloc failed");
+  const dovrik_api_video_req_t request = {.model = call.text("model", nullptr, ctx->api->model),
+                                          .prompt = call.text("prompt"),
+                                          .seconds = dovrik_tools_arg_int(args, "seconds", 0)};
+  dovrik_api_video_t job;
+  if (const int rc = dovrik_api_video_create(ctx->api, &request, scratch, &job))
+    return call.failed("create failed", rc);
+  if (!dovrik_is_set(job.id)) return call.end(-EIO, "no video ID returned");
+  // The job goes on and is paid for, however this call ends.
+  const std::string id = job.id, named = " (job id: " + id + ")";
+  for (int64_t left = dovrik_tools_arg_int64(args, "timeout_ms", 120000); left > 0;
+       left -= poll_ms) {
+    if (!wait(std::min<int64_t>(left, poll_ms), ctx))
+      return call.end(-EINTR, "interrupted by user" + named);
+    dovrik_arena_reset(scratch);
+    if (const int rc = dovrik_api_video_get(ctx->api, id.c_str(), scratch, &job))
+      return call.end(rc, "poll failed (rc=" + std::to_string(rc) + ")" + named);
+    if (job.status == DOVRIK_API_VIDEO_FAILED)
+      return call.end(-EIO,
+                      std::string("video generation failed: ") + (job.error ?: "unknown error"));
+    if (job.status == DOVRIK_API_VIDEO_COMPLETED && dovrik_is_set(job.url))
+      return call.end(
+          0,
+          std::string("video ready. Download URL: ") + job.url +
+              (*call.save_to ? std::string(" (save to ") + call.save_to + " using web_save)" : ""));
+  }
+  return call.end(-ETIMEDOUT, "polling timed out. Check video status manually." + named);
+}
+
+constexpr dovrik_tool_def_t media_tools[] = {
+    {
+        .name = "image_generate",
+        .description =
+            "Generate an image from a text prompt using an OpenAI-compatible image generation API "
+            "(POST /v1/images/generations). The image is saved to save_to_path as a binary file. "
+            "Subject to network policy and write path policy.",
+        .parameters_schema = R"json({"type":"object","properties":{
+"prompt":{"type":"string"},
+"model":{"type":"string","description":"The configured image model by default"},
+"size":{"type":"string","description":"e.g. 1024x1024"},
+"quality":{"type":"string","description":"standard or hd"},
+"n":{"type":"integer","default":1,"description":"Only the first image is saved"},
+"save_to_path":{"type":"string"},
+"dry_run":{"type":"boolean"}
+},"required":["prompt","save_to_path"],"additionalProperties":false})json",
+        .handler = dovrik_tool_image_generate,
+        .risk_level = DOVRIK_RISK_WRITE,
+        .permission_group = "media",
+        .touches = {.writes = "save_to_path"},
+    },
+    {
+        .name = "audio_speak",
+        .description =
+            "Generate speech audio from text using an OpenAI-compatible TTS API (POST "
+            "/v1/audio/speech). The audio is saved to save_to_path as a binary file. Subject to "
+            "network policy and write path policy.",
+        .parameters_schema = R"json({"type":"object","properties":{
+"input":{"type":"string","description":"The text to speak"},
+"model":{"type":"string","description":"The configured speech model by default"},
+"voice":{"type":"string"},
+"response_format":{"type":"string","default":"mp3","description":"mp3, opus, aac, flac, wav or pcm"},
+"save_to_path":{"type":"string"},
+"dry_run":{"type":"boolean"}
+},"required":["input","save_to_path"],"additionalProperties":false})json",
+        .handler = dovrik_tool_audio_speak,
+        .risk_level = DOVRIK_RISK_WRITE,
+        .permission_group = "media",
+        .touches = {.writes = "save_to_path"},
+    },
+    {
+        .name = "video_generate",
+        .description =
+            "Generate a video from a text prompt using an OpenAI-compatible video generation API "
+            "(POST /v1/videos, async). Polls until the video is ready, then returns the download "
+            "URL. Subject to network policy.",
+        .parameters_schema = R"json({"type":"object","properties":{
+"prompt":{"type":"string"},
+"model":{"type":"string","description":"The session's model by default"},
+"seconds":{"type":"integer"},
+"save_to_path":{"type":"string","description":"Where you mean to save it with web_save"},
+"timeout_ms":{"type":"integer","default":120000},
+"dry_run":{"type":"boolean"}
+},"required":["prompt"],"additionalProperties":false})json",
+        .handler = dovrik_tool_video_generate,
+        .risk_level = DOVRIK_RISK_WRITE,
+        .permission_group = "media",
+        .touches = {.writes = "save_to_path"},
+    },
+};
+
+}  // namespace
+
+int dovrik_tools_register_media() {
+  return dovrik_tools_register_all(media_tools, std::size(media_tools));
+}

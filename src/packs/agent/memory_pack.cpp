@@ -1,0 +1,296 @@
+// The tools of the long-term memory (state/memory.h).
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <iterator>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/arena.h"
+#include "base/json.h"
+#include "base/utf8.h"
+#include "state/memory.h"
+#include "term/foreign_text.h"
+#include "text/regex.h"
+#include "tools/tool_output.h"
+#include "tools/tool_registry.h"
+
+namespace {
+
+// The memory or the memories that a call speaks of. Texts are "" where it leaves them open.
+struct address_t {
+  const dovrik_json_t* args;
+  const char* scope = dovrik_tools_arg_str(args, "scope");
+  const char* type = dovrik_tools_arg_str(args, "type");
+  const char* name = dovrik_tools_arg_str(args, "name");
+
+  int scope_code() const {
+    return strcmp(scope, "project") == 0 ? DOVRIK_SCOPE_PROJECT : DOVRIK_SCOPE_GLOBAL;
+  }
+  // The one that is named, else both, beginning with `first`.
+  std::vector<int> scopes(int first) const {
+    return *scope ? std::vector{scope_code()} : std::vector{first, 1 - first};
+  }
+  const char* type_or(const char* fallback) const { return *type ? type : fallback; }
+  std::string label() const { return std::string("[") + scope + "/" + type_or("*") + "] " + name; }
+
+  // What is wrong with it, or null.
+  const char* fault(bool must_be_whole) const {
+    if ((*scope || must_be_whole) && strcmp(scope, dovrik_knowledge_scope_name(scope_code())) != 0)
+      return "invalid 'scope' (must be 'global' or 'project')";
+    if ((*name || must_be_whole) && !dovrik_memory_name_is_valid(name))
+      return "invalid 'name' (must match [a-zA-Z0-9_-]{1,64})";
+    return nullptr;
+  }
+  bool exists(dovrik_arena_t* arena) const {
+    dovrik_memory_entry_t entry;
+    return dovrik_memory_read_named(scope_code(), type_or(nullptr), name, arena, &entry) == 0;
+  }
+};
+
+int refuse(dovrik_arena_t* arena, char** out_text, const char* why) {
+  return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "%s", why);
+}
+
+int store_failed(const char* tool, int rc, dovrik_arena_t* arena, char** out_text) {
+  return dovrik_tools_answer(arena, out_text, -1, "%s failed: rc=%d (%s)", tool, rc,
+                             rc == -ELOOP ? "a link leads out of the store" : strerror(-rc));
+}
+
+std::string_view take_line(std::string_view* rest) {
+  const std::string_view line = rest->substr(0, rest->find('\n'));
+  rest->remove_prefix(std::min(rest->size(), line.size() + 1));
+  return line;
+}
+
+std::string list_memories(const address_t& at, dovrik_arena_t* arena) {
+  std::string text;
+  for (const int scope : at.scopes(DOVRIK_SCOPE_PROJECT)) {
+    const std::string head = std::string("[") + dovrik_knowledge_scope_name(scope);
+    dovrik_memory_entry_t* entries = nullptr;
+    size_t count = 0;
+    if (dovrik_memory_list(scope, arena, &entries, &count) != 0) text += head + ": unavailable]\n";
+    for (const dovrik_memory_entry_t& entry : std::span(entries, count))
+      if (strcmp(at.type_or(entry.type), entry.type) == 0)
+        text += head + "/" + entry.type + "] " + entry.name + " — " +
+                (entry.description ?: "(no description)") + "\n";
+  }
+  return text.empty() ? "(no memories)" : text;
+}
+
+int dovrik_tool_memory_read(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
+                            char** out_text, void*) {
+  const address_t at = {args};
+  if (const char* fault = at.fault(false)) return refuse(arena, out_text, fault);
+  if (!*at.name)
+    return dovrik_tools_answer(arena, out_text, 0, "%s", list_memories(at, arena).c_str());
+  for (const int scope : at.scopes(DOVRIK_SCOPE_PROJECT)) {
+    dovrik_memory_entry_t entry;
+    if (dovrik_memory_read_named(scope, at.type_or(nullptr), at.name, arena, &entry) == 0)
+      return dovrik_tools_answer(arena, out_text, 0, "name: %s\ntype: %s\ndescription: %s\n\n%s",
+                                 entry.name, entry.type, entry.description ?: "", entry.body);
+  }
+  if (!*at.scope)
+    return dovrik_tools_answer(arena, out_text, -1,
+                               "memory not found: name=%s (searched project + global)", at.name);
+  return dovrik_tools_answer(arena, out_text, -1, "memory not found: scope=%s type=%s name=%s",
+                             at.scope, at.type_or("*"), at.name);
+}
+
+int preview_write(const dovrik_json_t* args, dovrik_arena_t*, dovrik_tool_ctx_t* ctx) {
+  const auto show = [&](const char* label, std::string_view text) {
+    dovrik_tools_progress_printf(ctx, "%s%s", label, dovrik_text_filtered(text, false).c_str());
+  };
+  show("--- memory_write: ", address_t{args}.label() + " ---");
+  std::string description = dovrik_tools_arg_str(args, "description");
+  std::replace(description.begin(), description.end(), '\n', ' ');
+  if (!description.empty()) show("description: ", description);
+  std::string_view body = dovrik_tools_arg_str(args, "body");
+  dovrik_tools_progress_printf(ctx, "body (%zu bytes):", body.size());
+  for (int lines = 0; lines < 20 && !body.empty(); lines++) show("", take_line(&body));
+  if (!body.empty()) show("... (more)", "");
+  return 0;
+}
+
+int dovrik_tool_memory_write(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
+                             char** out_text, void*) {
+  const address_t at = {args};
+  if (const char* fault = at.fault(true)) return refuse(arena, out_text, fault);
+  if (!*at.type) return refuse(arena, out_text, "missing 'type' (user|feedback|project|reference)");
+  const char* body = dovrik_tools_arg_str(args, "body");
+  if (dovrik_tools_arg_dry_run(args))
+    return dovrik_tools_answer(
+        arena, out_text, 0, "[dry_run] memory_write: would %s %s (%zu byte body)",
+        at.exists(arena) ? "overwrite" : "create", at.label().c_str(), strlen(body));
+  const int rc = dovrik_memory_write(at.scope_code(), at.type, at.name,
+                                     dovrik_tools_arg_str(args, "description"), body);
+  if (rc == 0) return dovrik_tools_answer(arena, out_text, 0, "Saved: %s", at.label().c_str());
+  if (rc == -EINVAL) return refuse(arena, out_text, "invalid arguments (type/name/scope)");
+  if (rc == -EFBIG)
+    return refuse(arena, out_text, "body too large (limit ~60KB) — split into multiple memories");
+  if (rc == -ENOENT && at.scope_code() == DOVRIK_SCOPE_GLOBAL)
+    return dovrik_tools_answer(arena, out_text, -1, "HOME is not set (required for global scope)");
+  return store_failed("memory_write", rc, arena, out_text);
+}
+
+int dovrik_tool_memory_delete(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
+                              char** out_text, void*) {
+  const address_t at = {args};
+  if (const char* fault = at.fault(true)) return refuse(arena, out_text, fault);
+  if (dovrik_tools_arg_dry_run(args))
+    return dovrik_tools_answer(arena, out_text, 0, "[dry_run] memory_delete: would %s %s",
+                               at.exists(arena) ? "unlink" : "no-op (not found)",
+                               at.label().c_str());
+  const int rc = dovrik_memory_delete_named(at.scope_code(), at.type_or(nullptr), at.name);
+  if (rc == 0) return dovrik_tools_answer(arena, out_text, 0, "Deleted: %s", at.label().c_str());
+  if (rc == -ENOENT)
+    return dovrik_tools_answer(arena, out_text, -1, "memory not found: %s/%s/%s", at.scope,
+                               at.type_or("*"), at.name);
+  return store_failed("memory_delete", rc, arena, out_text);
+}
+
+struct search_t {
+  static constexpr size_t max_output = (32 << 10) - 256;  // leaves room for the marker
+
+  const dovrik_regex_t* regex;
+  size_t max_results;
+  std::string text = {};
+  size_t matches = 0, written = 0;
+
+  bool full() const { return matches >= max_results; }
+
+  // Of a line above `cap` bytes the surroundings of the match are shown.
+  void try_line(const std::string& label, std::string_view line, size_t cap) {
+    dovrik_regex_span_t match;
+    if (full() || dovrik_regex_exec(regex, line.data(), line.size(), 0, &match, 1, nullptr, nullptr,
+                                    nullptr) != 0)
+      return;
+    matches++;
+    const size_t from = match.end <= cap
+                            ? 0
+                            : dovrik_utf8_safe_len_n(line.data(), line.size(),
+                                                     match.start - std::min(match.start, cap / 4));
+    line.remove_prefix(from);
+    const size_t shown = dovrik_utf8_safe_len_n(line.data(), line.size(), cap);
+    const std::string row = label + ": " + (from ? "…" : "") + std::string(line.substr(0, shown)) +
+                            (shown < line.size() ? "…\n" : "\n");
+    if (text.size() + row.size() > max_output) return;
+    text += row;
+    written++;
+  }
+
+  void try_memory(int scope, const dovrik_memory_entry_t& listed) {
+    const dovrik_arena_scope_t scratch;
+    dovrik_memory_entry_t entry;
+    if (!scratch || dovrik_memory_read_named(scope, listed.type, listed.name, scratch, &entry) != 0)
+      return;
+    const std::string label =
+        std::string(dovrik_knowledge_scope_name(scope)) + "/" + entry.type + "/" + entry.name;
+    if (entry.description) try_line(label + " [description]", entry.description, 511);
+    std::string_view body = entry.body;
+    for (int number = 1; !body.empty(); number++)
+      try_line(label + ":" + std::to_string(number), take_line(&body), 1023);
+  }
+};
+
+int dovrik_tool_memory_search(const dovrik_json_t* args, dovrik_arena_t* arena,
+                              dovrik_tool_ctx_t* ctx, char** out_text, void*) {
+  const char* query = dovrik_tools_arg_str(args, "query");
+  if (!*query) return refuse(arena, out_text, "missing 'query'");
+  if (!dovrik_json_bool(dovrik_json_object_get(args, "regex"), 0))
+    query = dovrik_regex_escape_ere(arena, query, strlen(query));
+  dovrik_regex_options_t options = {};
+  options.extended = options.icase = true;
+  dovrik_regex_t* regex;
+  const char* message = nullptr;
+  if (dovrik_regex_compile(&regex, arena, query, &options, &message) != 0)
+    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA,
+                               "memory_search: invalid regex: %s", message ?: "compile failed");
+  const int wanted = dovrik_tools_arg_int(args, "max_results", 100);
+  search_t search = {regex, static_cast<size_t>(wanted >= 1 && wanted <= 500 ? wanted : 100)};
+  for (const int scope : address_t{args}.scopes(DOVRIK_SCOPE_GLOBAL)) {
+    dovrik_memory_entry_t* entries = nullptr;
+    size_t count = 0;
+    dovrik_memory_list(scope, arena, &entries, &count);
+    for (size_t i = 0; i < count && !search.full() && !dovrik_tools_interrupted(ctx); i++)
+      search.try_memory(scope, entries[i]);
+  }
+  dovrik_regex_free(regex);
+  if (search.written == 0) return dovrik_tools_answer(arena, out_text, 0, "(no memory matches)");
+  if (search.written == search.matches)
+    return dovrik_tools_answer(arena, out_text, 0, "%s", search.text.c_str());
+  const char* marker = dovrik_tools_truncation_marker(
+      arena, "matches", search.written, search.matches,
+      "tighten the query, narrow scope, or use regex to surface the dropped matches");
+  return dovrik_tools_answer(arena, out_text, 0, "%s%s\n", search.text.c_str(), marker ?: "");
+}
+
+#define SCOPE R"("scope":{"type":"string","enum":["global","project"]})"
+#define TYPE R"("type":{"type":"string","enum":["user","feedback","project","reference"]})"
+#define NAME R"("name":{"type":"string","pattern":"^[a-zA-Z0-9_-]{1,64}$"})"
+
+constexpr dovrik_tool_def_t memory_tools[] = {
+    {
+        .name = "memory_read",
+        .description = "Read dovrik memory entries. With no arguments, lists all memories. With "
+                       "'name', returns the full body of one memory.",
+        .parameters_schema = R"({"type":"object","properties":{)" SCOPE "," TYPE "," NAME
+                             R"(},"additionalProperties":false})",
+        .handler = dovrik_tool_memory_read,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .permission_group = "read",
+    },
+    {
+        .name = "memory_write",
+        .description =
+            "Save or update a dovrik memory entry. Updates MEMORY.md index automatically.",
+        .parameters_schema = R"({"type":"object","properties":{)" SCOPE "," TYPE "," NAME R"json(,
+"description":{"type":"string","description":"One line for the index, which later sessions see"},
+"body":{"type":"string","description":"Markdown, without front matter"},
+"dry_run":{"type":"boolean"}
+},"required":["scope","type","name","body"],"additionalProperties":false})json",
+        .handler = dovrik_tool_memory_write,
+        .risk_level = DOVRIK_RISK_WRITE,
+        .preview = preview_write,
+        .permission_group = "edit",
+    },
+    {
+        .name = "memory_delete",
+        .description = "Delete a dovrik memory entry by (scope, type, name). Removes the matching "
+                       "MEMORY.md line.",
+        .parameters_schema = R"({"type":"object","properties":{)" SCOPE "," TYPE "," NAME R"json(,
+"dry_run":{"type":"boolean"}
+},"required":["scope","name"],"additionalProperties":false})json",
+        .handler = dovrik_tool_memory_delete,
+        .is_destructive = true,
+        .risk_level = DOVRIK_RISK_DESTRUCTIVE,
+        .permission_group = "edit",
+    },
+    {
+        .name = "memory_search",
+        .description = "Substring (case-insensitive) search across memory bodies and descriptions. "
+                       "Output: '<scope>/<type>/<name>:<line>: <text>'. Read-only.",
+        .parameters_schema = R"({"type":"object","properties":{)" SCOPE R"json(,
+"query":{"type":"string"},
+"regex":{"type":"boolean","default":false,"description":"The query is a POSIX extended regular expression"},
+"max_results":{"type":"integer","minimum":1,"maximum":500,"default":100}
+},"required":["query"],"additionalProperties":false})json",
+        .handler = dovrik_tool_memory_search,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .permission_group = "read",
+    },
+};
+
+#undef SCOPE
+#undef TYPE
+#undef NAME
+
+}  // namespace
+
+int dovrik_tools_register_memory() {
+  return dovrik_tools_register_all(memory_tools, std::size(memory_tools));
+}

@@ -1,0 +1,277 @@
+// The tools that tell the model of its own situation: which tools it has, how full its window is,
+// what the tree defines. And `suggestion`, whose calls the turn loop answers by itself.
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+#include <string>
+#include <string_view>
+
+#include "base/arena.h"
+#include "base/fnmatch.h"
+#include "base/json.h"
+#include "base/utf8.h"
+#include "state/map/repomap.h"
+#include "tools/files/read_paths.h"
+#include "tools/permission/tool_touches.h"
+#include "tools/tool_output.h"
+#include "tools/tool_registry.h"
+
+namespace {
+
+const char* truth(bool value) {
+  return value ? "true" : "false";
+}
+
+int dovrik_tool_suggestion(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
+                           char** out_text, void*) {
+  const char* type = dovrik_json_str(dovrik_json_object_get(args, "type"), nullptr);
+  const char* text = dovrik_json_str(dovrik_json_object_get(args, "text"), nullptr);
+  const char* error = nullptr;
+  if (!args || args->type != DOVRIK_JSON_OBJECT)
+    error = "invalid_arguments";
+  else if (!type || !text)
+    error = "missing required field: type, text";
+  else if (strcmp(type, "prompt") != 0 && strcmp(type, "caution") != 0 && strcmp(type, "info") != 0)
+    error = "unknown type value";
+  return error ? dovrik_tools_answer(arena, out_text, 0, R"({"error":"%s"})", error)
+               : dovrik_tools_answer(arena, out_text, 0, "[suggestion: %s] %s", type, text);
+}
+
+int dovrik_tool_repository_map(const dovrik_json_t* args, dovrik_arena_t* arena,
+                               dovrik_tool_ctx_t* ctx, char** out_text, void*) {
+  const char* query = dovrik_tools_arg_str(args, "query");
+  const char* lsp_rows = nullptr;
+  const int tokens = ctx ? ctx->map_tokens : 0;
+  const char* map =
+      ctx && ctx->services
+          ? ctx->services->repomap(ctx->services_user, arena, query, tokens, lsp_rows, ctx)
+          : dovrik_repomap_generate_with_lsp(arena, query, tokens, lsp_rows, ctx);
+  if (!map)
+    return dovrik_tools_answer(arena, out_text, -1, "repository_map: %s",
+                               dovrik_tools_interrupted(ctx) ? "interrupted" : "out of memory");
+  if (strstr(map, ":\n")) return dovrik_tools_answer(arena, out_text, 0, "%s", map);
+  return dovrik_tools_answer(
+      arena, out_text, 0,
+      "No symbols found. The repository may be empty or contain only unsupported file types.%s%s",
+      *map ? "\n" : "", map);  // what was not searched
+}
+
+std::string read_paths_sample(const dovrik_read_paths_t* read, dovrik_arena_t* arena) {
+  constexpr size_t max_entries = 5, max_bytes = 1535;
+  std::string sample;
+  const char* path;
+  int64_t mtime;
+  for (size_t i = 0; i < max_entries && dovrik_read_paths_entry(read, i, &path, &mtime) == 0; i++) {
+    const std::string entry = std::string(i ? "," : "") + R"({"path":")" +
+                              dovrik_json_arena_escape(arena, path) + R"(","mtime":)" +
+                              std::to_string(mtime) + "}";
+    if (sample.size() + entry.size() > max_bytes) break;
+    sample += entry;
+  }
+  return sample;
+}
+
+int dovrik_tool_session_status(const dovrik_json_t*, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
+                               char** out_text, void*) {
+  if (!ctx)
+    return dovrik_tools_answer(arena, out_text, -1, "context_status: dispatch context unavailable");
+  const dovrik_tool_stats_t& s = ctx->stats;
+  const auto budget = static_cast<int64_t>(s.budget), used = static_cast<int64_t>(s.token_estimate);
+  const struct {
+    const char* key;
+    int64_t value;
+  } figures[] = {
+      {"budget_max", budget},
+      {"token_estimate", used},
+      {"bytes_per_token", s.bytes_per_token ?: 4},
+      {"used_pct", budget ? std::min(used, budget) * 100 / budget : 0},
+      {"rounds", s.rounds},
+      {"tokens_in", s.tokens_in},
+      {"tokens_out", s.tokens_out},
+      {"tokens_reasoning", s.tokens_reasoning},
+      {"tokens_cached", s.tokens_cached},
+      {"last_prompt_tokens", s.last_prompt_tokens},
+      {"read_paths_count", static_cast<int64_t>(dovrik_read_paths_count(ctx->read_paths))},
+  };
+  std::string members;
+  for (const auto& figure : figures)
+    members += std::string("\"") + figure.key + "\":" + std::to_string(figure.value) + ",";
+  return dovrik_tools_answer(arena, out_text, 0, R"({%s"read_paths_sample":[%s]})", members.c_str(),
+                             read_paths_sample(ctx->read_paths, arena).c_str());
+}
+
+struct listing_t {
+  static constexpr size_t max_description = 240;
+  static constexpr size_t max_bytes = (64 << 10) - 65;  // leaves room for the last line
+
+  bool include_mcp, verbose;
+  const char *group, *name_glob;
+  dovrik_arena_t* arena;
+  std::string text = {};
+  size_t dropped = 0;
+
+  void add(const dovrik_tool_def_t& def) {
+    const char* own_group = def.permission_group ?: "";
+    if ((def.is_mcp && !include_mcp) || (*group && strcmp(group, own_group) != 0) ||
+        (*name_glob && dovrik_fnmatch(name_glob, def.name, 0) != 0))
+      return;
+    std::string description = def.description ?: "";
+    if (!verbose && description.size() > max_description)
+      description.replace(dovrik_utf8_safe_len(description.c_str(), max_description),
+                          description.npos, "...");
+    const char* line = dovrik_arena_sprintf(
+        arena,
+        R"({"name":"%s","description":"%s","read_only":%s,"destructive":%s,"mcp":%s,"risk":%d,)"
+        R"("group":"%s"})"
+        "\n",
+        dovrik_json_arena_escape(arena, def.name),
+        dovrik_json_arena_escape(arena, description.c_str()), truth(def.is_read_only),
+        truth(def.is_destructive), truth(def.is_mcp), def.risk_level,
+        dovrik_json_arena_escape(arena, own_group));
+    if (line && text.size() + strlen(line) <= max_bytes)
+      text += line;
+    else
+      dropped++;
+  }
+};
+
+int dovrik_tool_list_tools(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
+                           char** out_text, void*) {
+  const dovrik_arena_scope_t scratch;
+  if (!scratch) return dovrik_tools_answer(arena, out_text, -1, "out of memory");
+  listing_t list = {dovrik_json_bool(dovrik_json_object_get(args, "include_mcp"), 1) != 0,
+                    dovrik_json_bool(dovrik_json_object_get(args, "verbose"), 0) != 0,
+                    dovrik_tools_arg_str(args, "group"), dovrik_tools_arg_str(args, "name_glob"),
+                    scratch};
+  dovrik_tools_foreach(
+      [](const dovrik_tool_def_t* def, void* user) { static_cast<listing_t*>(user)->add(*def); },
+      &list);
+  if (list.dropped)
+    list.text += R"({"truncated":true,"dropped":)" + std::to_string(list.dropped) + "}\n";
+  if (list.text.empty() && (*list.group || *list.name_glob))
+    return dovrik_tools_answer(arena, out_text, 0,
+                               "{\"matched\":0,\"group\":\"%s\",\"name_glob\":\"%s\"}\n",
+                               dovrik_json_arena_escape(scratch, list.group),
+                               dovrik_json_arena_escape(scratch, list.name_glob));
+  return dovrik_tools_answer(arena, out_text, 0, "%s", list.text.c_str());
+}
+
+int dovrik_tool_tool_info(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
+                          char** out_text, void*) {
+  const char* name = dovrik_tools_arg_str(args, "name");
+  if (!*name) return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "missing 'name'");
+  const char* missing = nullptr;
+  const dovrik_tool_def_t* def =
+      dovrik_tools_find(name) ?: dovrik_tools_optional_family_of(name, &missing);
+  if (!def)
+    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA,
+                               "tool_info: no tool named '%s' (try list_tools)", name);
+  if (strcmp(dovrik_tools_arg_str(args, "format"), "json") == 0) {
+    const auto escaped = [&](const char* text) { return dovrik_json_arena_escape(arena, text); };
+    return dovrik_tools_answer(
+        arena, out_text, 0,
+        R"({"name":"%s","group":"%s","risk":%d,"read_only":%s,"destructive":%s,)"
+        R"("concurrency_safe":%s,"mcp":%s,"hidden":%s,"available":%s,"missing_command":"%s",)"
+        R"("description":"%s","parameters_schema":%s})",
+        escaped(def->name), escaped(def->permission_group), def->risk_level,
+        truth(def->is_read_only), truth(def->is_destructive), truth(def->concurrency_safe),
+        truth(def->is_mcp), truth(def->hidden), truth(!missing), escaped(missing),
+        escaped(def->description), def->parameters_schema ?: "{}");
+  }
+  const std::string unavailable =
+      missing ? std::string("available: false (missing command: ") + missing + ")\n" : "";
+  return dovrik_tools_answer(
+      arena, out_text, 0,
+      "name: %s\ngroup: %s\nrisk: %d\nread_only: %s\ndestructive: %s\nconcurrency_safe: %s\n"
+      "mcp: %s\nhidden: %s\n%sdescription:\n  %s\nparameters_schema:\n  %s\n",
+      def->name, def->permission_group ?: "", def->risk_level, truth(def->is_read_only),
+      truth(def->is_destructive), truth(def->concurrency_safe), truth(def->is_mcp),
+      truth(def->hidden), unavailable.c_str(), def->description ?: "(no description)",
+      def->parameters_schema ?: "(no schema)");
+}
+
+constexpr dovrik_tool_def_t meta_tools[] = {
+    {
+        .name = "suggestion",
+        .description =
+            "Suggest a next prompt, a caution or an info to the user. Optional, and only at the "
+            "very end of your turn. It is one-way: do not act on it or assume that the user "
+            "agrees. "
+            "At most one call of each type a turn; combine all items into one text.",
+        .parameters_schema = R"json({"type":"object","properties":{
+"type":{"type":"string","enum":["prompt","caution","info"]},
+"text":{"type":"string","minLength":1,"description":"For prompt: an input that the user can send as it is, in their language; not a question"}
+},"required":["type","text"],"additionalProperties":false})json",
+        .handler = dovrik_tool_suggestion,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .permission_group = "read",
+        .hidden = true,
+    },
+    {
+        .name = "repository_map",
+        .description =
+            "List the functions, structs, classes and methods of the working tree with file and "
+            "line, ordered by relevance to the query. Call it before writing new code, to find "
+            "what "
+            "exists. Knows C, C++, Python, Go, JavaScript, TypeScript, Rust, Java, Ruby, C#, PHP, "
+            "Swift, Kotlin and Shell.",
+        .parameters_schema = R"json({"type":"object","properties":{
+"query":{"type":"string","description":"A symbol's name, or keywords of names and paths; omit for an overview"}
+},"additionalProperties":false})json",
+        .handler = dovrik_tool_repository_map,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .permission_group = "read",
+        .touches = {.list = [](const dovrik_json_t*,
+                               dovrik_touches_t* out) { out->add(DOVRIK_TOUCH_READ, "."); }},
+    },
+    {
+        .name = "session_status",
+        .description =
+            "Return a JSON snapshot of the current conversation's token usage and budget. Use this "
+            "to decide whether to compact or trim context. Read-only and free; safe to call any "
+            "time.",
+        .parameters_schema = R"({"type":"object","properties":{},"additionalProperties":false})",
+        .handler = dovrik_tool_session_status,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .permission_group = "read",
+    },
+    {
+        .name = "list_tools",
+        .description =
+            "List the tools, one JSON object a line: name, description, read_only, destructive, "
+            "mcp, risk, group. tool_info has a tool's full schema, session_status the budget.",
+        .parameters_schema = R"json({"type":"object","properties":{
+"include_mcp":{"type":"boolean","default":true},
+"group":{"type":"string","description":"Only this permission group: read, edit, web, bash, or that of an MCP server"},
+"name_glob":{"type":"string","description":"Only names that match, e.g. git_* or *_log"},
+"verbose":{"type":"boolean","default":false,"description":"Whole descriptions, not their first 240 characters"}
+},"additionalProperties":false})json",
+        .handler = dovrik_tool_list_tools,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .permission_group = "read",
+    },
+    {
+        .name = "tool_info",
+        .description =
+            "Show one tool's full record: description, parameters_schema and metadata. Also knows "
+            "tools that are unavailable because their command is missing.",
+        .parameters_schema = R"json({"type":"object","properties":{
+"name":{"type":"string","description":"Exact, case-sensitive"},
+"format":{"type":"string","enum":["text","json"],"default":"text","description":"json: one object with the schema inlined, for json_extract"}
+},"required":["name"],"additionalProperties":false})json",
+        .handler = dovrik_tool_tool_info,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .permission_group = "read",
+    },
+};
+
+}  // namespace
+
+int dovrik_tools_register_meta() {
+  return dovrik_tools_register_all(meta_tools, std::size(meta_tools));
+}
