@@ -15,11 +15,10 @@
 #include "base/buffer.h"
 #include "base/json.h"
 #include "base/path.h"
-#include "base/utf8.h"
+#include "packs/files/edit_steps.h"
 #include "text/edit_match.h"
 #include "tools/files/file_access.h"
 #include "tools/files/read_paths.h"
-#include "tools/permission/approval.h"
 #include "tools/permission/tool_permission.h"
 #include "tools/tool_diag.h"
 #include "tools/tool_output.h"
@@ -30,54 +29,21 @@ __attribute__((weak)) int dovrik_tools_register_multi_edit();
 
 namespace {
 
-constexpr size_t max_file = size_t{1} << 30;
 constexpr size_t max_content = size_t{512} << 20;
 constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";
 
-// A text argument with its full length; empty when it is missing.
-std::string_view text_arg(const dovrik_json_t* args, const char* key) {
-  const auto* node = dovrik_json_object_get(args, key);
-  if (!node || node->type != DOVRIK_JSON_STRING) return "";
-  return {node->string.bytes, node->string.length};
-}
-
-// A text in the scratch directory, for as long as its diff is shown.
-class scratch_file_t {
- public:
-  explicit scratch_file_t(std::string_view text) {
-    if (dovrik_tools_approval_temp_file(text.data(), text.size(), path_, sizeof path_) != 0)
-      *path_ = '\0';
-  }
-  ~scratch_file_t() {
-    if (*path_) unlink(path_);
-  }
-  const char* path() const { return *path_ ? path_ : nullptr; }
-
- private:
-  char path_[DOVRIK_PATH_CAP];
-};
-
 // One call of edit_file. Steps return 0 to go on, or the result of the call with its text set.
-struct edit_t {
-  const dovrik_json_t* args;
-  dovrik_arena_t* arena;
-  dovrik_tool_ctx_t* ctx;
-  char** out_text;
-
+struct edit_t : dovrik_pack_call_t {
   dovrik_match_mode_t mode = DOVRIK_MATCH_EXACT;
   dovrik_match_options_t options = {};
   dovrik_match_location_t location = {};
-  std::string_view from = text_arg(args, "old_string"), to = text_arg(args, "new_string");
+  std::string_view from = dovrik_pack_text(args, "old_string"),
+                   to = dovrik_pack_text(args, "new_string");
   bool replace_all = dovrik_json_bool(dovrik_json_object_get(args, "replace_all"), 0);
-  bool dry_run = dovrik_tools_arg_dry_run(args);
   char path[DOVRIK_PATH_CAP] = "";
   const char* warning = "";
   bool previews = false;
 
-  template <class... Args>
-  int answer(int rc, const char* format, Args... values) const {
-    return dovrik_tools_answer(arena, out_text, rc, format, values...);
-  }
   int fail(const char* why) const { return answer(-1, "%s: %s", path, why); }
 
   int run() {
@@ -106,16 +72,13 @@ struct edit_t {
 
  private:
   int show(std::string_view edited) const {
-    const scratch_file_t after(edited);
-    if (after.path() && dovrik_tools_approval_print_diff(path, after.path(), ctx, path) >= 0)
-      return 0;
-    return fail("the diff can't be shown");
+    return dovrik_edit_show_change(ctx, path, edited) ? 0 : fail("the diff can't be shown");
   }
 
   int edit() const {
     struct stat seen;
     dovrik_buffer_t content;
-    if (const int rc = load(&content, &seen)) return rc;
+    if (const int rc = dovrik_edit_load(*this, path, &content, &seen)) return rc;
     if (const int rc = find(content.view())) return rc;
     return replace(content.view(), seen);
   }
@@ -137,36 +100,7 @@ struct edit_t {
     return from.empty() ? answer(DOVRIK_ERR_TOOL_SCHEMA, "'old_string' must not be empty") : 0;
   }
 
-  int check_file() {
-    struct stat status;
-    if (stat(path, &status) != 0) return fail(strerror(errno));
-    if (!S_ISREG(status.st_mode)) return fail("not a regular file");
-    if (size_t(status.st_size) > max_file) return fail("file too large");
-    return check_read(status.st_mtime);
-  }
-
-  // A file that changed since it was read is fine: the edit itself must still fit.
-  int check_read(int64_t mtime) {
-    const char* reason = nullptr;
-    if (!ctx || dovrik_read_paths_check(ctx->read_paths, path, mtime, &reason) != -1) return 0;
-    if (dry_run) {
-      warning =
-          "[dry_run warning] target file was not recorded as read in this session; a real edit "
-          "would be rejected until read_file succeeds.\n";
-      return 0;
-    }
-    char hint[512] = "";
-    dovrik_read_paths_hint(ctx->read_paths, path, hint, sizeof hint);
-    return answer(-1, "edit_file: %s: %s (%s)", path, reason, hint);
-  }
-
-  int load(dovrik_buffer_t* content, struct stat* seen) const {
-    const dovrik_file_ptr_t file(dovrik_tools_open_read(path));
-    if (!file || fstat(fileno(file.get()), seen) != 0) return fail(strerror(errno));
-    const int rc = dovrik_tools_read_rest(file.get(), max_file, content);
-    if (rc == -EFBIG) return fail("file too large");
-    return rc ? answer(-1, "%s: read error: %s", path, strerror(-rc)) : 0;
-  }
+  int check_file() { return dovrik_edit_check_file(*this, "edit_file", path, &warning); }
 
   int find(std::string_view text) const {
     const dovrik_arena_scope_t scratch;
@@ -213,7 +147,7 @@ struct edit_t {
     if (count <= 0) return answer(-1, "replacement failed");
     const std::string_view edited(out.data, out.len);
     if (previews) return show(edited);
-    if (!dry_run) {
+    if (!dry_run()) {
       const int rc = dovrik_tools_replace_file(path, edited, &seen, arena, ctx, out_text);
       return rc ? rc : answer(0, "replaced %d occurrence(s) in %s", count, path);
     }
@@ -229,12 +163,12 @@ struct edit_t {
 
 int dovrik_tool_edit_file(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
                           char** out_text, void*) {
-  return edit_t{args, arena, ctx, out_text}.run();
+  return edit_t{{args, arena, ctx, out_text}}.run();
 }
 
 int precheck_edit(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
                   char** out_text, void*) {
-  return edit_t{args, arena, ctx, out_text}.precheck();
+  return edit_t{{args, arena, ctx, out_text}}.precheck();
 }
 
 // The habits of an existing file that new content takes over.
@@ -267,7 +201,7 @@ int dovrik_tool_write_file(const dovrik_json_t* args, dovrik_arena_t* arena, dov
           "write_file", "file_path", dovrik_tools_arg_str(args, "file_path"),
           dovrik_tools_path_check_write, path, arena, out_text))
     return rc;
-  std::string_view content = text_arg(args, "content");
+  std::string_view content = dovrik_pack_text(args, "content");
   if (content.size() > max_content)
     return answer(-1, "content too large: %zu bytes (limit %zu)", content.size(), max_content);
 
@@ -318,29 +252,20 @@ int dovrik_tool_write_file(const dovrik_json_t* args, dovrik_arena_t* arena, dov
 int dovrik_tool_edit_file_preview(const dovrik_json_t* args, dovrik_arena_t* arena,
                                   dovrik_tool_ctx_t* ctx) {
   char* trouble = nullptr;
-  if (edit_t{args, arena, ctx, &trouble}.preview() != 0 && trouble)
+  if (edit_t{{args, arena, ctx, &trouble}}.preview() != 0 && trouble)
     dovrik_tools_progress_printf(ctx, "⚠ %s", trouble);
   return 0;
 }
 
 int dovrik_tool_write_file_preview(const dovrik_json_t* args, dovrik_arena_t*,
                                    dovrik_tool_ctx_t* ctx) {
-  std::string_view content = text_arg(args, "content");
+  const std::string_view content = dovrik_pack_text(args, "content");
   char path[DOVRIK_PATH_CAP];
   if (dovrik_tools_path_normalize(dovrik_tools_arg_str(args, "file_path"), path) != 0) return 0;
-  if (access(path, F_OK) == 0) {
-    const scratch_file_t after(content);
-    if (after.path()) dovrik_tools_approval_print_diff(path, after.path(), ctx, path);
-    return 0;
-  }
-  for (int i = 0; i < 40 && !content.empty(); i++) {
-    const std::string_view line = content.substr(0, content.find('\n'));
-    const size_t shown = dovrik_utf8_safe_len_n(line.data(), line.size(), 255);
-    dovrik_tools_progress_printf(ctx, "%.*s%s", int(shown), line.data(),
-                                 shown < line.size() ? "…" : "");
-    content.remove_prefix(std::min(content.size(), line.size() + 1));
-  }
-  if (!content.empty()) dovrik_tools_progress_printf(ctx, "... (%zu bytes more)", content.size());
+  if (access(path, F_OK) == 0)
+    dovrik_edit_show_change(ctx, path, content);
+  else
+    dovrik_pack_show_head(ctx, content);
   return 0;
 }
 
@@ -386,21 +311,7 @@ constexpr dovrik_tool_def_t edit_tools[] = {
 "old_string":{"type":"string","description":"Exact literal text to replace. Must appear exactly once unless replace_all=true, match_mode is not 'exact', or location.nth_occurrence is set. Read the file first to get the exact text."},
 "new_string":{"type":"string","description":"Replacement string, inserted as it stands in every match_mode (no \\1 or &)"},
 "match_mode":{"type":"string","enum":["exact","fuzzy","regex","line_anchor"],"default":"exact","description":"Match strategy: exact (strstr for precise replacements), fuzzy (Levenshtein distance for typo tolerance, use 85-90% threshold), regex (POSIX ERE for pattern matching), line_anchor (line numbers and marker strings for location-based edits)"},
-"match_options":{"type":"object","additionalProperties":false,"properties":{
-"case_sensitive":{"type":"boolean","default":true},
-"ignore_whitespace":{"type":"boolean","default":false},
-"ignore_indent":{"type":"boolean","default":false},
-"normalize_unicode":{"type":"boolean","default":false},
-"normalize_crlf":{"type":"boolean","default":true},
-"normalize_escape":{"type":"boolean","default":false},
-"fuzzy_threshold":{"type":"integer","minimum":50,"maximum":100,"default":85},
-"regex_flags":{"type":"string","default":"","description":"POSIX ERE flags: 'i' (case-insensitive), 'm' (multi-line, ^/$ match line boundaries)"}}},
-"location":{"type":"object","additionalProperties":false,"properties":{
-"line_start":{"type":"integer","minimum":1},
-"line_end":{"type":"integer","minimum":1},
-"after_marker":{"type":"string"},
-"before_marker":{"type":"string"},
-"nth_occurrence":{"type":"integer","minimum":1}}},
+)json" DOVRIK_EDIT_MATCH_SCHEMA R"json(,
 "replace_all":{"type":"boolean","description":"Replace all occurrences (default false)"},
 "dry_run":{"type":"boolean","description":"If true, return the diff without touching the file."}
 },"required":["file_path","old_string","new_string"],"additionalProperties":false})json",

@@ -1,0 +1,66 @@
+#include "packs/pack_testing.h"
+
+namespace {
+
+#define CONTEXT(text) \
+  "apply_context_patch", R"({"patch":"*** Begin Patch\n)" text R"(\n*** End Patch"})"
+#define UNIFIED(text) "apply_unified_diff", R"({"patch":")" text R"("})"
+
+constexpr dovrik_pack_case_t cases[] = {
+    {"operations build on each other", "printf 'a\nb\n' >f; chmod 750 f; echo old >gone",
+     CONTEXT(R"(*** Update File: f\n@@\n-a\n+A\n*** Update File: ./f\n*** Move to: d/g\n-b\n+B\n)"
+             R"(*** Delete File: gone\n*** Add File: f\n+1\n\n+2\n)"),
+     "applied 4 file(s)",
+     R"(is d/g 'A\nB\n' && test -x d/g && is f '1\n\n2\n' && ! test -x f && ! test -e gone)"},
+    {"two moves to one name", "echo 1 >a; echo 2 >b",
+     CONTEXT(R"(*** Update File: a\n*** Move to: c\n*** Update File: b\n*** Move to: c)"),
+     "!move target exists: c", "test -e a && test -e b && ! test -e c"},
+    {"a line without a mark", "", CONTEXT(R"(*** Add File: n\n+1\n2)"), "!line 4 is malformed",
+     "! test -e n"},
+    {"a failing hunk", "", CONTEXT(R"(*** Delete File: b\n*** Update File: a\n-1\n+x\n@@\n-1)"),
+     "!hunk 2: 'context' not found", R"(is a '1\n' && test -e b)"},
+    {"a file that can't be staged", "",
+     CONTEXT(R"(*** Update File: a\n-1\n+x\n*** Add File: n\n+1\n*** Add File: n/m\n+2)"),
+     "!can't both be files", R"(is a '1\n' && ! test -e n)"},
+    {"a link goes, its target stays", "echo s >../out; ln -s ../out link",
+     CONTEXT("*** Delete File: link"), "applied 1", "test -e ../out && ! test -L link"},
+    {"the judged path is the one used", "", CONTEXT(R"(*** Add File: .env \n+1)"),
+     "!permission denied"},
+    {"no footer", "", "apply_context_patch", R"({"patch":"*** Begin Patch\n*** Delete File: a"})",
+     "!footer", "test -e a"},
+
+    {"a quoted name and a mode", "echo 1 >ä",
+     UNIFIED(R"(diff --git x y\nold mode 100644\nnew mode 100755\n--- \"a/\\303\\244\"\n)"
+             R"(+++ \"b/\\303\\244\"\n@@ -1 +1 @@\n-1\n+2\n)"),
+     "mode line was not applied", R"(is ä '2\n')"},
+    {"a deletion is stripped once", "echo 1 >x; echo 1 >d/x",
+     UNIFIED(R"(--- a/d/x\n+++ /dev/null\n@@ -1 +0,0 @@\n-1\n)"), "deleted",
+     "test -e x && ! test -e d/x"},
+    {"a deletion is judged", "echo 1 >.env",
+     UNIFIED(R"(--- a/.env\n+++ /dev/null\n@@ -1 +0,0 @@\n-1\n)"), "!permission denied"},
+    {"so is a lone header", "", UNIFIED(R"(+++ b/.env\n@@ -1 +1 @@\n-1\n+2\n)"),
+     "!permission denied"},
+    {"a new file", "", UNIFIED(R"(--- /dev/null\n+++ b/n\n@@ -0,0 +1 @@\n+1\n)"), "successfully",
+     R"(is n '1\n')"},
+    {"but not over another", "", UNIFIED(R"(--- /dev/null\n+++ b/n\n@@ -0,0 +1 @@\n+2\n)"),
+     "!target exists"},
+    {"no hunks", "", UNIFIED(R"(--- a/n\n+++ b/n\n)"), "!no hunks"},
+    {"a rename", "",
+     UNIFIED(
+         R"(diff --git a/x b/n\nrename from x\nrename to n\n--- a/x\n+++ b/n\n@@ -1 +1 @@\n-1\n+2\n)"),
+     "!rename", R"(is n '1\n')"},
+    {"a second section", "",
+     UNIFIED(R"(diff --git a/e b/e\nnew file mode 100644\ndiff --git a/n b/n\n--- a/n\n+++ b/n\n)"
+             R"(@@ -1 +1 @@\n-1\n+2\n)"),
+     "!error -1023"},
+    {"the second hunk fails", "", UNIFIED(R"(+++ b/f\n@@ -1 +1 @@\n-1\n+x\n@@ -3 +3 @@\n-9\n+y\n)"),
+     "!hunk 2 failed", R"(is f '1\n\n2\n')"},
+};
+
+}  // namespace
+
+int test_patch_pack() {
+  dovrik_test_plan(std::size(cases));
+  dovrik_pack_project_t().run(cases);
+  return dovrik_test_done();
+}

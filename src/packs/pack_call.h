@@ -1,0 +1,53 @@
+// packs/pack_call.h — all that a handler is given, in one record that its steps can pass on:
+//
+//   int dovrik_tool_mkdir(const dovrik_pack_call_t& call) { … return call.answer(0, "…"); }
+//   .handler = dovrik_pack_handler<dovrik_tool_mkdir>,
+//
+// By convention a step returns 0 to go on, or the result of the call with its text set.
+#pragma once
+
+#include <span>
+#include <string_view>
+
+#include "base/json.h"
+#include "tools/tool.h"
+
+// A text argument with its full length, NUL-terminated; empty when it is missing.
+std::string_view dovrik_pack_text(const dovrik_json_t* args, const char* key);
+// The elements of an array argument; none when it is missing.
+std::span<const dovrik_json_t> dovrik_pack_items(const dovrik_json_t* args, const char* key);
+bool dovrik_pack_flag(const dovrik_json_t* args, const char* key, bool fallback = false);
+
+// Shows the user the first 40 lines of a text and the size of the rest.
+void dovrik_pack_show_head(const dovrik_tool_ctx_t* ctx, std::string_view text);
+
+struct dovrik_pack_call_t {
+  const dovrik_json_t* args;
+  dovrik_arena_t* arena;
+  dovrik_tool_ctx_t* ctx;  // may be NULL
+  char** out_text;
+
+  // Makes the text the call's result and returns `rc`, or -1 when memory runs out.
+  int answer(int rc, const char* format, ...) const __attribute__((format(printf, 3, 4)));
+  int missing(const char* key) const { return answer(DOVRIK_ERR_TOOL_SCHEMA, "missing '%s'", key); }
+
+  const char* str(const char* key) const { return dovrik_pack_text(args, key).data(); }
+  bool flag(const char* key, bool fallback = false) const {
+    return dovrik_pack_flag(args, key, fallback);
+  }
+  bool dry_run() const { return flag("dry_run"); }
+};
+
+template <int (*run)(const dovrik_pack_call_t&)>
+int dovrik_pack_handler(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
+                        char** out_text, void*) {
+  return run({args, arena, ctx, out_text});
+}
+
+// The same for a preview, whose answer goes nowhere.
+template <void (*show)(const dovrik_pack_call_t&)>
+int dovrik_pack_preview(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx) {
+  char* unused = nullptr;
+  show({args, arena, ctx, &unused});
+  return 0;
+}

@@ -1,0 +1,185 @@
+#include "text/context_patch.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "base/buffer.h"
+#include "text/edit_match.h"
+
+namespace {
+
+using op_t = dovrik_context_patch_op_t;
+using std::string_view;
+
+constexpr size_t max_line = 8191;
+constexpr string_view byte_order_mark = "\xEF\xBB\xBF";
+
+string_view take_line(string_view* text) {
+  const string_view line = text->substr(0, text->find('\n'));
+  text->remove_prefix(std::min(text->size(), line.size() + 1));
+  return line;
+}
+
+bool read_path(string_view line, string_view header, std::string* path) {
+  if (!line.starts_with(header)) return false;
+  line.remove_prefix(header.size());
+  *path = line.substr(0, line.find_last_not_of(" \r") + 1);  // none: npos + 1 is 0
+  return true;
+}
+
+class parser_t {
+ public:
+  std::vector<op_t> ops;
+
+  // False for a line that means nothing where it stands. `whole` includes its line end.
+  bool take(string_view line, string_view whole) {
+    static constexpr string_view headers[] = {
+        "*** Add File: ", "*** Delete File: ", "*** Update File: "};  // in the order of the kinds
+    std::string path;
+    for (size_t kind = 0; kind < std::size(headers); kind++) {
+      if (!read_path(line, headers[kind], &path)) continue;
+      ops.push_back({op_t::kind_t(kind), path});
+      in_hunk_ = false;
+      empty_lines_ = 0;
+      return is_path(path);
+    }
+    if (ops.empty() || line == "*** End of File" || line == "*** Begin Patch") return true;
+    op_t& op = ops.back();
+    if (read_path(line, "*** Move to: ", &path)) {
+      if (op.kind == op_t::UPDATE) op.move_path = path;
+      return is_path(path);
+    }
+    if (line.starts_with("@@")) {
+      in_hunk_ = false;
+      return true;
+    }
+    if (op.kind == op_t::ADD) return add_line(line, &op.content);
+    if (!line.empty() && line != "\r" && line.find_first_of(" -+") != 0) return false;
+    if (op.kind == op_t::DELETE) return true;
+    if (!in_hunk_) op.hunks.push_back(whole);
+    const char* start = op.hunks.back().data();
+    op.hunks.back() = {start, size_t(whole.data() + whole.size() - start)};
+    in_hunk_ = true;
+    return true;
+  }
+
+ private:
+  static bool is_path(const std::string& path) {
+    return !path.empty() && path.find('\0') == path.npos;
+  }
+
+  // Empty lines count only between others: around them they just set the operation apart.
+  bool add_line(string_view line, std::string* content) {
+    if (line.empty()) {
+      empty_lines_ += !content->empty();
+      return true;
+    }
+    content->append(empty_lines_, '\n').append(line.substr(1)) += '\n';
+    empty_lines_ = 0;
+    return line[0] == '+';
+  }
+
+  bool in_hunk_ = false;
+  size_t empty_lines_ = 0;
+};
+
+std::string with_crlf(string_view text) {
+  dovrik_buffer_t out;
+  dovrik_match_append_crlf(&out, text);
+  return std::string(out.view());
+}
+
+// From the best fit to the worst.
+enum fit_t {
+  whole_lines,
+  but_last_empty_line,  // which may only have been meant to set the hunk apart
+  inside_lines
+};
+
+struct match_t {
+  size_t at, length;
+  bool ends_line;
+};
+
+// Adds the places where `block`, which lacks its last line end, fits that well; at most two.
+void find(string_view text, string_view block, fit_t fit, std::vector<match_t>* found) {
+  if ((fit == but_last_empty_line && !block.ends_with('\n')) ||
+      (fit == inside_lines && block.empty()))
+    return;
+  for (size_t at = 0; at < text.size() && found->size() < 2; at++) {
+    const void* hit = memmem(text.data() + at, text.size() - at, block.data(), block.size());
+    if (!hit) return;
+    at = size_t(static_cast<const char*>(hit) - text.data());
+    const string_view before = text.substr(0, at), after = text.substr(at + block.size());
+    const bool starts_line = at == 0 || before.back() == '\n' || before == byte_order_mark;
+    const size_t line_end = after.starts_with('\n') ? 1 : after.starts_with("\r\n") ? 2 : 0;
+    if (before.ends_with('\r') && block.starts_with('\n')) continue;  // half a line end
+    if (fit == inside_lines || (fit == but_last_empty_line && starts_line)) {
+      found->push_back({at, block.size(), false});
+      continue;
+    }
+    if (fit == whole_lines && starts_line && (line_end || after.empty()))
+      found->push_back({at, block.size() + line_end, line_end > 0});
+    at = std::min(text.find('\n', at), text.size());
+  }
+}
+
+// By the line that holds `at`; for a last line without an end, by the one before.
+bool ends_in_crlf(string_view text, size_t at) {
+  size_t end = text.find('\n', at);
+  if (end == text.npos) end = text.rfind('\n');
+  return end != text.npos && end > 0 && text[end - 1] == '\r';
+}
+
+}  // namespace
+
+dovrik_context_patch_t dovrik_context_patch_parse(string_view text) {
+  parser_t parser;
+  auto result = [&](std::string error) {
+    return dovrik_context_patch_t{std::move(parser.ops), std::move(error)};
+  };
+  bool begun = false, ended = false;
+  for (size_t number = 1; !text.empty() && !ended; number++) {
+    const string_view rest = text, line = take_line(&text);
+    if (line.size() > max_line) return result("patch line exceeds 8191 bytes");
+    ended = line == "*** End Patch";
+    if (begun && !ended && !parser.take(line, rest.substr(0, line.size() + 1)))
+      return result("line " + std::to_string(number) +
+                    " is malformed: a header needs a path, each line of an added file a leading "
+                    "'+', each line of a hunk a leading ' ', '-' or '+'");
+    begun |= line == "*** Begin Patch";
+  }
+  return result(!begun               ? "missing '*** Begin Patch' header"
+                : !ended             ? "missing '*** End Patch' footer"
+                : parser.ops.empty() ? "no file operations"
+                                     : "");
+}
+
+int dovrik_context_patch_apply_hunk(std::string* text, string_view hunk, std::string* old_block) {
+  std::string from, to;
+  while (!hunk.empty()) {
+    string_view line = take_line(&hunk);
+    char mark = ' ';
+    if (!line.empty() && line != "\r") mark = line[0], line.remove_prefix(1);
+    if (mark == ' ' || mark == '-') from.append(line) += '\n';
+    if (mark == ' ' || mark == '+') to.append(line) += '\n';
+  }
+  old_block->clear();
+  if (from.empty()) return DOVRIK_CONTEXT_HUNK_NOT_FOUND;
+  from.pop_back();
+  *old_block = from;
+
+  const std::string crlf_from = with_crlf(from);
+  std::vector<match_t> found;
+  for (const fit_t fit : {whole_lines, but_last_empty_line, inside_lines}) {
+    find(*text, from, fit, &found);
+    if (crlf_from != from) find(*text, crlf_from, fit, &found);
+    if (!found.empty()) break;
+  }
+  if (found.empty()) return DOVRIK_CONTEXT_HUNK_NOT_FOUND;
+  if (found.size() > 1) return DOVRIK_CONTEXT_HUNK_AMBIGUOUS;
+  const match_t& match = found[0];
+  if (!match.ends_line && !to.empty()) to.pop_back();
+  text->replace(match.at, match.length, ends_in_crlf(*text, match.at) ? with_crlf(to) : to);
+  return 0;
+}
