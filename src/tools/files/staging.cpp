@@ -125,14 +125,7 @@ bool dovrik_tools_staging_t::fail(size_t index, const char* step) {
 }
 
 bool dovrik_tools_staging_t::write(dovrik_tools_staged_t file, std::string_view content) {
-  return write(std::move(file), [&](int fd) {
-    while (!content.empty()) {
-      const ssize_t n = ::write(fd, content.data(), content.size());
-      if (n < 0 && errno != EINTR) return false;
-      if (n > 0) content.remove_prefix(size_t(n));
-    }
-    return true;
-  });
+  return write(std::move(file), [&](int fd) { return dovrik_tools_write_all(fd, content); });
 }
 
 bool dovrik_tools_staging_t::write(dovrik_tools_staged_t staged,
@@ -202,6 +195,15 @@ int dovrik_tools_staging_t::commit(dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx
   }
   if (!diffs.empty()) *ctx->diff_out = dovrik_arena_strdup(arena, diffs.c_str());
   return 0;
+}
+
+bool dovrik_tools_write_all(int fd, std::string_view bytes) {
+  while (!bytes.empty()) {
+    const ssize_t n = write(fd, bytes.data(), bytes.size());
+    if (n < 0 && errno != EINTR) return false;
+    if (n > 0) bytes.remove_prefix(size_t(n));
+  }
+  return true;
 }
 
 int dovrik_tools_rename(const char* from, const char* to, bool overwrite) {
