@@ -1,16 +1,21 @@
 #include "agent/attachments.h"
 
+#include <cerrno>
+#include <mutex>
 #include <string>
 
 #include "api/api.h"
 #include "api/api_capability.h"
 #include "base/arena.h"
+#include "base/strutils.h"
 #include "state/context.h"
 #include "term/output.h"
 
 namespace {
 
 constexpr size_t queue_block = 256 << 10;
+
+std::recursive_mutex push_lock;  // one for all queues: pushes are few
 
 // The attachment kinds are those of the content parts.
 static_assert(DOVRIK_ATTACH_TEXT == +DOVRIK_API_PART_TEXT &&
@@ -57,6 +62,31 @@ void dovrik_harness_attach_queue_clear(dovrik_attach_queue_t* queue) {
   dovrik_arena_free(queue->arena);
   queue->arena = nullptr;
   queue->count = 0;
+}
+
+int dovrik_attach_queue_room(const dovrik_attach_queue_t* queue) {
+  if (!queue) return -EOPNOTSUPP;
+  const std::lock_guard hold(push_lock);
+  return queue->arena && queue->count < DOVRIK_HARNESS_ATTACH_MAX ? 0 : -ENOMEM;
+}
+
+int dovrik_attach_queue_push(dovrik_attach_queue_t* queue, int kind, const char* mime,
+                             const char* payload, const char* hint) {
+  const std::lock_guard hold(push_lock);
+  if (const int rc = dovrik_attach_queue_room(queue)) return rc;
+  if (kind < DOVRIK_ATTACH_TEXT || kind > DOVRIK_ATTACH_AUDIO || !dovrik_is_set(payload))
+    return -EINVAL;
+  bool copied = true;
+  auto copy = [&](const char* text) -> const char* {
+    if (!dovrik_is_set(text)) return nullptr;
+    text = dovrik_arena_strdup(queue->arena, text);
+    copied &= text != nullptr;
+    return text;
+  };
+  const dovrik_attach_part_t part = {kind, copy(mime), copy(payload), copy(hint), nullptr};
+  if (!copied) return -ENOMEM;
+  queue->parts[queue->count++] = part;
+  return 0;
 }
 
 int dovrik_attachments_deliver(dovrik_attach_queue_t* queue, dovrik_context_t* context,
