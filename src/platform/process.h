@@ -84,6 +84,7 @@ struct dovrik_proc_capture_opts_t {
   bool check_interrupt;
   dovrik_proc_line_fn line_fn;  // may be NULL
   void* user;
+  int grace_ms = 0;  // the group gets SIGTERM and this long to end by itself before it is killed
 };
 
 // `buf` holds `cap` bytes and is not terminated. Capped output is cut at a whole UTF-8 character.

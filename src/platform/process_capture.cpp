@@ -78,9 +78,23 @@ int reap_within(int pid, const limits_t& limits, int* status) {
   }
 }
 
+// Gives the group time to clean up. It is done when nobody holds its output open any more.
+void ask_to_end(const dovrik_proc_t& proc, int grace_ms) {
+  dovrik_platform_pgrp_signal(proc.pid, SIGTERM);
+  const limits_t grace(grace_ms, false);
+  struct pollfd output = {proc.stdout_fd, POLLIN, 0};
+  bool ready;
+  while ((output.fd >= 0 || dovrik_platform_proc_alive(proc.pid)) &&
+         wait_slice(&output, 1, grace, 5, &ready) == DOVRIK_PROC_OK) {
+    char dropped[4096];
+    if (ready && read(output.fd, dropped, sizeof dropped) <= 0) output.fd = -1;
+  }
+}
+
 // Ends a capture: a child that is done is reaped within the limits, otherwise its whole process
 // group is killed. Returns the final capture status.
-int finish(dovrik_proc_t* proc, int capture_status, const limits_t& limits, int* exit_code) {
+int finish(dovrik_proc_t* proc, int capture_status, const limits_t& limits, int* exit_code,
+           int grace_ms = 0) {
   int result = capture_status;
   if (result == DOVRIK_PROC_OK || result == DOVRIK_PROC_CAPPED) {
     int status;
@@ -94,6 +108,7 @@ int finish(dovrik_proc_t* proc, int capture_status, const limits_t& limits, int*
     }
     result = stop;
   }
+  if (grace_ms > 0) ask_to_end(*proc, grace_ms);
   dovrik_platform_pgrp_signal(proc->pid, SIGKILL);
   dovrik_platform_proc_wait(proc, exit_code);
   return result;
@@ -285,7 +300,7 @@ int dovrik_platform_proc_capture(dovrik_proc_t* proc, const dovrik_proc_capture_
   const int captured = run_plain(proc->stdout_fd, *opts, limits, buf, &len);
   if (captured == DOVRIK_PROC_CAPPED) len = dovrik_utf8_safe_len_n(buf, len, len);
   if (out_len) *out_len = len;
-  return finish(proc, captured, limits, exit_code);
+  return finish(proc, captured, limits, exit_code, opts->grace_ms);
 }
 
 int dovrik_platform_proc_capture_bidi(dovrik_proc_t* proc, const dovrik_proc_io_t* io,
