@@ -8,11 +8,12 @@
 #include <string>
 #include <string_view>
 
-#include "base/arena.h"
+#include "base/json.h"
 #include "packs/builtins.h"
 #include "selftest/shell.h"
 #include "selftest/tap.h"
-#include "tools/permission/tool_paths.h"
+#include "tools/permission/tool_permission.h"
+#include "tools/tool_registry.h"
 #include "tools/tool_testing.h"
 
 struct dovrik_pack_case_t {
@@ -23,7 +24,7 @@ struct dovrik_pack_case_t {
   // that the text must not be there.
   std::string_view answer;
   const char* after = "";  // must succeed
-  int mode = DOVRIK_PERMISSION_MODE_BYPASS;
+  int mode = -1;           // that of the table
 };
 
 // Makes a new folder below the working one the project, and in the end forgets it.
@@ -56,15 +57,30 @@ class dovrik_pack_project_t {
     const dovrik_arena_scope_t arena;
     dovrik_tool_result_t result;
     dovrik_test_tool_call(&result, tool, arguments.c_str(), arena, &ctx);
-    return (result.is_error ? "!" : "") + std::string(result.content);
+    std::string text = (result.is_error ? "!" : "") + std::string(result.content);
+    char id[17];
+    if (dovrik_test_parse_spill_marker(result.content, id, nullptr))
+      text = text + dovrik_test_read_result_head(arena, &ctx, &result) +
+             dovrik_test_read_result_tail(arena, &ctx, &result);
+    return text;
+  }
+
+  // 0, DENY, ASK or MUST_ASK.
+  int decide(const char* tool, const char* arguments, int mode = DOVRIK_PERMISSION_MODE_BYPASS) {
+    const dovrik_arena_scope_t arena;
+    dovrik_json_t* args = nullptr;
+    dovrik_json_parse(arguments, 0, arena, &args);
+    dovrik_tool_ctx_t own = ctx;
+    own.perm.mode = mode;
+    return dovrik_tools_check_permission(dovrik_tools_find(tool), args, &own);
   }
 
   // One assertion a case, in order and in the same folder. `is FILE FORMAT` compares a file with
   // what printf makes of the format.
-  void run(std::span<const dovrik_pack_case_t> cases) {
+  void run(std::span<const dovrik_pack_case_t> cases, int mode = DOVRIK_PERMISSION_MODE_BYPASS) {
     for (const dovrik_pack_case_t& c : cases) {
       const bool prepared = ready_ && shell(c.before);
-      ctx.perm.mode = c.mode;
+      ctx.perm.mode = c.mode < 0 ? mode : c.mode;
       const std::string got = call(c.tool, c.arguments);
       std::string_view part = c.answer;
       const bool absent = part.starts_with('-'), fails = part.substr(absent).starts_with('!');

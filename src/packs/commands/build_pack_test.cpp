@@ -1,0 +1,44 @@
+#include <cstdlib>
+
+#include "packs/pack_testing.h"
+
+namespace {
+
+// Stand-ins: each prints its arguments and does what the file "script" says.
+constexpr char programs[] = R"sh(mkdir bin; touch script
+  for name in make npm cargo pytest; do
+    printf '#!/bin/sh\nprintf "<%%s>" %s "$@"; echo; . ./script\n' $name >bin/$name
+  done; chmod +x bin/*)sh";
+
+constexpr dovrik_pack_case_t cases[] = {
+    {"nothing to go by", "", "build", "{}", "!no build system detected"},
+    {"tests prefer npm", "touch package.json Cargo.toml", "run_tests", R"({"target":"a *"})",
+     "exit=0\n<npm><test><--><a *>\n"},
+    {"builds prefer cargo", "", "build", "{}", "<cargo><build>\n"},
+    {"both prefer make", "touch Makefile", "run_tests", "{}", "<make><check>\n"},
+    {"metacharacters", "", "build", R"({"target":"a;b"})", "!metacharacters"},
+    {"an option", "", "build", R"({"target":"--eval"})", "!must not start"},
+    {"an assignment", "", "build", R"({"target":"x!=id"})", "!must not contain"},
+    {"the key stays hidden", "echo env >script", "build", "{}", "-hush"},
+    {"standard error", "echo 'echo broken >&2; exit 2' >script", "build", "{}",
+     "broken\n\n[exit code: 2]"},
+    {"a failure beyond the cap", "echo 'seq 200000; echo FAILED t.py::two; exit 1' >script",
+     "run_tests", R"({"framework":"pytest"})",
+     "exit=1 failures=1\n[run_tests fail summary]\nFAILED t.py::two\n"},
+    {"the time limit", "echo 'sleep 60' >script", "build", R"({"timeout_ms":1000})",
+     "exit=-1 (TIMED OUT)"},
+};
+
+}  // namespace
+
+int test_build_pack() {
+  dovrik_test_plan(std::size(cases));
+  dovrik_pack_project_t project(programs);
+  const std::string path = getenv("PATH");
+  setenv("PATH", (dovrik_tools_project_root() + ("/bin:" + path)).c_str(), 1);
+  setenv("OPENAI_API_KEY", "hush", 1);
+  project.run(cases);
+  unsetenv("OPENAI_API_KEY");
+  setenv("PATH", path.c_str(), 1);
+  return dovrik_test_done();
+}

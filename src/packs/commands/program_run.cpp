@@ -1,0 +1,40 @@
+#include "packs/commands/program_run.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "tools/tool_output.h"
+
+dovrik_program_result_t dovrik_program_run(const dovrik_program_t& program) {
+  std::vector<char*> argv;
+  for (const std::string& word : program.words) argv.push_back(const_cast<char*>(word.c_str()));
+  argv.push_back(nullptr);
+  const auto buffer = std::make_unique_for_overwrite<char[]>(program.cap);
+  const dovrik_proc_opts_t spawn = {
+      .stderr_mode = program.drops_errors ? 0 : 1, .envp = program.environment, .cwd = nullptr};
+  dovrik_program_result_t result;
+  dovrik_proc_t* child = nullptr;
+  result.started = dovrik_platform_proc_spawn_opts(argv[0], argv.data(), true, &spawn, &child) == 0;
+  if (!result.started) return result;
+  const dovrik_proc_capture_opts_t capture = {.cap = program.cap,
+                                              .timeout_ms = program.timeout_ms,
+                                              .check_interrupt = true,
+                                              .line_fn = program.line_fn,
+                                              .user = program.user,
+                                              .grace_ms = 1000};
+  size_t length = 0;
+  result.status =
+      dovrik_platform_proc_capture(child, &capture, buffer.get(), &length, &result.exit_code);
+  if (result.status != DOVRIK_PROC_OK && result.status != DOVRIK_PROC_CAPPED) result.exit_code = -1;
+  result.output.assign(buffer.get(), length);
+  return result;
+}
+
+std::string dovrik_program_text(const dovrik_program_result_t& result, const char* hint,
+                                dovrik_arena_t* arena) {
+  std::string text = result.output;
+  std::replace(text.begin(), text.end(), '\0', '?');
+  if (result.status != DOVRIK_PROC_CAPPED) return text;
+  const char* marker = dovrik_tools_truncation_marker(arena, "output", text.size(), 0, hint);
+  return text + "\n" + (marker ? marker : "");
+}
