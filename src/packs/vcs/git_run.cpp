@@ -1,0 +1,130 @@
+#include "packs/vcs/git_run.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "base/fnmatch.h"
+
+namespace {
+
+using std::string_view;
+
+// Keys as git lists them, and the value that makes each harmless.
+constexpr struct {
+  const char *pattern, *harmless;
+} reading_programs[] = {
+    {"filter.*.clean", ""},
+    {"filter.*.smudge", ""},
+    {"filter.*.process", ""},
+    {"filter.*.required", "false"},
+    {"gpg.program", "false"},
+    {"gpg.*.program", "false"},
+    {"merge.*.driver", "false"},
+    {"log.showsignature", "false"},
+    {"core.fsmonitor", ""},
+    // These two would start git in submodules, which have configurations of their own.
+    {"diff.submodule", "short"},
+    {"status.submodulesummary", "false"},
+};
+
+constexpr const char* transport_programs[] = {
+    "remote.*.uploadpack", "remote.*.vcs",      "core.sshcommand",     "core.gitproxy",
+    "core.askpass",        "credential.helper", "credential.*.helper", "core.alternaterefscommand",
+    "protocol.allow",      "protocol.*.allow",  // which can let "ext::COMMAND" pass for a URL
+};
+
+// Our environment with these settings in the place of their namesakes.
+std::vector<char*> environment(bool offline) {
+  std::vector<const char*> own = {"GIT_TERMINAL_PROMPT=0", "GIT_OPTIONAL_LOCKS=0", "LC_ALL=C",
+                                  "GIT_EDITOR=true"};
+  if (offline) own.push_back("GIT_ALLOW_PROTOCOL=none");
+  std::vector<char*> all;
+  for (const char* setting : own) all.push_back(const_cast<char*>(setting));
+  for (char** entry = environ; *entry; entry++) {
+    const string_view name = string_view(*entry).substr(0, string_view(*entry).find('=') + 1);
+    const auto is_namesake = [&](string_view setting) { return setting.starts_with(name); };
+    if (name != "LANG=" && std::none_of(own.begin(), own.end(), is_namesake)) all.push_back(*entry);
+  }
+  all.push_back(nullptr);
+  return all;
+}
+
+// Adds the options that overrule the repository. False when a key can't be written as one.
+bool overrule(const dovrik_git_config_t& config, dovrik_vcs_words_t* words) {
+  words->insert(words->end(), {"-c", "core.hooksPath=/dev/null"});
+  for (const auto& setting : config.repository) {
+    const std::string& key = setting.first;
+    for (const auto& program : reading_programs) {
+      if (dovrik_fnmatch(program.pattern, key.c_str(), 0) != 0) continue;
+      if (key.find('=') != key.npos) return false;
+      const auto own = config.user.find(key);
+      words->insert(
+          words->end(),
+          {"-c", key + "=" + (own != config.user.end() ? own->second : program.harmless)});
+    }
+  }
+  return true;
+}
+
+}  // namespace
+
+dovrik_git_config_t::dovrik_git_config_t() {
+  const std::vector<char*> settings = environment(false);
+  dovrik_program_t program =
+      dovrik_vcs_program({"git", "--no-pager", "config", "--list", "--show-scope", "-z"}, 10000);
+  program.environment = settings.data();
+  program.drops_errors = true;
+  const dovrik_program_result_t result = dovrik_program_run(program);
+  if (result.status != DOVRIK_PROC_OK || result.exit_code != 0) {
+    error = result.started ? "git's configuration could not be read; `git config --list` tells why"
+                           : "posix_spawnp(git) failed";
+    return;
+  }
+  // "SCOPE\0KEY\nVALUE\0"; a bare key is a true one.
+  string_view rest = result.output;
+  auto take = [&] {
+    const string_view field = rest.substr(0, rest.find('\0'));
+    rest.remove_prefix(std::min(rest.size(), field.size() + 1));
+    return field;
+  };
+  while (!rest.empty()) {
+    const string_view scope = take(), setting = take();
+    const size_t end = setting.find('\n');
+    auto& owner = scope == "global" || scope == "system" || scope == "command" ? user : repository;
+    owner[std::string(setting.substr(0, end))] =
+        end == setting.npos ? "true" : setting.substr(end + 1);
+  }
+}
+
+bool dovrik_git_config_t::names_transport_program() const {
+  for (const auto& setting : repository)
+    for (const char* pattern : transport_programs)
+      if (dovrik_fnmatch(pattern, setting.first.c_str(), 0) == 0) return true;
+  return !error.empty();
+}
+
+dovrik_vcs_output_t dovrik_git_run(const dovrik_vcs_words_t& words, dovrik_git_trust_t trust,
+                                   int timeout_ms) {
+  dovrik_program_t program = dovrik_vcs_program(
+      {"git", "--no-pager", "-c", "color.ui=never", "-c", "core.pager=cat"}, timeout_ms);
+  bool offline = false;
+  if (trust != DOVRIK_GIT_TRUSTED) {
+    const dovrik_git_config_t config;
+    if (!config.error.empty()) return {-1, config.error};
+    if (!overrule(config, &program.words))
+      return {-1, "the repository's configuration names a program that can't be switched off"};
+    // A partial clone fetches what it lacks also while it reads.
+    offline = trust == DOVRIK_GIT_READING && config.names_transport_program();
+  }
+  program.words.insert(program.words.end(), words.begin(), words.end());
+  const std::vector<char*> settings = environment(offline);
+  program.environment = settings.data();
+  return dovrik_vcs_run(program, "--max-count");
+}
+
+int dovrik_git_answer(const dovrik_vcs_command_t& command, dovrik_git_trust_t trust,
+                      const std::string& lead) {
+  if (command.error()) return command.error();
+  return dovrik_vcs_answer(command.call, dovrik_git_run(command.words(), trust), lead);
+}

@@ -1,0 +1,32 @@
+// packs/vcs/git_run.h — runs git without pager, colours, editor or prompts, in the C locale.
+//
+// A repository's configuration can name programs that git starts while it only reads. A repository
+// may come from anywhere, so calls that nobody was asked about must not start these.
+#pragma once
+
+#include <map>
+
+#include "packs/vcs/vcs_command.h"
+
+enum dovrik_git_trust_t {
+  DOVRIK_GIT_TRUSTED,    // git does what the repository says
+  DOVRIK_GIT_READING,    // none of the repository's programs runs; the user's own filters do
+  DOVRIK_GIT_CONNECTING  // the same, but for those that reach a remote: the caller has seen to them
+};
+
+dovrik_vcs_output_t dovrik_git_run(const dovrik_vcs_words_t& words, dovrik_git_trust_t trust,
+                                   int timeout_ms = 60000);
+
+// Runs the command unless it was refused, and makes the outcome its call's result.
+int dovrik_git_answer(const dovrik_vcs_command_t& command, dovrik_git_trust_t trust,
+                      const std::string& lead = "");
+
+// git's configuration for the working directory, by who has set it.
+struct dovrik_git_config_t {
+  std::map<std::string, std::string> user, repository;
+  std::string error;  // why it could not be read
+
+  dovrik_git_config_t();
+  // Would reaching a remote start a program that the repository names? True when that is unknown.
+  bool names_transport_program() const;
+};

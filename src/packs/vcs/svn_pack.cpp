@@ -1,0 +1,529 @@
+// The svn tools. No change reaches the server but through svn_commit: the others take no URL where
+// svn would act on it at once.
+#include <algorithm>
+#include <cstring>
+
+#include "packs/vcs/vcs_command.h"
+#include "tools/permission/tool_paths.h"
+#include "tools/permission/tool_touches.h"
+#include "tools/tool_output.h"
+#include "tools/tool_registry.h"
+
+namespace {
+
+using call_t = dovrik_pack_call_t;
+using command_t = dovrik_vcs_command_t;
+using words_t = dovrik_vcs_words_t;
+
+constexpr int local_ms = 30000, server_ms = 60000;
+
+// "^/" is the root of the working copy's repository.
+bool dovrik_svn_is_url(const std::string& text) {
+  const size_t end = text.find_first_of(":/");
+  return text.starts_with("^/") ||
+         (end != text.npos && end > 0 && text.compare(end, 3, "://") == 0);
+}
+
+bool names_url(const dovrik_json_t* args, const char* key) {
+  const words_t paths = dovrik_vcs_paths(args, key);
+  return std::any_of(paths.begin(), paths.end(), dovrik_svn_is_url);
+}
+
+dovrik_vcs_output_t dovrik_svn_run(words_t words, int timeout_ms) {
+  words.insert(words.begin(), {"svn", "--non-interactive", "--no-auth-cache"});
+  return dovrik_vcs_run(dovrik_vcs_program(std::move(words), timeout_ms), "--limit");
+}
+
+int answer(const command_t& svn, int timeout_ms) {
+  if (svn.error()) return svn.error();
+  return dovrik_vcs_answer(svn.call, dovrik_svn_run(svn.words(), timeout_ms));
+}
+
+// The same for a tool with a dry run, which says what it `would` do.
+int change(const command_t& svn, const std::string& would, int timeout_ms = local_ms) {
+  if (svn.error() || !svn.call.dry_run()) return answer(svn, timeout_ms);
+  return svn.call.answer(0, "[dry_run] svn_%s: would %s.\nRun without dry_run=true to apply.",
+                         svn.words()[0].c_str(), would.c_str());
+}
+
+std::string counted(const call_t& call, const char* key) {
+  return std::to_string(dovrik_vcs_paths(call.args, key).size()) + " path(s)";
+}
+
+// Leaves the user the state of the paths before the command changes them.
+void snapshot(const command_t& svn, const char* key, const std::string& title,
+              bool always = false) {
+  if (svn.error() || !dovrik_vcs_wants_summary(svn.call)) return;
+  const std::string status =
+      dovrik_svn_run(command_t(svn.call, "", {"status"}).paths(key).words(), local_ms).text;
+  if (always || !status.empty())
+    dovrik_vcs_leave_summary(svn.call, "[SVN — " + title + "]\n" + status);
+}
+
+// The file that svn takes a target for: what follows the last "@" is a revision.
+std::string without_peg(const std::string& target) {
+  const size_t at = target.rfind('@');
+  return at != target.npos && target.find('/', at) == target.npos ? target.substr(0, at) : target;
+}
+
+void list_targets(const dovrik_json_t* args, const char* key, dovrik_touch_kind_t kind,
+                  dovrik_touches_t* out) {
+  for (const std::string& target : dovrik_vcs_paths(args, key))
+    if (!dovrik_svn_is_url(target)) out->add(kind, without_peg(target));
+}
+
+// ---- Reading
+
+// With "old" and "new" svn compares any files, versioned or not; "path" then counts from them.
+words_t freely_compared(const dovrik_json_t* args) {
+  words_t files;
+  const words_t paths = dovrik_vcs_paths(args, "path");
+  for (const char* key : {"old", "new"}) {
+    const std::string side = dovrik_tools_arg_str(args, key);
+    if (side.empty() || dovrik_svn_is_url(side)) continue;
+    const std::string base = without_peg(side).empty() ? "." : without_peg(side);
+    if (paths.empty()) files.push_back(base);
+    for (const std::string& path : paths)
+      files.push_back(path[0] == '/' ? path : base + "/" + path);
+  }
+  return files;
+}
+
+void list_diff(const dovrik_json_t* args, dovrik_touches_t* out) {
+  list_targets(args, "path", DOVRIK_TOUCH_READ, out);
+  for (const std::string& file : freely_compared(args)) out->add(DOVRIK_TOUCH_READ_ALL, file);
+}
+
+int dovrik_tool_svn_diff(const call_t& call) {
+  command_t svn(call, "svn_diff", {"diff"});
+  const std::string_view change = call.str("change");
+  if (change.empty()) {
+    svn.separate("revision", "--revision", {64});
+  } else {
+    const std::string_view digits = change.substr(change[0] == '+' || change[0] == '-');
+    if (digits.empty() || change.size() > 64 || change.find_first_of("\r\n") != change.npos)
+      svn.refuse("'change' invalid (digits with optional leading +/-, max 64, no CR/LF)");
+    if (digits.find_first_not_of("0123456789") != digits.npos)
+      svn.refuse("'change' must be a revision number (digits with optional leading +/-)");
+    svn.separate("change", "-c");
+  }
+  svn.joined("old", "--old=", {512, "", true})
+      .joined("new", "--new=", {512, "", true})
+      .flags({{"git_format", "--git"}, {"summarize", "--summarize"}})
+      .joined("extensions", "--extensions=", {256, ""})
+      .paths("path");
+  for (const std::string& file : freely_compared(call.args)) {
+    char path[DOVRIK_PATH_CAP];
+    if (dovrik_tools_path_normalize(file.c_str(), path) != 0 || !dovrik_tools_path_in_project(path))
+      svn.refuse("'" + file + "' is outside the working tree", DENY);
+  }
+  const bool asks_server =
+      !change.empty() || *call.str("revision") || *call.str("old") || *call.str("new");
+  return answer(svn, asks_server ? server_ms : local_ms);
+}
+
+int dovrik_tool_svn_status(const call_t& call) {
+  command_t svn(call, "svn_status", {"status"});
+  svn.flags({{"verbose", "--verbose"},
+             {"show_updates", "--show-updates"},
+             {"quiet", "--quiet"},
+             {"no_ignore", "--no-ignore"},
+             {"ignore_externals", "--ignore-externals"},
+             {"xml", "--xml"}})
+      .joined("depth", "--depth=", {32})
+      .paths("path");
+  return answer(svn, call.flag("show_updates") ? server_ms : local_ms);
+}
+
+int dovrik_tool_svn_log(const call_t& call) {
+  const int limit = dovrik_tools_arg_int(call.args, "limit", 0);
+  command_t svn(call, "svn_log",
+                {"log", "--limit", std::to_string(limit >= 1 && limit <= 1000 ? limit : 20)});
+  svn.flags({{"verbose", "--verbose"},
+             {"stop_on_copy", "--stop-on-copy"},
+             {"quiet", "--quiet"},
+             {"diff", "--diff"},
+             {"xml", "--xml"}})
+      .separate("revision", "--revision", {64})
+      .joined("search", "--search=", {256})
+      .paths("path");
+  return answer(svn, server_ms);
+}
+
+int dovrik_tool_svn_info(const call_t& call) {
+  command_t svn(call, "svn_info", {"info"});
+  svn.separate("revision", "--revision", {64})
+      .joined("depth", "--depth=", {32})
+      .flags({{"xml", "--xml"}})
+      .joined("show_item", "--show-item=", {64})
+      .paths("path");
+  return answer(svn, names_url(call.args, "path") ? server_ms : local_ms);
+}
+
+int dovrik_tool_svn_cleanup(const call_t& call) {
+  command_t svn(call, "svn_cleanup", {"cleanup"});
+  return answer(svn.flags({{"include_externals", "--include-externals"}}).paths("path"), local_ms);
+}
+
+// ---- Changing
+
+int dovrik_tool_svn_add(const call_t& call) {
+  command_t svn(call, "svn_add", {"add"});
+  svn.require("paths")
+      .flags({{"force", "--force"}, {"no_ignore", "--no-ignore"}, {"parents", "--parents"}})
+      .joined("depth", "--depth=", {32})
+      .paths("paths");
+  return change(svn, "schedule " + counted(call, "paths") + " for addition");
+}
+
+int dovrik_tool_svn_revert(const call_t& call) {
+  command_t svn(call, "svn_revert", {"revert"});
+  svn.require("paths")
+      .flags({{"recursive", "--recursive"}, {"quiet", "--quiet"}})
+      .joined("depth", "--depth=", {32})
+      .joined("changelist", "--changelist=", {256})
+      .paths("paths");
+  snapshot(svn, "paths", "local changes that will be permanently discarded");
+  return change(svn, "revert " + counted(call, "paths") + " — local changes permanently discarded");
+}
+
+int dovrik_tool_svn_delete(const call_t& call) {
+  command_t svn(call, "svn_delete", {"delete"});
+  svn.require("path")
+      .flags({{"force", "--force"}, {"keep_local", "--keep-local"}, {"quiet", "--quiet"}})
+      .joined("depth", "--depth=", {32})
+      .paths("path");
+  snapshot(svn, "path", "files to be scheduled for deletion");
+  return change(svn, "schedule " + counted(call, "path") + " for deletion");
+}
+
+int dovrik_tool_svn_commit(const call_t& call) {
+  command_t svn(call, "svn_commit", {"commit"});
+  svn.require("message");
+  if (strlen(call.str("message")) > 16384) svn.refuse("'message' exceeds 16 KiB limit");
+  if (dovrik_json_object_get(call.args, "paths") && dovrik_vcs_paths(call.args, "paths").empty())
+    svn.refuse("'paths' names nothing; leave it out to commit everything");
+  svn.separate("message", "-m")
+      .flags({{"no_unlock", "--no-unlock"}, {"quiet", "--quiet"}})
+      .joined("depth", "--depth=", {32})
+      .paths("paths");
+  snapshot(svn, "paths", "changes to be committed to server");
+  return change(svn, "commit " + counted(call, "paths") + " to server", server_ms);
+}
+
+int dovrik_tool_svn_update(const call_t& call) {
+  command_t svn(call, "svn_update", {"update"});
+  svn.separate("revision", "--revision", {64})
+      .joined("depth", "--depth=", {32})
+      .joined("set_depth", "--set-depth=", {32})
+      .flags({{"ignore_externals", "--ignore-externals"},
+              {"quiet", "--quiet"},
+              {"parents", "--parents"}})
+      .joined("accept", "--accept=", {64})
+      .paths("paths");
+  if (!svn.error() && dovrik_vcs_wants_summary(call)) {
+    const std::string info = dovrik_svn_run({"info"}, local_ms).text;
+    const std::string status = dovrik_svn_run({"status", "--show-updates"}, server_ms).text;
+    dovrik_vcs_leave_summary(call, "[SVN — working copy state before update]\n" +
+                                       (info.empty() ? "(no info)" : info) + "\n" +
+                                       (status.empty() ? "(no status)" : status));
+  }
+  return answer(svn, server_ms);
+}
+
+int transfer(command_t svn, const std::string& verb) {
+  const std::string from = svn.call.str("src"), to = svn.call.str("dst");
+  svn.require("src")
+      .require("dst")
+      .flags({{"force", "--force"}, {"parents", "--parents"}})
+      .separate("revision", "--revision", {64})
+      .separate("message", "-m", {1024})
+      .add("--")
+      .add(from)
+      .add(to);
+  const std::string what = verb + " '" + from + "' → '" + to + "'";
+  snapshot(svn, "src", "will " + what, true);
+  return change(svn, what);
+}
+
+int dovrik_tool_svn_move(const call_t& call) {
+  return transfer({call, "svn_move", {"move"}}, "rename");
+}
+
+int dovrik_tool_svn_copy(const call_t& call) {
+  return transfer({call, "svn_copy", {"copy"}}, "copy");
+}
+
+int must_ask(const dovrik_json_t*, const dovrik_tool_ctx_t*) {
+  return MUST_ASK;
+}
+
+int dovrik_tool_svn_delete_check(const dovrik_json_t* args, const dovrik_tool_ctx_t*) {
+  return names_url(args, "path") ? DENY : MUST_ASK;
+}
+
+int dovrik_tool_svn_copy_check(const dovrik_json_t* args, const dovrik_tool_ctx_t*) {
+  return names_url(args, "src") || names_url(args, "dst") ? DENY : ASK;
+}
+
+int dovrik_tool_svn_move_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx) {
+  return dovrik_tool_svn_copy_check(args, ctx) == DENY ? DENY : MUST_ASK;
+}
+
+void list_changed(const dovrik_json_t* args, dovrik_touches_t* out) {
+  list_targets(args, "paths", DOVRIK_TOUCH_WRITE, out);
+}
+
+void list_deleted(const dovrik_json_t* args, dovrik_touches_t* out) {
+  list_targets(args, "path", DOVRIK_TOUCH_REMOVE, out);
+}
+
+void list_copied(const dovrik_json_t* args, dovrik_touches_t* out) {
+  list_targets(args, "src", DOVRIK_TOUCH_READ_ALL, out);
+  list_targets(args, "dst", DOVRIK_TOUCH_WRITE, out);
+}
+
+void list_moved(const dovrik_json_t* args, dovrik_touches_t* out) {
+  list_copied(args, out);
+  list_targets(args, "src", DOVRIK_TOUCH_REMOVE, out);
+}
+
+constexpr dovrik_tool_def_t tools[] = {
+    {
+        .name = "svn_diff",
+        .description = "Show SVN diff for the working copy or a revision range.",
+        .parameters_schema = R"json({"type":"object","additionalProperties":false,"properties":{
+"path":{"oneOf":[{"type":"string"},{"type":"array","items":{"type":"string"}}],"description":"File/dir path(s) to diff (string or array)"},
+"revision":{"type":"string","description":"Revision or range (-r VALUE, e.g. \"BASE\", \"1:2\", \"HEAD\"). CR/LF rejected. Max 64 chars."},
+"change":{"type":"string","description":"Show changes made in revision N (-c N, equivalent to -r N-1:N). CR/LF rejected. Max 64 chars."},
+"git_format":{"type":"boolean","description":"Use git's extended diff format (--git)"},
+"summarize":{"type":"boolean","description":"Show a summary of changes only (--summarize)"},
+"extensions":{"type":"string","description":"Diff extensions/options (-x / --extensions <value>, e.g. '--unified --ignore-space'). CR/LF rejected. Max 256 chars. Must not start with '-'."},
+"old":{"type":"string","description":"Old target for cross-target diff (--old=OLD-TGT). CR/LF rejected. Max 512 chars. Must not start with '-'."},
+"new":{"type":"string","description":"New target for cross-target diff (--new=NEW-TGT). CR/LF rejected. Max 512 chars. Must not start with '-'."}
+}})json",
+        .handler = dovrik_pack_handler<dovrik_tool_svn_diff>,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .permission_group = "read",
+        .touches = {.list = list_diff, .others = "path"},
+    },
+    {
+        .name = "svn_status",
+        .description = "Show the SVN working copy status.",
+        .parameters_schema = R"json({"type":"object","additionalProperties":false,"properties":{
+"path":{"oneOf":[{"type":"string"},{"type":"array","items":{"type":"string"}}],"description":"Path(s) to show status for (string or array)"},
+"verbose":{"type":"boolean","description":"Show full status with revision numbers"},
+"show_updates":{"type":"boolean","description":"Contact server to show incoming changes (analogous to git fetch --dry-run)"},
+"quiet":{"type":"boolean","description":"Print nothing, or only summary information (-q / --quiet)"},
+"no_ignore":{"type":"boolean","description":"Do not ignore status on ignored items (--no-ignore)"},
+"ignore_externals":{"type":"boolean","description":"Ignore externals definitions (--ignore-externals)"},
+"depth":{"type":"string","description":"Limit operation by depth (--depth=VALUE, e.g. 'empty','files','immediates','infinity'). CR/LF rejected. Max 32 chars."},
+"xml":{"type":"boolean","description":"Output in XML (--xml)"}
+}})json",
+        .handler = dovrik_pack_handler<dovrik_tool_svn_status>,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .permission_group = "read",
+        .touches = {.others = "path"},
+    },
+    {
+        .name = "svn_log",
+        .description = "Show SVN revision log.",
+        .parameters_schema = R"json({"type":"object","additionalProperties":false,"properties":{
+"limit":{"type":"integer","description":"Number of log entries (default 20)"},
+"path":{"oneOf":[{"type":"string"},{"type":"array","items":{"type":"string"}}],"description":"Limit log to this file/dir path"},
+"verbose":{"type":"boolean","description":"Show changed paths per revision"},
+"revision":{"type":"string","description":"Revision or range (-r VALUE, e.g. \"1:HEAD\", \"BASE\"). CR/LF rejected. Max 64 chars."},
+"stop_on_copy":{"type":"boolean","description":"Do not print information past the point where a path was copied (--stop-on-copy)"},
+"quiet":{"type":"boolean","description":"Print only summary information (-q / --quiet)"},
+"search":{"type":"string","description":"Search log messages for VALUE (--search=VALUE). CR/LF rejected. Max 256 chars."},
+"diff":{"type":"boolean","description":"Show diff for each revision touched (--diff)"},
+"xml":{"type":"boolean","description":"Output in XML (--xml)"}
+}})json",
+        .handler = dovrik_pack_handler<dovrik_tool_svn_log>,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .permission_group = "read",
+        .touches = {.others = "path"},
+    },
+    {
+        .name = "svn_info",
+        .description = "Show SVN working copy or URL metadata.",
+        .parameters_schema = R"json({"type":"object","additionalProperties":false,"properties":{
+"path":{"oneOf":[{"type":"string"},{"type":"array","items":{"type":"string"}}],"description":"File/dir/URL to query (default: working copy root)"},
+"revision":{"type":"string","description":"Revision to query (-r VALUE). CR/LF rejected. Max 64 chars."},
+"depth":{"type":"string","description":"Limit operation by depth (--depth=VALUE). CR/LF rejected. Max 32 chars."},
+"xml":{"type":"boolean","description":"Output in XML (--xml)"},
+"show_item":{"type":"string","description":"Show only one item of the info output (--show-item=VALUE, e.g. 'revision','url','kind'). CR/LF rejected. Max 64 chars."}
+}})json",
+        .handler = dovrik_pack_handler<dovrik_tool_svn_info>,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .permission_group = "read",
+        .touches = {.others = "path"},
+    },
+    {
+        .name = "svn_add",
+        .description = "Schedule files/directories for addition to the repository.",
+        .parameters_schema =
+            R"json({"type":"object","additionalProperties":false,"required":["paths"],"properties":{
+"paths":{"oneOf":[{"type":"string"},{"type":"array","items":{"type":"string"}}],"description":"File/dir path(s) to add (string or array)"},
+"force":{"type":"boolean","description":"Add even if already versioned or ignored"},
+"no_ignore":{"type":"boolean","description":"Do not ignore status on ignored items (--no-ignore)"},
+"parents":{"type":"boolean","description":"Make intermediate directories (--parents)"},
+"depth":{"type":"string","description":"Limit operation by depth (--depth=VALUE). CR/LF rejected. Max 32 chars."},
+"dry_run":{"type":"boolean","description":"If true, report the planned mutation without touching the filesystem."}
+}})json",
+        .handler = dovrik_pack_handler<dovrik_tool_svn_add>,
+        .risk_level = DOVRIK_RISK_WRITE,
+        .permission_group = "edit",
+        .touches = {.others = "paths"},
+    },
+    {
+        .name = "svn_revert",
+        .description = "Discard local modifications and restore files from the repository. "
+                       "Irreversible — no staging area. Requires explicit paths.",
+        .parameters_schema =
+            R"json({"type":"object","additionalProperties":false,"required":["paths"],"properties":{
+"paths":{"oneOf":[{"type":"string"},{"type":"array","items":{"type":"string"}}],"description":"Path(s) to revert (string or array). Cannot be omitted — specify exactly what to discard."},
+"recursive":{"type":"boolean","description":"Recursively revert subdirectories (use with caution)"},
+"quiet":{"type":"boolean","description":"Print only summary information (-q / --quiet)"},
+"depth":{"type":"string","description":"Limit operation by depth (--depth=VALUE). CR/LF rejected. Max 32 chars."},
+"changelist":{"type":"string","description":"Operate only on members of changelist (--changelist=VALUE). CR/LF rejected. Max 256 chars."},
+"dry_run":{"type":"boolean","description":"If true, report the planned mutation without touching the filesystem."}
+}})json",
+        .handler = dovrik_pack_handler<dovrik_tool_svn_revert>,
+        .is_destructive = true,
+        .check_permission = must_ask,
+        .risk_level = DOVRIK_RISK_DESTRUCTIVE,
+        .permission_group = "edit",
+        .touches = {.list = list_changed, .others = "paths"},
+    },
+    {
+        .name = "svn_delete",
+        .description = "Schedule working copy files for deletion (requires commit). URL-format "
+                       "paths are rejected to prevent bypass of svn_commit gate.",
+        .parameters_schema =
+            R"json({"type":"object","additionalProperties":false,"required":["path"],"properties":{
+"path":{"oneOf":[{"type":"string"},{"type":"array","items":{"type":"string"}}],"description":"WC file/dir path(s) to delete (string or array). URL-format paths are always rejected."},
+"force":{"type":"boolean","description":"Force delete even if file is modified"},
+"keep_local":{"type":"boolean","description":"Keep the local copy if the item is deleted from the repository (--keep-local)"},
+"quiet":{"type":"boolean","description":"Print only summary information (-q / --quiet)"},
+"depth":{"type":"string","description":"Limit operation by depth (--depth=VALUE). CR/LF rejected. Max 32 chars."},
+"dry_run":{"type":"boolean","description":"If true, report the planned mutation without touching the filesystem."}
+}})json",
+        .handler = dovrik_pack_handler<dovrik_tool_svn_delete>,
+        .is_destructive = true,
+        .check_permission = dovrik_tool_svn_delete_check,
+        .risk_level = DOVRIK_RISK_DESTRUCTIVE,
+        .permission_group = "edit",
+        .touches = {.list = list_deleted, .others = "path"},
+    },
+    {
+        .name = "svn_commit",
+        .description = "Commit working copy changes to the repository server. Unlike git commit, "
+                       "this is immediately permanent on the server.",
+        .parameters_schema =
+            R"json({"type":"object","additionalProperties":false,"required":["message"],"properties":{
+"message":{"type":"string","description":"Commit log message"},
+"paths":{"oneOf":[{"type":"string"},{"type":"array","items":{"type":"string"}}],"description":"Paths to commit (string or array). Omit to commit all tracked modifications."},
+"no_unlock":{"type":"boolean","description":"Do not unlock the targets (--no-unlock)"},
+"quiet":{"type":"boolean","description":"Print only summary information (-q / --quiet)"},
+"depth":{"type":"string","description":"Limit operation by depth (--depth=VALUE). CR/LF rejected. Max 32 chars."},
+"dry_run":{"type":"boolean","description":"If true, report the planned mutation without touching the filesystem."}
+}})json",
+        .handler = dovrik_pack_handler<dovrik_tool_svn_commit>,
+        .check_permission = must_ask,
+        .risk_level = DOVRIK_RISK_WRITE,
+        .permission_group = "edit",
+        .touches = {.others = "paths"},
+    },
+    {
+        .name = "svn_update",
+        .description = "Update the working copy from the repository server.",
+        .parameters_schema = R"json({"type":"object","additionalProperties":false,"properties":{
+"paths":{"oneOf":[{"type":"string"},{"type":"array","items":{"type":"string"}}],"description":"Paths to update (string or array). Omit to update the entire working copy."},
+"revision":{"type":"string","description":"Target revision (-r VALUE, e.g. \"HEAD\", \"42\"). CR/LF rejected. Max 64 chars."},
+"depth":{"type":"string","description":"Limit operation by depth (--depth=VALUE). CR/LF rejected. Max 32 chars."},
+"set_depth":{"type":"string","description":"Set new sticky depth (--set-depth=VALUE). CR/LF rejected. Max 32 chars."},
+"ignore_externals":{"type":"boolean","description":"Ignore externals definitions (--ignore-externals)"},
+"quiet":{"type":"boolean","description":"Print only summary information (-q / --quiet)"},
+"accept":{"type":"string","description":"Specify automatic conflict resolution action (--accept=VALUE, e.g. 'mine-full','theirs-full','postpone'). CR/LF rejected. Max 64 chars."},
+"parents":{"type":"boolean","description":"Make intermediate directories (--parents)"}
+}})json",
+        .handler = dovrik_pack_handler<dovrik_tool_svn_update>,
+        .is_destructive = true,
+        .check_permission = must_ask,
+        .risk_level = DOVRIK_RISK_WRITE,
+        .permission_group = "edit",
+        .touches = {.list = list_changed, .others = "paths"},
+    },
+    {
+        .name = "svn_move",
+        .description = "Rename or move a working copy file/directory preserving SVN history. "
+                       "URL-format paths are rejected to prevent direct server modification.",
+        .parameters_schema =
+            R"json({"type":"object","additionalProperties":false,"required":["src","dst"],"properties":{
+"src":{"type":"string","description":"Source WC path. URL-format paths are rejected."},
+"dst":{"type":"string","description":"Destination WC path. URL-format paths are rejected."},
+"force":{"type":"boolean","description":"Force rename even if destination has local modifications"},
+"message":{"type":"string","description":"Log message (-m <value>). CR/LF rejected. Max 1024 chars."},
+"revision":{"type":"string","description":"Revision to move from (--revision VALUE). CR/LF rejected. Max 64 chars."},
+"parents":{"type":"boolean","description":"Make intermediate directories (--parents)"},
+"dry_run":{"type":"boolean","description":"If true, report the planned mutation without touching the filesystem."}
+}})json",
+        .handler = dovrik_pack_handler<dovrik_tool_svn_move>,
+        .is_destructive = true,
+        .check_permission = dovrik_tool_svn_move_check,
+        .risk_level = DOVRIK_RISK_WRITE,
+        .permission_group = "edit",
+        .touches = {.list = list_moved},
+    },
+    {
+        .name = "svn_cleanup",
+        .description = "Clean up working copy locks left by interrupted SVN operations. Safe "
+                       "recovery tool — does not modify versioned content.",
+        .parameters_schema = R"json({"type":"object","additionalProperties":false,"properties":{
+"path":{"type":"string","description":"Working copy path to clean up (default: current directory)"},
+"include_externals":{"type":"boolean","description":"Also clean up external working copies (--include-externals)"}
+}})json",
+        .handler = dovrik_pack_handler<dovrik_tool_svn_cleanup>,
+        .is_read_only = true,
+        .permission_group = "svn",
+        .touches = {.others = "path"},
+    },
+    {
+        .name = "svn_copy",
+        .description = "Copy a working copy file/directory preserving SVN history. URL-format "
+                       "paths are rejected to prevent direct server modification.",
+        .parameters_schema =
+            R"json({"type":"object","additionalProperties":false,"required":["src","dst"],"properties":{
+"src":{"type":"string","description":"Source WC path. URL-format paths are rejected."},
+"dst":{"type":"string","description":"Destination WC path. URL-format paths are rejected."},
+"message":{"type":"string","description":"Log message (-m <value>). CR/LF rejected. Max 1024 chars."},
+"revision":{"type":"string","description":"Revision to copy from (--revision VALUE). CR/LF rejected. Max 64 chars."},
+"parents":{"type":"boolean","description":"Make intermediate directories (--parents)"},
+"dry_run":{"type":"boolean","description":"If true, report the planned mutation without touching the filesystem."}
+}})json",
+        .handler = dovrik_pack_handler<dovrik_tool_svn_copy>,
+        .check_permission = dovrik_tool_svn_copy_check,
+        .risk_level = DOVRIK_RISK_WRITE,
+        .permission_group = "edit",
+        .touches = {.list = list_copied},
+    },
+};
+
+}  // namespace
+
+int dovrik_tools_svn_count() {
+  return std::size(tools);
+}
+
+void dovrik_tools_svn_foreach(dovrik_tool_each_fn fn, void* user) {
+  for (const dovrik_tool_def_t& tool : tools) fn(&tool, user);
+}
+
+int dovrik_tools_register_svn() {
+  return dovrik_tools_register_all(tools, std::size(tools));
+}

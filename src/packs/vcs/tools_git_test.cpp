@@ -1,0 +1,153 @@
+// needs: git
+#include <thread>
+
+#include "base/io_interrupt.h"
+#include "packs/pack_testing.h"
+#include "tools/tool_output.h"
+
+namespace {
+
+constexpr int plan = DOVRIK_PERMISSION_MODE_PLAN;
+
+// With every question answered.
+constexpr dovrik_pack_case_t work[] = {
+    {"status", "touch $(seq 200)", "git_status", R"({"short":true})", "?? 200"},
+    {"only empty paths", "echo changed >src/f", "git_reset", R"({"mode":"hard","paths":[""]})",
+     "!only empty strings", R"(is src/f 'changed\n')"},
+    {"a folder is no branch", "", "git_branch", R"({"op":"switch","name":"src"})",
+     "[exit code: 128]", R"(is src/f 'changed\n')"},
+    {"a diff", "", "git_diff", R"({"path":"src"})", "\n-one\n+changed\n"},
+    {"no diff of files outside", "echo secret >../out", "git_diff", R"({"path":["../out","1"]})",
+     "!outside the working tree"},
+    {"nor of untracked ones", "echo secret >2", "git_diff", R"({"path":["../project/2","1"]})",
+     "-secret"},
+    {"an option for a ref", "", "git_show", R"({"ref":"--output=x"})", "!leading '-'"},
+    {"a value on two lines", "", "git_log", R"({"pretty":"a\nb"})", "!'pretty' invalid (max 128"},
+    {"a stash", "", "git_stash", R"({"message":"-aside"})", ": -aside"},
+    {"is shown", "", "git_stash", R"({"op":"show","index":0})", " src/f | 2"},
+    {"and comes back", "", "git_stash", R"({"op":"pop"})", "Dropped", R"(is src/f 'changed\n')"},
+    {"a dry run keeps its exit code", "git reset -q", "git_commit",
+     R"({"message":"m","dry_run":true})", "[exit code: 1]"},
+    {"a branch", "", "git_branch", R"({"op":"create","name":"side"})", ""},
+    {"a commit with another's message", "", "git_commit",
+     R"({"message":"m","all":true,"reuse_message":"HEAD"})", "] init"},
+    {"a conflict",
+     "git checkout -q side; echo theirs >src/f; git commit -qam t; git checkout -q main",
+     "git_merge", R"({"branch":"side"})", "CONFLICT"},
+    {"their side", "", "git_checkout", R"({"path":"src/f","theirs":true})", "",
+     R"(is src/f 'theirs\n')"},
+    {"is staged", "", "git_add", R"({"paths":["src/f"]})", ""},
+    {"and committed without an editor", "git config core.editor false", "git_merge",
+     R"({"continue":true})", "Merge branch 'side'"},
+    {"blame", "", "git_blame", R"({"path":"src/f","line_start":1})", ") theirs"},
+    {"a tag from a file", "echo note >m", "git_tag", R"({"op":"create","name":"v1","file":"m"})",
+     ""},
+    {"is listed", "", "git_tag", R"({"n":1,"sort":"-creatordate"})", " note"},
+    {"a remote", "git init -q --bare ../bare", "git_remote",
+     R"({"op":"add","name":"origin","url":"../bare"})", ""},
+    {"a push", "", "git_push", R"({"branch":"main","set_upstream":true})", "[new branch]"},
+    {"a fetch", "git -C ../bare branch far main", "git_fetch", "{}", "origin/far", "", plan},
+    {"a remote is shown", "", "git_remote", R"({"op":"show","name":"origin"})", "far", "", plan},
+    {"but no URL", "", "git_remote", R"({"op":"show","name":"http://127.0.0.1:1/"})", "!not a URL"},
+    {"too much output", "seq 200000 >src/f", "git_diff", "{}", "git output exceeded cap"},
+};
+
+constexpr char traps[] = R"sh(
+  printf '#!/bin/sh\necho "$0 $*" >>%s/../sprung\n' "$PWD" >../trap; chmod +x ../trap
+  trap=$PWD/../trap
+  git cat-file commit HEAD | sed '/^committer/a gpgsig -----BEGIN PGP SIGNATURE-----\n x' |
+    git hash-object -t commit -w --stdin | xargs git update-ref HEAD
+  git stash -q; echo THEIRS >src/f
+  for key in core.fsmonitor diff.external diff.t.textconv gpg.program filter.t.clean; do
+    git config $key $trap
+  done
+  git config log.showSignature true; git config filter.t.required true
+  cp $trap .git/hooks/post-index-change; cp $trap .git/hooks/reference-transaction
+  echo '* filter=t diff=t' >.git/info/attributes)sh";
+constexpr char unsprung[] = "! cat ../sprung";
+
+constexpr dovrik_pack_case_t hostile[] = {
+    {"status starts nothing", traps, "git_status", "{}", "modified:", unsprung},
+    {"nor does diff", "", "git_diff", "{}", "+THEIRS", unsprung},
+    {"nor log", "", "git_log", R"({"patch":true,"pretty":"format:%G?"})", "+theirs", unsprung},
+    {"nor show", "", "git_show", R"({"ref":"side"})", "+theirs", unsprung},
+    {"nor blame", "", "git_blame", R"({"path":"src/f"})", "THEIRS", unsprung},
+    {"nor a list", "", "git_stash", R"({"op":"list"})", "stash@{0}", unsprung},
+    {"nor a fetch", "git -C ../bare branch new main", "git_fetch", "{}", "origin/new", unsprung},
+    {"the user's own filter stays", "git config --global filter.t.clean 'tr A-Z b-z'", "git_diff",
+     "{}", "+uifjst", unsprung},
+    {"a filter that can't be named", "git config filter.a=b.clean x", "git_status", "{}",
+     "!can't be switched off", "git config --unset filter.a=b.clean"},
+};
+
+constexpr struct {
+  const char *tool, *arguments;
+  int answer;
+  int mode = DOVRIK_PERMISSION_MODE_BYPASS;
+} decisions[] = {
+    {"git_push", R"({"branch":"side"})", 0},
+    {"git_push", R"({"branch":"main"})", MUST_ASK},
+    {"git_push", R"({"branch":"side","force":true})", MUST_ASK},
+    {"git_push", R"({"branch":"heads/main","force":true})", DENY},
+    {"git_push", R"({"branch":"refs/heads/*","force":true})", DENY},
+    {"git_push", R"({"branch":"HEAD:master"})", DENY},
+    {"git_fetch", R"({"remote":"https://x/y"})", DENY},
+    {"git_fetch", R"({"prune_tags":true})", DENY, plan},
+    {"git_fetch", R"({"depth":1})", DENY, plan},
+    {"git_merge", R"({"branch":"side"})", MUST_ASK},
+    {"git_reset", R"({"mode":"hard"})", MUST_ASK},
+    {"git_stash", "{}", DENY, plan},
+    {"git_branch", "{}", 0, plan},
+    {"git_tag", R"({"op":"create","name":"t","file":"~/.ssh/id_rsa"})", DENY},
+    {"git_blame", R"({"path":"key.pem"})", DENY},
+};
+
+// git is ended while a filter keeps it waiting with the index locked.
+bool interrupt_leaves_no_lock(dovrik_pack_project_t* project) {
+  project->shell("git config filter.t.clean 'touch ../busy; sleep 60'");
+  int flag = 0, done = 0;
+  const dovrik_interrupt_scope_t scope(&flag);
+  const std::jthread user([&] {
+    while (access("../busy", F_OK) != 0 && !dovrik_flag_get(&done)) usleep(2000);
+    dovrik_flag_set(&flag, 1);
+  });
+  const std::string answer = project->call("git_add", R"({"paths":"src/f"})");
+  dovrik_flag_set(&done, 1);
+  return answer.find("interrupted") != answer.npos && access("../busy", F_OK) == 0 &&
+         access(".git/index.lock", F_OK) != 0;
+}
+
+}  // namespace
+
+int test_tools_git() {
+  if (!dovrik_tools_command_on_path("git")) return dovrik_test_skip_all("git binary not found");
+  dovrik_test_plan(std::size(work) + std::size(hostile) + std::size(decisions) + 4);
+  dovrik_pack_project_t project(
+      "git init -qb main; git config user.name T; git config user.email t@t; mkdir src;"
+      "echo one >src/f; git add .; git commit -qm init");
+  for (const auto& c : decisions)
+    dovrik_test_ok(project.decide(c.tool, c.arguments, c.mode) == c.answer, c.arguments);
+  project.ctx.perm.auto_approve = true;
+  project.run(work, DOVRIK_PERMISSION_MODE_ASK);
+
+  std::string paths;
+  for (int i = 1; i <= 200; i++) paths += (i > 1 ? ",\"" : "\"") + std::to_string(i) + '"';
+  project.call("git_add", R"({"paths":[)" + paths + "]}");
+  dovrik_test_ok(project.shell("test $(git ls-files | wc -l) = 201 && git reset -q"),
+                 "a long list is passed whole");
+  project.ctx.dry_run = 1;
+  project.call("git_tag", R"({"op":"delete","name":"v1"})");
+  project.call("git_remote", R"({"op":"remove","name":"origin"})");
+  project.ctx.dry_run = 0;
+  dovrik_test_ok(project.shell("git rev-parse v1 origin/main"), "a dry session changes nothing");
+
+  project.run(hostile);
+  dovrik_test_ok(interrupt_leaves_no_lock(&project), "an interrupt leaves no lock");
+  project.ctx.perm.auto_approve = false;
+  project.shell("git config core.sshCommand x");
+  dovrik_test_ok(
+      project.decide("git_fetch", "{}", plan) == MUST_ASK &&
+          project.decide("git_remote", R"({"op":"show","name":"origin"})", plan) == MUST_ASK,
+      "the repository's own transport needs the user");
+  return dovrik_test_done();
+}

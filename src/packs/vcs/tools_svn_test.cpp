@@ -1,0 +1,62 @@
+// needs: subversion
+#include "packs/pack_testing.h"
+#include "tools/tool_output.h"
+
+namespace {
+
+// With every question answered.
+constexpr dovrik_pack_case_t work[] = {
+    {"add", "echo one >f; echo dash >./-d", "svn_add", R"({"paths":["f","-d"]})", "A         -d"},
+    {"status", "", "svn_status", "{}", "A       f"},
+    {"an empty list is not everything", "", "svn_commit", R"({"message":"m","paths":[]})",
+     "!names nothing"},
+    {"a dry run", "", "svn_commit", R"({"message":"m","paths":"f","dry_run":true})",
+     "would commit 1 path(s)", "test $(svnlook youngest ../repo) = 0"},
+    {"commit", "", "svn_commit", R"({"message":"first\nof all"})", "revision 1"},
+    {"log", "", "svn_log", R"({"revision":"HEAD","search":"first"})", "of all"},
+    {"info", "", "svn_info", R"({"path":"^/f","show_item":"kind"})", "file"},
+    {"a change", "", "svn_diff", R"({"change":"1","path":"f"})", "+one"},
+    {"no number", "", "svn_diff", R"({"change":"abc"})", "!must be a revision number"},
+    {"no file from outside", "echo secret >../out", "svn_diff", R"({"old":"../out@","new":"f"})",
+     "!outside the working tree"},
+    {"no secret from inside", "mkdir a b; echo secret >a/key.pem", "svn_diff",
+     R"({"old":"a","new":"b"})", "!permission denied"},
+    {"a conflict",
+     "svn co -q file://$(realpath ../repo) ../other; echo two >../other/f; svn ci -qm t ../other; "
+     "echo mine >f",
+     "svn_update", R"({"accept":"postpone"})", "C    f"},
+    {"svn's own refusal", "", "svn_commit", R"({"message":"m"})", "[exit code: 1]"},
+    {"revert", "", "svn_revert", R"({"paths":"f"})", "Reverted", R"(is f 'two\n')"},
+    {"copy", "", "svn_copy", R"({"src":"f","dst":"c/g","parents":true})", "c/g", "cmp f c/g"},
+    {"move", "", "svn_move", R"({"src":"f","dst":"h"})", "D         f", "test -f h"},
+    {"delete", "", "svn_delete", R"({"path":"-d"})", "D         -d", "! test -e ./-d"},
+    {"cleanup", "", "svn_cleanup", "{}", "-exit code", "", DOVRIK_PERMISSION_MODE_PLAN},
+};
+
+constexpr struct {
+  const char *tool, *arguments;
+  int answer;
+} decisions[] = {
+    {"svn_copy", R"({"src":"f","dst":"g"})", 0},
+    {"svn_copy", R"({"src":"f","dst":"^/trunk"})", DENY},
+    {"svn_move", R"({"src":"svn+tunnel://h/a","dst":"g"})", DENY},
+    {"svn_delete", R"({"path":["f","HTTP://h/a"]})", DENY},
+    {"svn_delete", R"({"path":"f"})", MUST_ASK},
+    {"svn_commit", R"({"message":"m"})", MUST_ASK},
+    {"svn_update", "{}", MUST_ASK},
+    {"svn_revert", R"({"paths":"f"})", MUST_ASK},
+};
+
+}  // namespace
+
+int test_tools_svn() {
+  if (!dovrik_tools_command_on_path("svn")) return dovrik_test_skip_all("svn binary not found");
+  dovrik_test_plan(std::size(work) + std::size(decisions));
+  dovrik_pack_project_t project(
+      "svnadmin create ../repo && svn co -q file://$(realpath ../repo) .");
+  for (const auto& c : decisions)
+    dovrik_test_ok(project.decide(c.tool, c.arguments) == c.answer, c.arguments);
+  project.ctx.perm.auto_approve = true;
+  project.run(work, DOVRIK_PERMISSION_MODE_ASK);
+  return dovrik_test_done();
+}
