@@ -234,6 +234,8 @@ int dovrik_turn_finish_call(dovrik_turn_t* turn, const dovrik_turn_call_t& call,
       elapsed_ms >= 0 && (!result.is_error || strcmp(result.error_code ?: "", "TOOL_ERROR") == 0);
   turn->changed_files |= ran && may_change_files(call);
   if (!result.is_error) note_files(turn->context, call);
+  for (const dovrik_tool_changed_t* file = result.changed; file; file = file->next)
+    dovrik_context_note_file(turn->context, file->path, DOVRIK_TOUCH_MODIFIED);
   if (result.truncated && turn->cut_results.find(call.call.name) == std::string::npos)
     turn->cut_results += (turn->cut_results.empty() ? "" : ", ") + std::string(call.call.name);
   return dovrik_turn_answer(turn, call, result.content);

@@ -109,6 +109,12 @@ struct dovrik_tool_call_t {
   const char* arguments;  // JSON text; NULL or "" for none
 };
 
+// A list of normalised paths.
+struct dovrik_tool_changed_t {
+  const char* path;
+  const dovrik_tool_changed_t* next;
+};
+
 // Strings are static or live in the arena that the call was dispatched with.
 struct dovrik_tool_result_t {
   const char* call_id;
@@ -124,7 +130,8 @@ struct dovrik_tool_result_t {
   size_t total;     // of how many
   bool total_known;
   const char* truncation_hint;
-  int32_t exit_code;  // of the command that ran, -1 when none
+  int32_t exit_code;                     // of the command that ran, -1 when none
+  const dovrik_tool_changed_t* changed;  // see dovrik_tools_note_changed
 };
 
 // How a handler reports that it cut its output: see dovrik_tools_note_truncation.
@@ -234,11 +241,12 @@ struct dovrik_tool_ctx_t {
   int verbosity;                     // notices above this level are dropped
 
   // Set by dispatch in the handler's copy.
-  const dovrik_tool_def_t* tool;         // the running one
-  bool gate_approved;                    // the call is permitted: ask nobody about it
-  int risk_level;                        // of the running tool
-  char** diff_out;                       // where to leave text that shows the user the change
-  dovrik_tool_truncation_t* truncation;  // see dovrik_tools_note_truncation
+  const dovrik_tool_def_t* tool;          // the running one
+  bool gate_approved;                     // the call is permitted: ask nobody about it
+  int risk_level;                         // of the running tool
+  char** diff_out;                        // where to leave text that shows the user the change
+  dovrik_tool_truncation_t* truncation;   // see dovrik_tools_note_truncation
+  const dovrik_tool_changed_t** changed;  // see dovrik_tools_note_changed
 
   const char* hook_pre;  // shell commands around every call, NULL or "" for none
   const char* hook_post;

@@ -445,6 +445,7 @@ int road_t::run_handler() {
     own.risk_level = def->risk_level;
     own.diff_out = &result->display_preview;
     own.truncation = &cut;
+    own.changed = &result->changed;
   }
   const int rc = def->handler(args, arena, ctx ? &own : nullptr, &text, def->user);
 

@@ -234,6 +234,14 @@ void dovrik_tools_note_truncation(dovrik_tool_ctx_t* ctx, const char* kind, size
   *ctx->truncation = {true, known ? known : "output", captured, total, total_known, hint};
 }
 
+void dovrik_tools_note_changed(dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const char* path) {
+  if (!ctx || !ctx->changed) return;
+  auto* entry = dovrik_arena_array<dovrik_tool_changed_t>(arena, 1);
+  if (!entry || !(entry->path = dovrik_arena_strdup(arena, path))) return;
+  entry->next = *ctx->changed;
+  *ctx->changed = entry;
+}
+
 bool dovrik_tools_interrupted(const dovrik_tool_ctx_t* ctx) {
   if (ctx && ctx->services && ctx->services_user)
     return ctx->services->interrupted(ctx->services_user);

@@ -36,6 +36,9 @@ const char* dovrik_tools_truncation_kind(const char* name);
 // For handlers: makes dispatch mark the result as cut. The strings must outlive the call.
 void dovrik_tools_note_truncation(dovrik_tool_ctx_t* ctx, const char* kind, size_t captured,
                                   size_t total, bool total_known, const char* hint);
+// For handlers that change files which the arguments don't name: makes the conversation note one as
+// changed, also when the call then fails. `ctx` may be NULL.
+void dovrik_tools_note_changed(dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const char* path);
 
 // Has the user interrupted the turn, or where there is none, the thread or the process?
 bool dovrik_tools_interrupted(const dovrik_tool_ctx_t* ctx);
