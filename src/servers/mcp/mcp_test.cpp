@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/shim.h"
+#include "servers/lsp/lsp_testing.h"
 #include "servers/mcp/mcp_testing.h"
 #include "servers/rpc_message.h"
 #include "tools/tool_output.h"
@@ -53,6 +54,7 @@ std::string answer_to(const dovrik_json_t* request, std::string_view mode, dovri
 }
 
 int serve(std::string_view mode) {
+  if (mode == "--lsp-mode") return dovrik_lsp_test_serve();
   char* line = nullptr;
   size_t capacity = 0;
   dovrik_rpc_reply_t request;

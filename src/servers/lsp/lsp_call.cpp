@@ -1,0 +1,125 @@
+#include "servers/lsp/lsp_call.h"
+
+#include "servers/lsp/lsp_set.h"
+
+namespace {
+
+std::string position_json(dovrik_lsp_position_t at) {
+  return R"({"line":)" + std::to_string(at.line) + R"(,"character":)" +
+         std::to_string(at.character) + "}";
+}
+
+// The document's diagnostics that touch the range, whole and with commas between them. Those
+// elsewhere in its lines stand in when there are none: a caller often knows only the line.
+std::string diagnostics_in(const dovrik_lsp_doc_t& doc, dovrik_lsp_position_t from,
+                           dovrik_lsp_position_t to) {
+  const dovrik_arena_scope_t scratch;
+  dovrik_json_t* all = nullptr;
+  dovrik_json_parse(doc.diagnostics.c_str(), 0, scratch, &all);
+  std::string touching, near;
+  for (const dovrik_json_t& item : dovrik_rpc_items(all)) {
+    const auto start = dovrik_lsp_position_of(dovrik_rpc_get(&item, "range", "start")),
+               end = dovrik_lsp_position_of(dovrik_rpc_get(&item, "range", "end"));
+    if (start.line > to.line || end.line < from.line) continue;
+    std::string& list = start <= to && end >= from ? touching : near;
+    list += (list.empty() ? "" : ",") + dovrik_rpc_json(&item);
+  }
+  return touching.empty() ? near : touching;
+}
+
+}  // namespace
+
+dovrik_lsp_call_t::dovrik_lsp_call_t(dovrik_lsp_answer_t* answer)
+    : turn_(dovrik_lsp_set().lock), answer_(answer) {
+  *answer = {};
+}
+
+int dovrik_lsp_call_t::attach(const dovrik_lsp_server_def_t* def) {
+  if (!turn_) return fail(-EINTR, "interrupted");
+  dovrik_lsp_set_t& set = dovrik_lsp_set();
+  if (!set.active || !def) return fail(DOVRIK_ERR_LSP_NOT_INIT, "no language server is available");
+  if (const int rc = dovrik_lsp_start(def, &link.instance, &reply_)) return finish(rc);
+  link = {link.instance, dovrik_platform_monotonic_ms() + set.timeout_ms, set.timeout_ms / 6,
+          &reply_};
+  return synced_.insert(def).second ? finish(dovrik_lsp_sync(link, set.followed)) : 0;
+}
+
+int dovrik_lsp_call_t::open(const char* path) {
+  if (!path || *path != '/') return fail(DOVRIK_ERR_LSP_PROTOCOL, "the path is not absolute");
+  const dovrik_lsp_server_def_t* def = dovrik_lsp_route(path);
+  if (!def)
+    return fail(DOVRIK_ERR_LSP_NOT_INIT,
+                "no language server is set up for this kind of file, or it is disabled");
+  if (const int rc = attach(def)) return rc;
+  return finish(dovrik_lsp_did_open(link, path, &doc));
+}
+
+int dovrik_lsp_call_t::settle(bool for_edit) {
+  bool busy = false;
+  if (const int rc = dovrik_lsp_settle(link, for_edit, &busy)) return finish(rc);
+  answer_->incomplete |= busy;
+  if (!busy || !for_edit) return 0;
+  return fail(DOVRIK_ERR_LSP_TIMEOUT,
+              "the server is still reading the project, and its edit might miss files; try again "
+              "later");
+}
+
+int dovrik_lsp_call_t::request(const char* method, const std::string& params) {
+  const int rc = link.instance->rpc.call(method, params, link.deadline, &reply_);
+  answer_->incomplete |= dovrik_lsp_is_busy(*link.instance);
+  return finish(rc);
+}
+
+dovrik_lsp_position_t dovrik_lsp_call_t::for_server(int line, int character) const {
+  return {line, doc->text.server_column({line, character}, link.instance->units)};
+}
+
+int dovrik_lsp_call_t::request_at(const char* method, const dovrik_lsp_place_t& place,
+                                  const std::string& more) {
+  return request(method, "{" + dovrik_lsp_document_member(*doc) + R"(,"position":)" +
+                             position_json(for_server(place.line, place.character)) + more + "}");
+}
+
+int dovrik_lsp_call_t::request_code_actions(const dovrik_lsp_place_t& place) {
+  const auto from = for_server(place.line, place.character);
+  const auto to = place.end_line < 0 ? from : for_server(place.end_line, place.end_character);
+  // Fixes hang on diagnostics, which must be whole and true.
+  if (link.instance->diag_provider || !doc->diagnostics.empty())
+    if (const int rc = dovrik_lsp_await_diagnostics(link, doc)) return finish(rc);
+  return request("textDocument/codeAction",
+                 "{" + dovrik_lsp_document_member(*doc) + R"(,"range":{"start":)" +
+                     position_json(from) + R"(,"end":)" + position_json(to) +
+                     R"(},"context":{"diagnostics":[)" + diagnostics_in(*doc, from, to) + "]}}");
+}
+
+dovrik_lsp_position_t dovrik_lsp_call_t::in_bytes(const std::string& path,
+                                                  const dovrik_json_t* position) {
+  const dovrik_lsp_position_t at = dovrik_lsp_position_of(position);
+  if (at.line < 0 || at.character <= 0 || link.instance->units == DOVRIK_LSP_UTF8) return at;
+  const auto found = link.instance->docs.find(path);
+  const bool is_open = found != link.instance->docs.end();
+  if (!is_open && path != other_path_) {
+    std::string content;
+    struct stat seen;
+    dovrik_lsp_read_file(other_path_ = path, &content, &seen);
+    other_text_ = dovrik_lsp_text_t(std::move(content));
+  }
+  const dovrik_lsp_text_t& text = is_open ? found->second.text : other_text_;
+  if (text.content().empty()) return at;
+  return {at.line, text.byte_column(at, DOVRIK_LSP_UTF16)};
+}
+
+int dovrik_lsp_call_t::finish(int rc) {
+  if (rc == 0) return 0;
+  const bool has_code = rc == -EINTR || rc <= DOVRIK_ERR_LSP_UNAVAILABLE;
+  return fail(has_code                   ? rc
+              : rc == DOVRIK_RPC_REFUSED ? DOVRIK_ERR_LSP_SERVER
+              : rc == -ETIMEDOUT         ? DOVRIK_ERR_LSP_TIMEOUT
+                                         : DOVRIK_ERR_LSP_PROTOCOL,
+              reply_.error.empty() ? "the server answered with an error" : reply_.error);
+}
+
+int dovrik_lsp_call_t::fail(int rc, std::string why) {
+  answer_->error = dovrik_rpc_line(why, 2000);
+  return rc;
+}

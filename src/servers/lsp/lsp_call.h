@@ -1,0 +1,50 @@
+// servers/lsp/lsp_call.h — one operation on its way: holds the client's lock, finds the server,
+// brings it up to date and asks it. For the modules of this folder.
+//
+// Steps return 0, or the operation's result with the answer's error set.
+#pragma once
+
+#include "servers/lsp/lsp.h"
+#include "servers/lsp/lsp_documents.h"
+#include "servers/server_threads.h"
+
+class dovrik_lsp_call_t {
+ public:
+  explicit dovrik_lsp_call_t(dovrik_lsp_answer_t* answer);
+
+  // Makes this server the one that is asked, and starts the time limit. First of all steps.
+  int attach(const dovrik_lsp_server_def_t* def);
+  // The same for the server of a file, which becomes the document.
+  int open(const char* path);
+  // Waits for the server to catch up, and notes in the answer when it has not. For an edit that is
+  // a failure.
+  int settle(bool for_edit = false);
+
+  // After success result() is the reply's, until the next step.
+  int request(const char* method, const std::string& params);
+  // With the document and a position or range in it; `more` are further members, each behind a
+  // comma.
+  int request_at(const char* method, const dovrik_lsp_place_t& place, const std::string& more = "");
+  int request_code_actions(const dovrik_lsp_place_t& place);
+  const dovrik_json_t* result() const { return reply_.result; }
+
+  // A position of the server in any file, with a byte column.
+  dovrik_lsp_position_t in_bytes(const std::string& path, const dovrik_json_t* position);
+
+  int finish(int rc);  // for what a function of lsp_documents.h returns
+  int fail(int rc, std::string why);
+  bool has_turn() const { return bool(turn_); }
+
+  dovrik_lsp_link_t link = {};
+  dovrik_lsp_doc_t* doc = nullptr;
+
+ private:
+  dovrik_lsp_position_t for_server(int line, int character) const;
+
+  dovrik_servers_turn_t turn_;
+  dovrik_lsp_answer_t* answer_;
+  dovrik_rpc_reply_t reply_;
+  std::set<const dovrik_lsp_server_def_t*> synced_;
+  std::string other_path_;  // the last file that was read for its columns alone
+  dovrik_lsp_text_t other_text_;
+};

@@ -1,0 +1,190 @@
+#include "servers/lsp/lsp_edits.h"
+
+#include <algorithm>
+#include <functional>
+
+#include "servers/lsp/lsp_call.h"
+#include "servers/lsp/lsp_mentions.h"
+
+namespace {
+
+using call_t = dovrik_lsp_call_t;
+
+// The edits of one file. An answer may have several entries for it.
+struct entry_t {
+  std::string uri, path;
+  std::string edits;  // JSON: it outlives the reply
+};
+using entries_t = std::vector<entry_t>;
+
+int refuse(call_t& call, const std::string& why) {
+  return call.fail(DOVRIK_ERR_LSP_PROTOCOL, why);
+}
+
+int add_entry(call_t& call, std::string_view uri, const dovrik_json_t* edits, entries_t* entries) {
+  const std::string path = dovrik_lsp_real_path(uri);
+  if (path.empty()) return refuse(call, "the edit names no file: " + std::string(uri));
+  const entry_t entry = {std::string(uri), path, dovrik_rpc_json(edits)};
+  // A server that reaches a file by two names says the same twice.
+  for (const entry_t& other : *entries)
+    if (other.path == path && other.uri != uri && other.edits == entry.edits) return 0;
+  entries->push_back(entry);
+  return 0;
+}
+
+int read_workspace_edit(call_t& call, const dovrik_json_t* edit, entries_t* entries) {
+  if (dovrik_rpc_is(edit, DOVRIK_JSON_NULL)) return 0;
+  if (!dovrik_rpc_is(edit, DOVRIK_JSON_OBJECT)) return refuse(call, "the server sent no edit");
+  const auto documents = dovrik_rpc_items(dovrik_rpc_get(edit, "documentChanges"));
+  for (const dovrik_json_t& change : documents)
+    if (!dovrik_rpc_get(&change, "textDocument"))
+      return refuse(call, "the edit would make, rename or delete a file");
+  for (const dovrik_json_member_t& change : dovrik_rpc_members(dovrik_rpc_get(edit, "changes")))
+    if (const int rc = add_entry(call, change.key, &change.value, entries)) return rc;
+  if (!entries->empty()) return 0;
+  for (const dovrik_json_t& change : documents)
+    if (const int rc = add_entry(call, dovrik_rpc_string(&change, "textDocument", "uri"),
+                                 dovrik_rpc_get(&change, "edits"), entries))
+      return rc;
+  return 0;
+}
+
+// All files of the entries are open.
+int apply(call_t& call, const entries_t& entries, dovrik_lsp_edits_t* out) {
+  const auto& docs = call.link.instance->docs;
+  std::vector<dovrik_lsp_file_edit_t> files;
+  for (const entry_t& entry : entries) {
+    const dovrik_lsp_doc_t& doc = docs.at(entry.path);
+    auto file = std::find_if(files.begin(), files.end(),
+                             [&](const auto& other) { return other.path == entry.path; });
+    if (file == files.end()) file = files.insert(file, {entry.path, doc.text.content(), doc.seen});
+    const dovrik_arena_scope_t scratch;
+    dovrik_json_t* edits = nullptr;
+    dovrik_json_parse(entry.edits.c_str(), 0, scratch, &edits);
+    if (const char* why = dovrik_lsp_apply_edits(dovrik_lsp_text_t(file->content), edits,
+                                                 call.link.instance->units, &file->content))
+      return refuse(call, entry.path + ": " + why);
+  }
+  std::erase_if(files, [&](const auto& f) { return f.content == docs.at(f.path).text.content(); });
+  out->files = std::move(files);
+  return 0;
+}
+
+// Of a file that is not open, the server may remember an older text. So those that an answer names
+// are opened, and the question is put again.
+int gather(call_t& call, dovrik_lsp_edits_t* out, const std::function<int(entries_t*)>& ask) {
+  for (;;) {
+    entries_t entries;
+    if (const int rc = call.settle(true) ?: ask(&entries)) return rc;
+    bool again = dovrik_lsp_is_busy(*call.link.instance);
+    for (const entry_t& entry : entries) {
+      if (call.link.instance->docs.contains(entry.path)) continue;
+      again = true;
+      dovrik_lsp_doc_t* doc;
+      if (const int rc = dovrik_lsp_did_open(call.link, entry.path, &doc)) return call.finish(rc);
+    }
+    if (!again) return apply(call, entries, out);
+  }
+}
+
+// Without flags clangd reads a C header as C++, and what it declares is then another symbol than
+// that of the files which include it. It is renamed by a request of its own.
+int rename_declaration(call_t& call, const dovrik_lsp_place_t& place, const std::string& new_name,
+                       entries_t* entries) {
+  if (const int rc = call.request_at("textDocument/declaration", place))
+    return rc == DOVRIK_ERR_LSP_SERVER ? 0 : rc;
+  const dovrik_json_t* location = dovrik_json_array_get(call.result(), 0);
+  const auto found =
+      call.link.instance->docs.find(dovrik_lsp_real_path(dovrik_rpc_string(location, "uri")));
+  const auto is_covered = [&](const std::string& path) {
+    return std::any_of(entries->begin(), entries->end(), [&](auto& e) { return e.path == path; });
+  };
+  if (found == call.link.instance->docs.end() || is_covered(found->first)) return 0;
+  entries_t more;
+  if (const int rc =
+          call.request("textDocument/rename",
+                       "{" + dovrik_lsp_document_member(found->second) + R"(,"position":)" +
+                           dovrik_rpc_json(dovrik_rpc_get(location, "range", "start")) + new_name +
+                           "}")
+              ?: read_workspace_edit(call, call.result(), &more))
+    return rc;
+  std::erase_if(more, [&](const entry_t& entry) { return is_covered(entry.path); });
+  entries->insert(entries->end(), more.begin(), more.end());
+  return 0;
+}
+
+int open_all(call_t& call, const std::vector<std::string>& paths) {
+  for (const std::string& path : paths) {
+    dovrik_lsp_doc_t* doc;
+    const int rc = path == call.doc->path ? 0 : dovrik_lsp_did_open(call.link, path, &doc);
+    if (rc != 0 && rc != DOVRIK_ERR_LSP_PROTOCOL) return call.finish(rc);  // else unreadable
+  }
+  return 0;
+}
+
+int read_action(call_t& call, const dovrik_json_t* action, entries_t* entries) {
+  if (const dovrik_json_t* edit = dovrik_rpc_get(action, "edit"))
+    return read_workspace_edit(call, edit, entries);
+  const dovrik_json_t* command = dovrik_rpc_get(action, "command");
+  if (command && command->type != DOVRIK_JSON_NULL)
+    return refuse(call, "the action is a command of the server");
+  return call.request("codeAction/resolve", dovrik_rpc_json(action))
+             ?: read_workspace_edit(call, dovrik_rpc_get(call.result(), "edit"), entries);
+}
+
+}  // namespace
+
+int dovrik_lsp_rename(const dovrik_lsp_place_t& place, const char* new_name,
+                      dovrik_lsp_edits_t* out) {
+  constexpr size_t max_mentions = 64;
+  *out = {};
+  call_t call(out);
+  if (const int rc = call.open(place.path)) return rc;
+  // A server that knows only open files renames in those, and calls it a success.
+  const dovrik_lsp_server_def_t* def = call.link.instance->def;
+  std::vector<std::string> mentions;
+  if (!dovrik_lsp_knows_project(*def))
+    mentions = dovrik_lsp_mentions(call.doc->text, {place.line, place.character}, def);
+  if (mentions.size() <= max_mentions)
+    if (const int rc = open_all(call, mentions)) return rc;
+  const std::string more = R"(,"newName":)" + dovrik_rpc_quote(new_name);
+  const int rc = gather(call, out, [&](entries_t* entries) {
+    const int rc = call.request_at("textDocument/rename", place, more)
+                       ?: read_workspace_edit(call, call.result(), entries);
+    if (rc != 0 || entries->empty() || mentions.size() < 2) return rc;
+    return rename_declaration(call, place, more, entries);
+  });
+  for (const dovrik_lsp_file_edit_t& file : out->files) std::erase(mentions, file.path);
+  out->left_alone = std::move(mentions);
+  return rc;
+}
+
+int dovrik_lsp_format(const char* path, int tab_size, bool insert_spaces, dovrik_lsp_edits_t* out) {
+  *out = {};
+  call_t call(out);
+  // One file's layout doesn't depend on the rest of the project: there is nothing to wait for.
+  if (const int rc = call.open(path)) return rc;
+  const std::string params = "{" + dovrik_lsp_document_member(*call.doc) +
+                             R"(,"options":{"tabSize":)" +
+                             std::to_string(tab_size > 0 ? tab_size : 2) + R"(,"insertSpaces":)" +
+                             (insert_spaces ? "true" : "false") + "}}";
+  if (const int rc = call.request("textDocument/formatting", params)) return rc;
+  if (call.result()->type == DOVRIK_JSON_NULL) return 0;
+  return apply(call, {{call.doc->uri, path, dovrik_rpc_json(call.result())}}, out);
+}
+
+int dovrik_lsp_code_action_edits(const dovrik_lsp_place_t& place, const char* title,
+                                 dovrik_lsp_edits_t* out) {
+  *out = {};
+  call_t call(out);
+  if (const int rc = call.open(place.path)) return rc;
+  return gather(call, out, [&](entries_t* entries) {
+    if (const int rc = call.request_code_actions(place)) return rc;
+    for (const dovrik_json_t& action : dovrik_rpc_items(call.result())) {
+      const std::string_view own = dovrik_rpc_string(&action, "title");
+      if (own == title || dovrik_rpc_line(own, 4096) == title)  // as it was listed
+        return read_action(call, &action, entries);
+    }
+    return 0;
+  });
+}

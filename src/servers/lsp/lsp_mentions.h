@@ -1,0 +1,12 @@
+// servers/lsp/lsp_mentions.h — finds by plain search where a name may be used, for servers that
+// have no index of the project.
+#pragma once
+
+#include "servers/lsp/lsp_servers.h"
+#include "servers/lsp/lsp_text.h"
+
+// The project's files for this server that hold the word at a position (with a byte column) of the
+// text. Hidden files and those that git ignores are left out.
+std::vector<std::string> dovrik_lsp_mentions(const dovrik_lsp_text_t& text,
+                                             dovrik_lsp_position_t at,
+                                             const dovrik_lsp_server_def_t* def);

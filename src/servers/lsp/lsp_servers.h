@@ -1,0 +1,50 @@
+// servers/lsp/lsp_servers.h — which language servers there are, built in or defined by the user,
+// and which one serves a file. Set up at start-up; read from any thread afterwards.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct dovrik_lsp_server_def_t {
+  std::string id;
+  std::string command;                    // a name on PATH, or a path
+  std::vector<std::string> extensions;    // with their dot
+  std::vector<std::string> root_markers;  // names that mark the top folder of a project
+  std::vector<std::string> args;
+  std::vector<std::string> (*args_fn)() = nullptr;  // in place of `args`
+};
+
+// The last three are lists with commas; the last two may be NULL.
+struct dovrik_lsp_user_def_t {
+  const char *id, *cmd, *extensions, *root_markers, *args;
+};
+
+// A list of ids with commas, in any case; NULL for none.
+void dovrik_lsp_set_disabled(const char* ids);
+int dovrik_lsp_is_disabled(const char* id);
+
+// 0; -22 without id, command or extensions, or for an id that is taken; -12 for the 17th.
+int dovrik_lsp_register_user(const dovrik_lsp_user_def_t* def);
+// Registers the "[lsp.servers.NAME]" sections of a file (NULL: the configuration file) and returns
+// how many were taken.
+int dovrik_lsp_load_user_servers(const char* path);
+// Forgets the user's definitions and the disabled list.
+void dovrik_lsp_forget_servers();
+
+// Those that are not disabled and whose command is there: built-in ones first.
+std::vector<const dovrik_lsp_server_def_t*> dovrik_lsp_available();
+
+// The first server that is not disabled and takes the file's extension, or NULL.
+const dovrik_lsp_server_def_t* dovrik_lsp_route(std::string_view path);
+
+// What the protocol calls the file's language.
+std::string dovrik_lsp_language_id(std::string_view path);
+
+// The nearest folder from the working directory upward that holds one of the server's markers; ""
+// when there is none. "/" is never looked at.
+std::string dovrik_lsp_find_root(const dovrik_lsp_server_def_t& def);
+
+// Does the server find the project's files by itself? Without a root marker, and clangd without its
+// index, it may know only those that are open.
+bool dovrik_lsp_knows_project(const dovrik_lsp_server_def_t& def);

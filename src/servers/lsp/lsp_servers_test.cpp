@@ -1,0 +1,63 @@
+#include "servers/lsp/lsp_servers.h"
+
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "selftest/tap.h"
+
+namespace {
+
+std::string routed(const char* path) {
+  const dovrik_lsp_server_def_t* def = dovrik_lsp_route(path);
+  return def ? def->id : "";
+}
+
+int add(const char* id, const char* extensions) {
+  const dovrik_lsp_user_def_t def = {id, "x", extensions, nullptr, nullptr};
+  return dovrik_lsp_register_user(&def);
+}
+
+}  // namespace
+
+int test_lsp_servers() {
+  using words_t = std::vector<std::string>;
+  dovrik_test_plan(7);
+  dovrik_test_ok(routed("a/Foo.TS") == "tsserver" && routed("a.c/Makefile").empty(),
+                 "a file goes by its extension, in any case");
+  dovrik_test_write_file(
+      "config",
+      "[lsp.servers.gleam]\ncmd = /opt/gleam\nextensions = .gleam, .py\n"
+      "# args = no\nargs = lsp,,--log x \n[other]\ncmd = no\n"
+      "[lsp.servers.half]\ncmd = x\n[lsp.servers.zls]\ncmd=zls\nextensions=.zig");
+  dovrik_test_ok(dovrik_lsp_load_user_servers("config") == 2 && routed("a.zig") == "zls" &&
+                     dovrik_lsp_route("a.gleam")->command == "/opt/gleam" &&
+                     dovrik_lsp_route("a.gleam")->args == words_t{"lsp", "--log x"},
+                 "sections of the configuration define servers");
+  const bool builtin_wins = routed("a.py") == "pyright";
+  dovrik_lsp_set_disabled(" PyRight , clangds");
+  dovrik_test_ok(builtin_wins && routed("a.py") == "gleam" && routed("a.c") == "clangd",
+                 "a built-in server wins until it is disabled");
+  int rc = 0, count = 2;
+  const bool refused = add("Clangd", ".x") == -EINVAL && add("n", " , ") == -EINVAL;
+  while ((rc = add(std::to_string(count).c_str(), ".x")) == 0) count++;
+  dovrik_test_ok(refused && rc == -ENOMEM && count == 16, "definitions that can't be are refused");
+  dovrik_lsp_forget_servers();
+  dovrik_test_ok(dovrik_lsp_language_id("a.tsx") == "typescriptreact" &&
+                     dovrik_lsp_language_id("a.go") == "go",
+                 "each file has its own language");
+
+  char top[4096];
+  dovrik_test_write_file("go.mod", "");
+  dovrik_test_write_file("build/compile_commands.json", "");
+  dovrik_test_write_file("a/b/x", "");
+  const bool moved = getcwd(top, sizeof top) && chdir("a/b") == 0;
+  dovrik_test_ok(moved && dovrik_lsp_find_root(*dovrik_lsp_route("x.go")) == top &&
+                     dovrik_lsp_find_root(*dovrik_lsp_route("x.json")).empty(),
+                 "the root is the nearest folder with a marker");
+  dovrik_test_ok(dovrik_lsp_route("x.c")->args_fn() ==
+                     words_t{"--background-index=true", "--log=error",
+                             "--compile-commands-dir=" + std::string(top) + "/build"},
+                 "clangd is told of a compilation database above");
+  return dovrik_test_done();
+}

@@ -1,0 +1,180 @@
+// The client against the scripted server.
+#include "servers/lsp/lsp.h"
+
+#include <atomic>
+
+#include "servers/lsp/lsp_edits.h"
+#include "servers/lsp/lsp_fixture_testing.h"
+#include "servers/lsp/lsp_queries.h"
+#include "servers/server_threads.h"
+
+namespace {
+
+using client_t = dovrik_lsp_test_client_t;
+
+bool has(const std::string& text, std::string_view words) {
+  return text.find(words) != text.npos;
+}
+
+std::string diagnostics(const std::string& path, const char* filter = nullptr) {
+  dovrik_lsp_answer_t answer;
+  return dovrik_lsp_diagnostics(path.c_str(), filter, &answer) ? "failed: " + answer.error
+                                                               : answer.text;
+}
+
+void test_diagnostics() {
+  const client_t c;
+  c.write("diagnostics", R"([{"range":)" + c.range(3, 6) +
+                             R"(,"severity":1,"message":"b\u001b[2Jad"},)" + R"({"range":)" +
+                             c.range(0, 1) + R"(,"message":"odd"}])");
+  const std::string a = c.write("c++ é/a.fake", "é😀BAD"), b = c.write("b.fake", "");
+  const std::string rows = "error:1:7: bad\ninfo:1:1: odd\n";
+  dovrik_test_ok(diagnostics(a) == rows && diagnostics(a, "error") == "error:1:7: bad\n",
+                 "diagnostics have byte columns and pass the filter");
+  dovrik_test_ok(dovrik_test_count_substr(c.log().c_str(), "textDocument/did") == 1,
+                 "an unchanged document is sent once");
+  c.write("c++ é/a.fake", "é😀FIX");
+  dovrik_test_ok(diagnostics(a) == "(no diagnostics)" && has(c.log(), "didChange"),
+                 "a change on disk is sent, and a report on the earlier text does not count");
+  const std::string header = c.write("header.fake", "new");
+  dovrik_lsp_follow_file(header.c_str());
+  diagnostics(a);
+  const std::string log = c.log();
+  dovrik_test_ok(has(log, "header.fake") && has(log, "FIX"),
+                 "a document is judged again when another file of the session has changed");
+  unlink(header.c_str());
+  dovrik_test_ok(diagnostics(b) == "(no diagnostics)" && has(c.log(), "didClose"),
+                 "a deleted document is closed");
+
+  const std::string paths[] = {b, c.folder + "none.fake", c.write("x.fake", "é😀BAD"),
+                               c.write("y.fake", "BAD")};
+  dovrik_lsp_answer_t all;
+  dovrik_lsp_workspace_diagnostics(paths, "all", 3, &all);
+  dovrik_test_ok(all.text.starts_with("=== " + paths[1] + " ===\n(lsp error rc=-1371)") &&
+                     has(all.text, "x.fake ===\n" + rows + "\n[dovrik-truncated") &&
+                     !has(all.text, "y.fake"),
+                 "of several files the clean ones are left out, and the cap falls between files");
+  c.log();
+  for (int i = 0; i < 256; i++) diagnostics(c.write("many/" + std::to_string(i) + ".fake", ""));
+  dovrik_test_ok(dovrik_test_count_substr(c.log().c_str(), "didClose") == 4,
+                 "the oldest documents make room");
+}
+
+void test_pulling() {
+  const client_t c;
+  c.reply("initialize", R"({"capabilities":{"positionEncoding":"utf-8","diagnosticProvider":{}}})");
+  c.reply("diagnostic",
+          R"({"items":[{"range":)" + c.range(2, 3) + R"(,"severity":2,"message":"m"}]})");
+  const std::string a = c.write("pull.fake", "éa");
+  const bool pulled = diagnostics(a) == "warning:1:3: m\n";
+  c.write("reply.diagnostic", R"("error":{"code":-32601})");
+  c.write("pull.fake", "éab");
+  dovrik_test_ok(pulled && diagnostics(a) == "(no diagnostics)",
+                 "diagnostics are pulled where that is offered and works");
+  unlink("reply.initialize");
+}
+
+void test_queries() {
+  const client_t c;
+  const std::string a = c.write("a.fake", "é😀ab"), other = c.write("other.fake", "😀x");
+  dovrik_lsp_answer_t answer;
+  c.reply("definition", R"([7,{"targetUri":)" + c.uri("other.fake") +
+                            R"(,"targetSelectionRange":)" + c.range(2, 3) + "}]");
+  dovrik_lsp_definition({a.c_str(), 0, 7}, &answer);
+  dovrik_test_ok(answer.text == other + ":1:5\n" && has(c.log(), R"({"line":0,"character":4})"),
+                 "columns are converted both ways, also in files that are not open");
+  c.reply("hover", R"({"contents":["one",{"value":"two"}]})");
+  std::atomic<int> right = 0;
+  dovrik_servers_side_by_side(4, [&](size_t) {
+    dovrik_lsp_answer_t own;
+    right += dovrik_lsp_hover({a.c_str()}, &own) == 0 && own.text == "one\ntwo\n";
+  });
+  dovrik_test_ok(right == 4, "threads take turns");
+  c.reply("documentSymbol", R"([{"name":"A","kind":5,"range":)" + c.range(0, 5) +
+                                R"(,"children":[{"name":"b\nc","selectionRange":)" + c.range(3, 4) +
+                                "}]}]");
+  dovrik_lsp_document_symbols(a.c_str(), &answer);
+  dovrik_test_ok(answer.text == a + "\t1\t1\t5\tA\n" + a + "\t1\t7\t0\tb c\n",
+                 "a tree of symbols becomes rows");
+  c.reply("symbol", R"([{"name":"x","kind":12,"location":{"uri":)" + c.uri("other.fake") +
+                        R"(,"range":)" + c.range(2, 3) + "}}]");
+  dovrik_lsp_workspace_symbol("x", &answer);
+  dovrik_test_ok(answer.text == other + "\t1\t5\t12\tx\n", "the running server finds symbols");
+  c.reply("prepareCallHierarchy", R"([{"name":"f","data":"own"}])");
+  c.write("reply.outgoingCalls", R"("error":{"code":-32601,"message":"not here"})");
+  dovrik_test_ok(dovrik_lsp_call_hierarchy({a.c_str()}, false, &answer) == DOVRIK_ERR_LSP_SERVER &&
+                     answer.error == "not here" &&
+                     has(c.log(), R"({"item":{"name":"f","data":"own"}})"),
+                 "items go back whole, and an error reply is an error");
+}
+
+void test_edits() {
+  const client_t c;
+  const std::string a = c.write("a.fake", "BAD x");
+  c.write("b.fake", "😀x");
+  const auto entry = [&](const char* name, const std::string& edits) {
+    return R"({"textDocument":{"uri":)" + c.uri(name) + R"(},"edits":)" + edits + "}";
+  };
+  c.reply("rename", R"({"documentChanges":[)" + entry("b.fake", c.edits(2, 3, "long")) + "," +
+                        entry("b.fake", c.edits(6, 6, "er")) + "," +
+                        entry("./b.fake", c.edits(6, 6, "er")) + "]}");
+  dovrik_lsp_edits_t edits;
+  c.log();
+  dovrik_lsp_rename({a.c_str()}, "longer", &edits);
+  dovrik_test_ok(edits.files.size() == 1 && edits.files[0].content == "😀longer",
+                 "entries for one file apply in turn, but once whatever the file is called");
+  dovrik_test_ok(dovrik_test_count_substr(c.log().c_str(), "textDocument/rename") == 2,
+                 "a file that was not open is opened, and the server asked again");
+  c.reply("codeAction", R"([{"title":"lazy","data":4},{"title":"run","command":"c"},)"
+                        R"({"title":"make","edit":{"documentChanges":[{"kind":"create"}]}}])");
+  c.reply("resolve",
+          R"({"edit":{"changes":{)" + c.uri("a.fake") + ":" + c.edits(0, 3, "ok") + "}}}");
+  dovrik_lsp_code_action_edits({a.c_str(), 0, 4}, "lazy", &edits);
+  const std::string log = c.log();
+  dovrik_test_ok(edits.files.size() == 1 && edits.files[0].content == "ok x" &&
+                     has(log, R"({"title":"lazy","data":4})") && has(log, R"("severity":1)") &&
+                     !has(log, "odd"),
+                 "an action is asked for with the range's diagnostics and resolved whole");
+  dovrik_test_ok(dovrik_lsp_code_action_edits({a.c_str()}, "run", &edits) != 0 &&
+                     dovrik_lsp_code_action_edits({a.c_str()}, "make", &edits) != 0 &&
+                     dovrik_lsp_code_action_edits({a.c_str()}, "other", &edits) == 0 &&
+                     edits.files.empty(),
+                 "commands and file operations are refused");
+}
+
+void test_bad_servers() {
+  const client_t c;
+  const dovrik_lsp_user_def_t missing = {"gone", "no-such-server", ".gone", nullptr, nullptr};
+  dovrik_lsp_register_user(&missing);
+  const std::string busy = c.write("busy.fake", "BUSY");
+  diagnostics(busy);
+  dovrik_test_ok(has(diagnostics(c.write("a.gone", "")), "'no-such-server' is not installed") &&
+                     has(diagnostics(c.write("a.txt", "")), "no language server"),
+                 "a file without a server goes to no other");
+  dovrik_lsp_edits_t answer;
+  const bool warned = dovrik_lsp_references({busy.c_str()}, &answer) == 0 && answer.incomplete;
+  dovrik_lsp_set_timeout(120);
+  dovrik_test_ok(
+      warned && dovrik_lsp_rename({busy.c_str()}, "x", &answer) == DOVRIK_ERR_LSP_TIMEOUT,
+      "of a busy server lists may be incomplete, and edits are refused");
+  dovrik_test_ok(has(diagnostics(c.write("mute.fake", "MUTE")), "published no diagnostics"),
+                 "silence is not a clean file");
+  dovrik_lsp_set_timeout(30000);
+  const std::string fatal = c.write("die.fake", "DIE");
+  int deaths = 0;
+  while (deaths < 9 && has(diagnostics(fatal), "exit status 9")) deaths++;
+  dovrik_test_ok(deaths == 4 && has(diagnostics(busy), "keeps dying"),
+                 "a dead server is started again three times");
+}
+
+}  // namespace
+
+int test_lsp() {
+  dovrik_test_plan(21);
+  test_diagnostics();
+  test_pulling();
+  test_queries();
+  test_edits();
+  test_bad_servers();
+  return dovrik_test_done();
+}
