@@ -20,6 +20,7 @@
 #include "config/config.h"
 #include "config/runtime_config.h"
 #include "net/http.h"
+#include "servers/lsp/lsp_servers.h"
 #include "term/term_setup.h"
 #include "term/terminal.h"
 
@@ -121,6 +122,7 @@ int run(int argc, char** argv, dovrik_cli_options_t* options) {
   dovrik_startup_install_signals();
   dovrik_config_t config;
   dovrik_startup_configure(&config);
+  dovrik_lsp_set_disabled(config.lsp_disable);
   int code = dovrik_cli_dispatch(argc, argv, &config, options);
   if (code < 0) code = run_prompt(dovrik_cli_prompt(argc, argv, options), options, &config);
   dovrik_startup_shutdown();

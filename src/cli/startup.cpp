@@ -16,11 +16,14 @@
 #include "net/http_cache.h"
 #include "net/netpolicy.h"
 #include "packs/builtins.h"
+#include "packs/files/lsp_pack.h"
+#include "servers/lsp/lsp_servers.h"
 #include "servers/mcp/mcp.h"
 #include "servers/mcp/mcp_loader.h"
 #include "state/run_config.h"
 #include "term/foreign_text.h"
 #include "term/init_tracker.h"
+#include "term/output.h"
 #include "term/terminal.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/tool_registry.h"
@@ -53,6 +56,18 @@ bool ask(const char* question) {
     if (fgets(answer, sizeof(answer), stdin)) return answer[0] == 'y' || answer[0] == 'Y';
   } while (errno == EINTR && !dovrik_is_interrupted());  // Ctrl-Z is no answer
   return false;
+}
+
+void load_lsp_tools(dovrik_init_tracker_t* tracker) {
+  dovrik_init_tracker_begin(tracker, "LSP");
+  dovrik_init_tracker_detail(tracker, "registering tools (lazy spawn)");
+  dovrik_lsp_load_user_servers(nullptr);
+  if (dovrik_lsp_init() != 0)
+    return dovrik_init_tracker_end(tracker, "LSP", DOVRIK_INIT_SKIPPED, "(not available)");
+  if (const int rc = dovrik_lsp_tools_register(); rc < 0)
+    dovrik_out_printf(stderr, "⚠  LSP tools registration failed (rc=%d); no tools registered\n",
+                      rc);
+  dovrik_init_tracker_end(tracker, "LSP", DOVRIK_INIT_DONE, nullptr);
 }
 
 }  // namespace
@@ -109,6 +124,7 @@ void dovrik_startup_load_tools(const dovrik_cli_options_t* options) {
   dovrik_init_tracker_begin(tracker, "MCP config");
   dovrik_mcp_loader_load_config();
   dovrik_init_tracker_end(tracker, "MCP config", DOVRIK_INIT_DONE, nullptr);
+  load_lsp_tools(tracker);
   if (tracker) dovrik_init_tracker_end(tracker, "Tools", DOVRIK_INIT_DONE, tools_summary().c_str());
   g_tools_loaded = true;
 }
@@ -123,6 +139,7 @@ void dovrik_startup_shutdown() {
   dovrik_run_config_hook_token_clear();
   dovrik_run_config_global_cleanup();
   dovrik_http_cache_global_cleanup();
+  dovrik_lsp_shutdown();
   dovrik_mcp_shutdown();
   dovrik_mcp_loader_cleanup();
   dovrik_startup_forget_permissions();

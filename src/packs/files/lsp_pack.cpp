@@ -1,0 +1,440 @@
+// The tools that ask language servers; those that change files are in lsp_edit_pack.cpp.
+#include "packs/files/lsp_pack.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "base/arena.h"
+#include "servers/lsp/lsp_queries.h"
+#include "servers/rpc_message.h"
+#include "tools/files/file_access.h"
+#include "tools/files/read_paths.h"
+#include "tools/permission/tool_permission.h"
+#include "tools/tool_output.h"
+
+namespace {
+
+using call_t = dovrik_lsp_tool_call_t;
+using answer_t = dovrik_lsp_answer_t;
+
+int conclude(const call_t& call, int rc, const answer_t& answer) {
+  if (rc != 0)
+    return dovrik_tools_answer(call.arena, call.out_text, -1, "%s failed (rc=%d): %s", call.tool,
+                               rc, answer.error.c_str());
+  const char* warning = answer.incomplete
+                            ? "[The server is still reading the project: this may be incomplete.]\n"
+                            : "";
+  return dovrik_tools_answer(call.arena, call.out_text, 0, "%s%s", warning, answer.text.c_str());
+}
+
+int ask_at(call_t call, int (*ask)(const dovrik_lsp_place_t&, answer_t*)) {
+  if (const int rc = call.locate(dovrik_tools_path_check_proc)) return rc;
+  answer_t answer;
+  return conclude(call, ask(call.place, &answer), answer);
+}
+
+// Keeps the first `cap` rows. The marker that says so, or "" when there were no more.
+std::string cut_rows(const call_t& call, int cap, const char* hint, std::string* rows) {
+  size_t end = 0;
+  for (int i = 0; i < cap && end < rows->size(); i++) end = rows->find('\n', end) + 1;
+  if (end >= rows->size()) return "";
+  rows->resize(end);
+  return dovrik_tools_truncation_marker(call.arena, "results", size_t(cap), 0, hint) ?: "";
+}
+
+// Concludes a list that the argument "max_results" limits.
+int conclude_list(const call_t& call, int rc, answer_t& answer, const char* hint,
+                  const char* none) {
+  const int cap = dovrik_tools_arg_int(call.args, "max_results", 200);
+  if (const std::string marker = cut_rows(call, cap, hint, &answer.text); !marker.empty())
+    answer.text += marker + "\n";
+  if (answer.text.empty() && none) answer.text = none;
+  return conclude(call, rc, answer);
+}
+
+int dovrik_tool_lsp_diagnostics(const dovrik_json_t* args, dovrik_arena_t* arena,
+                                dovrik_tool_ctx_t* ctx, char** out_text, void*) {
+  call_t call = {"lsp_diagnostics", args, arena, ctx, out_text};
+  if (const int rc = call.locate(dovrik_tools_path_check_proc)) return rc;
+  answer_t answer;
+  return conclude(
+      call, dovrik_lsp_diagnostics(call.path, dovrik_tools_arg_str(args, "severity"), &answer),
+      answer);
+}
+
+int dovrik_tool_lsp_workspace_diagnostics(const dovrik_json_t* args, dovrik_arena_t* arena,
+                                          dovrik_tool_ctx_t* ctx, char** out_text, void*) {
+  call_t call = {"lsp_workspace_diagnostics", args, arena, ctx, out_text};
+  std::vector<std::string> paths;
+  for (const dovrik_json_t& item : dovrik_rpc_items(dovrik_rpc_get(args, "paths"))) {
+    const char* written = dovrik_json_str(&item, "");
+    if (!*written) continue;
+    if (const int rc = dovrik_tools_resolve_path(
+            call.tool, "paths", written, dovrik_tools_path_check_proc, call.path, arena, out_text))
+      return rc;
+    paths.emplace_back(call.path);
+  }
+  if (paths.empty())
+    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "'paths' is empty");
+  call.follow_files();
+  answer_t answer;
+  const int rc =
+      dovrik_lsp_workspace_diagnostics(paths, dovrik_tools_arg_str(args, "severity"),
+                                       dovrik_tools_arg_int(args, "max_lines", 500), &answer);
+  return conclude(call, rc, answer);
+}
+
+int dovrik_tool_lsp_hover(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
+                          char** out_text, void*) {
+  return ask_at({"lsp_hover", args, arena, ctx, out_text}, dovrik_lsp_hover);
+}
+
+int dovrik_tool_lsp_definition(const dovrik_json_t* args, dovrik_arena_t* arena,
+                               dovrik_tool_ctx_t* ctx, char** out_text, void*) {
+  return ask_at({"lsp_definition", args, arena, ctx, out_text}, dovrik_lsp_definition);
+}
+
+int dovrik_tool_lsp_references(const dovrik_json_t* args, dovrik_arena_t* arena,
+                               dovrik_tool_ctx_t* ctx, char** out_text, void*) {
+  return ask_at({"lsp_references", args, arena, ctx, out_text}, dovrik_lsp_references);
+}
+
+int dovrik_tool_lsp_implementation(const dovrik_json_t* args, dovrik_arena_t* arena,
+                                   dovrik_tool_ctx_t* ctx, char** out_text, void*) {
+  return ask_at({"lsp_implementation", args, arena, ctx, out_text}, dovrik_lsp_implementation);
+}
+
+int dovrik_tool_lsp_type_definition(const dovrik_json_t* args, dovrik_arena_t* arena,
+                                    dovrik_tool_ctx_t* ctx, char** out_text, void*) {
+  return ask_at({"lsp_type_definition", args, arena, ctx, out_text}, dovrik_lsp_type_definition);
+}
+
+int dovrik_tool_lsp_workspace_symbol(const dovrik_json_t* args, dovrik_arena_t* arena,
+                                     dovrik_tool_ctx_t* ctx, char** out_text, void*) {
+  const call_t call = {"lsp_workspace_symbol", args, arena, ctx, out_text};
+  const std::string query = dovrik_tools_arg_str(args, "query");
+  if (query.empty())
+    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "missing 'query'");
+  call.follow_files();
+  answer_t answer;
+  if (const int rc = dovrik_lsp_workspace_symbol(query.c_str(), &answer))
+    return dovrik_tools_answer(arena, out_text, -1,
+                               "lsp_workspace_symbol: request failed (rc=%d): %s", rc,
+                               answer.error.c_str());
+  std::string rows = dovrik_lsp_readable_rows(ctx, answer.text);
+  const int cap = dovrik_tools_arg_int(args, "max_results", 100);
+  const std::string marker = cut_rows(call, cap, "raise max_results or narrow the query", &rows);
+  answer.text = rows.empty()
+                    ? "lsp_workspace_symbol: (no matches for query=" + query + ")"
+                    : "[lsp_workspace_symbol] query=" + query + " rows=" + std::to_string(cap) +
+                          "\n" + rows + (marker.empty() ? "" : "\n") + marker;
+  return conclude(call, 0, answer);
+}
+
+int dovrik_tool_lsp_document_symbols(const dovrik_json_t* args, dovrik_arena_t* arena,
+                                     dovrik_tool_ctx_t* ctx, char** out_text, void*) {
+  call_t call = {"lsp_document_symbols", args, arena, ctx, out_text};
+  if (const int rc = call.locate(dovrik_tools_path_check_proc)) return rc;
+  answer_t answer;
+  const int rc = dovrik_lsp_document_symbols(call.path, &answer);
+  return conclude_list(
+      call, rc, answer, "raise max_results or narrow scope to a different file",
+      dovrik_arena_sprintf(arena, "lsp_document_symbols: (no symbols in %s)", call.path));
+}
+
+int dovrik_tool_lsp_code_actions(const dovrik_json_t* args, dovrik_arena_t* arena,
+                                 dovrik_tool_ctx_t* ctx, char** out_text, void*) {
+  call_t call = {"lsp_code_actions", args, arena, ctx, out_text};
+  if (const int rc = call.locate(dovrik_tools_path_check_proc)) return rc;
+  answer_t answer;
+  const int rc = dovrik_lsp_code_actions(call.place, &answer);
+  return conclude_list(call, rc, answer, "raise max_results or narrow the range",
+                       dovrik_arena_sprintf(arena, "lsp_code_actions: (no actions at %s:%d:%d)",
+                                            call.path, call.place.line, call.place.character));
+}
+
+int dovrik_tool_lsp_call_hierarchy(const dovrik_json_t* args, dovrik_arena_t* arena,
+                                   dovrik_tool_ctx_t* ctx, char** out_text, void*) {
+  call_t call = {"lsp_call_hierarchy", args, arena, ctx, out_text};
+  if (const int rc = call.locate(dovrik_tools_path_check_proc)) return rc;
+  const bool incoming = strcmp(dovrik_tools_arg_str(args, "direction"), "incoming") == 0;
+  answer_t answer;
+  const int rc = dovrik_lsp_call_hierarchy(call.place, incoming, &answer);
+  answer.text = dovrik_lsp_readable_rows(ctx, answer.text);
+  if (answer.text.empty())
+    answer.text = dovrik_arena_sprintf(arena, "lsp_call_hierarchy: (no %s calls at %s:%d:%d)",
+                                       incoming ? "incoming" : "outgoing", call.path,
+                                       call.place.line, call.place.character)
+                      ?: "";
+  return conclude(call, rc, answer);
+}
+
+constexpr const char* position_schema =
+    R"({"type":"object","properties":{)"
+    R"("path":{"type":"string"},)"
+    R"("line":{"type":"integer","minimum":0,"description":"0-based line."},)"
+    R"("character":{"type":"integer","minimum":0,"description":"0-based UTF-8 column."})"
+    R"(},"required":["path","line","character"],"additionalProperties":false})";
+
+constexpr dovrik_tool_def_t reading_tools[] = {
+    {
+        .name = "lsp_diagnostics",
+        .description = "List compile diagnostics (errors/warnings/hints) for a source file via "
+                       "clangd. Read-only; safe in Plan mode.",
+        .parameters_schema =
+            R"({"type":"object","properties":{)"
+            R"("path":{"type":"string","description":"Absolute path to a source file."},)"
+            R"("severity":{"type":"string","enum":["error","warning","hint","all"],"description":"F)"
+            R"(ilter; default 'all'."})"
+            R"(},"required":["path"],"additionalProperties":false})",
+        .handler = dovrik_tool_lsp_diagnostics,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .permission_group = "read",
+        .touches = {.reads = "path"},
+    },
+    {
+        .name = "lsp_workspace_diagnostics",
+        .description =
+            "Aggregate compile diagnostics across a list of source files (up to 50). Each path is "
+            "fed through the per-file pipeline and the reports are stitched under '=== <path> ===' "
+            "headers; clean files are silently omitted. Output is capped at max_lines (default "
+            "500) with a truncation marker on overflow. Read-only; safe in Plan mode.",
+        .parameters_schema =
+            R"({"type":"object","properties":{)"
+            R"("paths":{"type":"array","items":{"type":"string"},"minItems":1,"maxItems":50,"descri)"
+            R"(ption":"List of absolute source-file paths (1..50). Each is fed through the per-file)"
+            R"( diagnostics pipeline and the reports are stitched under '=== <path> ===' headers. )"
+            R"(Files with zero diagnostics are silently omitted."},)"
+            R"("severity":{"type":"string","enum":["error","warning","hint","all"],"description":"F)"
+            R"(ilter applied to every file; default 'all'."},)"
+            R"("max_lines":{"type":"integer","minimum":0,"description":"Cap on aggregate output )"
+            R"(lines (default 500). When reached, the report is truncated with a )"
+            R"([dovrik-truncated:] marker."})"
+            R"(},"required":["paths"],"additionalProperties":false})",
+        .handler = dovrik_tool_lsp_workspace_diagnostics,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .permission_group = "read",
+        .touches = {.reads = "paths"},
+    },
+    {
+        .name = "lsp_hover",
+        .description = "Return the type signature / docstring at (line, character) via clangd. "
+                       "0-based UTF-8 offsets. Read-only.",
+        .parameters_schema = position_schema,
+        .handler = dovrik_tool_lsp_hover,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .permission_group = "read",
+        .touches = {.reads = "path"},
+    },
+    {
+        .name = "lsp_definition",
+        .description = "Return the definition location of the symbol at (line, character). Each "
+                       "match: '<path>:<line>:<col>'. Read-only.",
+        .parameters_schema = position_schema,
+        .handler = dovrik_tool_lsp_definition,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .permission_group = "read",
+        .touches = {.reads = "path"},
+    },
+    {
+        .name = "lsp_references",
+        .description = "Return reference locations for the symbol at (line, character), including "
+                       "the declaration. Read-only.",
+        .parameters_schema = position_schema,
+        .handler = dovrik_tool_lsp_references,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .permission_group = "read",
+        .touches = {.reads = "path"},
+    },
+    {
+        .name = "lsp_implementation",
+        .description = "Return implementation locations for the symbol at (line, character) — the "
+                       "concrete implementations of an interface / abstract / virtual method.  In "
+                       "C this typically equals lsp_definition; in C++ / Rust / Go it walks "
+                       "polymorphic / trait / interface boundaries.  Read-only.",
+        .parameters_schema = position_schema,
+        .handler = dovrik_tool_lsp_implementation,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .permission_group = "read",
+        .touches = {.reads = "path"},
+    },
+    {
+        .name = "lsp_type_definition",
+        .description =
+            "Return the type-definition location for the symbol at (line, character) — for an "
+            "expression / variable, the file:line of the declared type (struct / class / typedef). "
+            " Distinct from lsp_definition which jumps to the symbol's own declaration. Read-only.",
+        .parameters_schema = position_schema,
+        .handler = dovrik_tool_lsp_type_definition,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .permission_group = "read",
+        .touches = {.reads = "path"},
+    },
+    {
+        .name = "lsp_workspace_symbol",
+        .description =
+            "Search clangd's workspace symbol index by name (substring / fuzzy). Returns "
+            "TAB-separated rows: <abs_path>\\t<line>\\t<col>\\t<kind>\\t<name>. Use this to find a "
+            "function/class/struct definition when you know the name but not the file. Same source "
+            "as the LSP-side data that repository_map prepends — but exposed directly so the model "
+            "can query by name without rebuilding the whole map.",
+        .parameters_schema =
+            R"({"type":"object","properties":{)"
+            R"("query":{"type":"string","description":"Substring to match symbol names. clangd does)"
+            R"( its own fuzzy matching; queries shorter than 3 chars often return zero results."},)"
+            R"("max_results":{"type":"integer","minimum":1,"maximum":500,"description":"Cap the row)"
+            R"( count (default 100). Excess rows are dropped from the tail."})"
+            R"(},"required":["query"],"additionalProperties":false})",
+        .handler = dovrik_tool_lsp_workspace_symbol,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .permission_group = "read",
+
+    },
+    {
+        .name = "lsp_document_symbols",
+        .description =
+            "Enumerate symbols defined in a source file via clangd (textDocument/documentSymbol).  "
+            "Output is TAB-separated rows: <abs_path>\\t<line>\\t<col>\\t<kind>\\t<name>.  Same "
+            "format as lsp_workspace_symbol but scoped to one file — use this to map the structure "
+            "of a file before reading it line-by-line, or to find the line of a known symbol "
+            "within a known file.  Read-only.",
+        .parameters_schema =
+            R"({"type":"object","properties":{)"
+            R"("path":{"type":"string","description":"Absolute path to a source file clangd can )"
+            R"(serve."},)"
+            R"("max_results":{"type":"integer","minimum":1,"maximum":2000,"description":"Cap on row)"
+            R"( count (default 200).  Excess rows are dropped from the tail and a truncate marker )"
+            R"(is emitted so the agent can decide whether to raise the cap or refine its query.  )"
+            R"(Guards against context blowup on auto-generated headers with thousands of symbols."})"
+            R"(},"required":["path"],"additionalProperties":false})",
+        .handler = dovrik_tool_lsp_document_symbols,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .permission_group = "read",
+        .touches = {.reads = "path"},
+    },
+    {
+        .name = "lsp_code_actions",
+        .description =
+            "List code actions (quick-fixes, refactors, source actions) available for a range via "
+            "clangd (textDocument/codeAction).  Output is one row per action: <kind>\\t<title>.  "
+            "Empty kind means the server did not tag the action.  READ-ONLY — this tool only "
+            "lists; it does not apply any action.{lsp_apply_code_action:  After picking an action, "
+            "hand its title to lsp_apply_code_action.}",
+        .parameters_schema =
+            R"({"type":"object","properties":{)"
+            R"("path":{"type":"string"},)"
+            R"("line":{"type":"integer","minimum":0,"description":"0-based start line."},)"
+            R"("character":{"type":"integer","minimum":0,"description":"0-based UTF-8 start )"
+            R"(column."},)"
+            R"("end_line":{"type":"integer","minimum":0,"description":"0-based end line.  Omit to )"
+            R"(collapse the range to a single point at (line, character)."},)"
+            R"("end_character":{"type":"integer","minimum":0,"description":"0-based UTF-8 end )"
+            R"(column.  Ignored when end_line is omitted."},)"
+            R"("max_results":{"type":"integer","minimum":1,"maximum":2000,"description":"Cap on row)"
+            R"( count (default 200).  Excess rows are dropped from the tail and a truncate marker )"
+            R"(is emitted.  Mirrors the lsp_document_symbols / lsp_workspace_symbol pagination )"
+            R"(contract so a single regex grep handles all three."})"
+            R"(},"required":["path","line","character"],"additionalProperties":false})",
+        .handler = dovrik_tool_lsp_code_actions,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .permission_group = "read",
+        .touches = {.reads = "path"},
+    },
+    {
+        .name = "lsp_call_hierarchy",
+        .description = "Resolve incoming or outgoing calls at (line, character) via the LSP call "
+                       "hierarchy protocol (prepareCallHierarchy + incomingCalls / outgoingCalls). "
+                       " direction='incoming' answers 'who calls this symbol?'; 'outgoing' answers "
+                       "'what does this symbol call?'.  Output is TAB-separated rows: "
+                       "<path>\\t<line>\\t<col>\\t<kind>\\t<name> — same format as "
+                       "lsp_workspace_symbol / lsp_document_symbols so one regex greps all three.  "
+                       "More efficient than lsp_references when traversing a call graph (direct "
+                       "answers vs. text matches anywhere the name appears).  Read-only.",
+        .parameters_schema =
+            R"({"type":"object","properties":{)"
+            R"("path":{"type":"string"},)"
+            R"("line":{"type":"integer","minimum":0,"description":"0-based line of the symbol to )"
+            R"(anchor on."},)"
+            R"("character":{"type":"integer","minimum":0,"description":"0-based UTF-8 column."},)"
+            R"("direction":{"type":"string","enum":["incoming","outgoing"],"default":"outgoing","de)"
+            R"(scription":"'incoming' = who calls the symbol at the cursor.  'outgoing' = what the )"
+            R"(symbol calls.  Default 'outgoing'."})"
+            R"(},"required":["path","line","character"],"additionalProperties":false})",
+        .handler = dovrik_tool_lsp_call_hierarchy,
+        .concurrency_safe = true,
+        .is_read_only = true,
+        .permission_group = "read",
+        .touches = {.reads = "path"},
+    },
+};
+
+constexpr const dovrik_tool_def_t* tools[] = {
+    &reading_tools[0],       &reading_tools[1],
+    &reading_tools[2],       &reading_tools[3],
+    &reading_tools[4],       &reading_tools[5],
+    &reading_tools[6],       &dovrik_lsp_format_tool,
+    &dovrik_lsp_rename_tool, &reading_tools[7],
+    &reading_tools[8],       &reading_tools[9],
+    &reading_tools[10],      &dovrik_lsp_apply_code_action_tool};
+
+}  // namespace
+
+int dovrik_lsp_tool_call_t::locate(int (*check)(const char* path, const char** reason)) {
+  if (const int rc = dovrik_tools_resolve_path(tool, "path", dovrik_tools_arg_str(args, "path"),
+                                               check, path, arena, out_text))
+    return rc;
+  const int character = dovrik_tools_arg_int(args, "character", 0);
+  place = {path, dovrik_tools_arg_int(args, "line", 0), character,
+           dovrik_tools_arg_int(args, "end_line", -1),
+           dovrik_tools_arg_int(args, "end_character", character)};
+  follow_files();
+  return 0;
+}
+
+void dovrik_lsp_tool_call_t::follow_files() const {
+  const char* file;
+  int64_t mtime;
+  for (size_t i = 0; ctx && dovrik_read_paths_entry(ctx->read_paths, i, &file, &mtime) == 0; i++)
+    dovrik_lsp_follow_file(file);
+}
+
+std::string dovrik_lsp_readable_rows(const dovrik_tool_ctx_t* ctx, std::string_view rows) {
+  std::string kept, path;
+  for (bool readable = false; !rows.empty();) {
+    const std::string_view row = rows.substr(0, std::min(rows.find('\n'), rows.size() - 1) + 1);
+    rows.remove_prefix(row.size());
+    if (const std::string_view own = row.substr(0, row.find('\t')); own != path)
+      readable = dovrik_tools_perm_may_read(ctx, (path = own).c_str(), nullptr);
+    if (readable) kept += row;
+  }
+  return kept;
+}
+
+int dovrik_lsp_tools_register() {
+  for (const dovrik_tool_def_t* def : tools)
+    if (const int rc = dovrik_tools_register(def); rc < 0) {
+      for (size_t i = 0; tools[i] != def; i++) dovrik_tools_unregister(tools[i]->name);
+      return rc;
+    }
+  return dovrik_lsp_tools_count();
+}
+
+int dovrik_lsp_tools_count() {
+  return int(std::size(tools));
+}
+
+void dovrik_lsp_tools_foreach(dovrik_tool_each_fn fn, void* user) {
+  for (const dovrik_tool_def_t* def : tools)
+    if (fn) fn(def, user);
+}

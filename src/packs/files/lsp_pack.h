@@ -1,0 +1,40 @@
+// packs/files/lsp_pack.h — the lsp_* tools, which stand on servers/lsp.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "servers/lsp/lsp.h"
+#include "tools/permission/tool_paths.h"
+#include "tools/tool_registry.h"
+
+// For start-up, after dovrik_lsp_init has succeeded: 14, or the registry's negative code with
+// none of them registered.
+int dovrik_lsp_tools_register();
+int dovrik_lsp_tools_count();
+void dovrik_lsp_tools_foreach(dovrik_tool_each_fn fn, void* user);
+
+// The symbol rows (lsp_queries.h) of the files that the model may read.
+std::string dovrik_lsp_readable_rows(const dovrik_tool_ctx_t* ctx, std::string_view rows);
+
+// ---- Between the files of the pack
+
+extern const dovrik_tool_def_t dovrik_lsp_format_tool, dovrik_lsp_rename_tool,
+    dovrik_lsp_apply_code_action_tool;
+
+// One call of one of the tools.
+struct dovrik_lsp_tool_call_t {
+  const char* tool;
+  const dovrik_json_t* args;
+  dovrik_arena_t* arena;
+  dovrik_tool_ctx_t* ctx;
+  char** out_text;
+  char path[DOVRIK_PATH_CAP] = "";
+  dovrik_lsp_place_t place = {path};
+
+  // Fills path and place from the arguments; `check` as for dovrik_tools_resolve_path. 0, or the
+  // tool's result.
+  int locate(int (*check)(const char* path, const char** reason));
+  // Tells the client which files the session has read.
+  void follow_files() const;
+};

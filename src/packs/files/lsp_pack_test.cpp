@@ -1,0 +1,141 @@
+// needs: clangd
+#include "packs/files/lsp_pack.h"
+
+#include <cstring>
+
+#include "base/arena.h"
+#include "servers/lsp/lsp_fixture_testing.h"
+#include "tools/permission/tool_permission.h"
+#include "tools/tool_output.h"
+#include "tools/tool_testing.h"
+
+namespace {
+
+struct fixture_t : dovrik_lsp_test_client_t {
+  dovrik_arena_scope_t arena;
+  dovrik_tool_ctx_t ctx = {};
+  std::unique_ptr<dovrik_perm_table_t> rules = std::make_unique<dovrik_perm_table_t>();
+  dovrik_tool_result_t result;
+
+  fixture_t() {
+    dovrik_tools_project_forget();
+    dovrik_lsp_tools_register();
+    ctx.perm.auto_approve = true;
+    ctx.perm.session_rules = rules.get();
+  }
+  ~fixture_t() {
+    dovrik_lsp_tools_foreach([](auto* def, void*) { dovrik_tools_unregister(def->name); }, nullptr);
+    dovrik_tools_project_forget();
+  }
+
+  bool says(const char* tool, const std::string& args, const std::string& words) {
+    dovrik_test_tool_call(&result, tool, args.c_str(), arena, &ctx);
+    if (strstr(result.content, words.c_str())) return true;
+    printf("# %s: %s\n", tool, result.content);
+    return false;
+  }
+};
+
+constexpr const char* rename_args = R"({"path":"a.fake","line":0,"character":0,"new_name":"y")";
+
+void test_writing(fixture_t& f) {
+  const auto renames_in = [&](const char* other) {
+    f.write("a.fake", "x");
+    f.write(other, "x");
+    f.reply("rename", R"({"changes":{)" + f.uri("a.fake") + ":" + f.edits(0, 1, "y") + "," +
+                          f.uri(other) + ":" + f.edits(0, 1, "yy") + "}}");
+  };
+  const std::string args = rename_args + std::string("}");
+  const auto is_refused = [&](const char* other) {
+    renames_in(other);
+    return f.says("lsp_rename", args, "(no files written)") && f.result.is_error &&
+           f.read("a.fake") + f.read(other) == "xx";
+  };
+  dovrik_tools_perm_rule_add(f.rules.get(), "lsp_rename", "*/locked.fake", 1);
+  dovrik_test_ok(is_refused("locked.fake"), "one file under a deny rule, and nothing is written");
+  dovrik_test_ok(is_refused("../outside.fake"), "nor with one outside the project");
+  dovrik_test_ok(is_refused(".git/hooks/pre-commit"), "nor with one that is asked about each time");
+
+  renames_in("b.fake");
+  dovrik_test_ok(f.says("lsp_rename", rename_args + std::string(R"(,"dry_run":true})"),
+                        "[dry_run] lsp_rename: 'y' would rename across 2 file(s):\n  " + f.folder +
+                            "a.fake (1 bytes)\n  " + f.folder + "b.fake (2 bytes)\n") &&
+                     f.read("a.fake") == "x",
+                 "a dry run lists the files");
+  dovrik_test_ok(f.says("lsp_rename", args, "renamed to 'y' across 2 file(s)") &&
+                     f.read("a.fake") + f.read("b.fake") == "yyy" && f.result.changed &&
+                     f.result.changed->next && f.result.display_preview,
+                 "a rename writes every file and reports it as changed");
+  dovrik_test_ok(f.says("lsp_format", R"({"path":"a.fake"})", "already formatted (no changes)"),
+                 "formatting that changes nothing says so");
+}
+
+void test_reading(fixture_t& f) {
+  const std::string home = getenv("HOME") + std::string("/.ssh/id.fake");
+  dovrik_test_write_file(home, "secret");
+  f.log();
+  dovrik_test_ok(f.says("lsp_diagnostics", R"({"path":"~/.ssh/id.fake"})", "PERMISSION_DENIED") &&
+                     f.says("lsp_workspace_diagnostics", R"({"paths":["a.fake","~/.ssh/id.fake"]})",
+                            "PERMISSION_DENIED") &&
+                     f.log().empty(),
+                 "what may not be read goes to no server");
+  const auto symbol = [&](const std::string& uri, const char* name) {
+    return R"({"name":")" + (name + (R"(","location":{"uri":)" + uri)) + R"(,"range":)" +
+           f.range(0, 1) + "}}";
+  };
+  f.reply("symbol", "[" + symbol('"' + dovrik_lsp_uri_of(home) + '"', "key") + "," +
+                        symbol(f.uri("a.fake"), "one") + "," + symbol(f.uri("a.fake"), "two") +
+                        "]");
+  dovrik_test_ok(f.says("lsp_workspace_symbol", R"({"query":"q","max_results":1})",
+                        "rows=1\n" + f.folder + "a.fake\t1\t1\t0\tone\n\n[dovrik-truncated") &&
+                     f.says("lsp_workspace_symbol", R"({"query":"q","max_results":2})", "two\n") &&
+                     !f.result.truncated,
+                 "its symbols stay out, and rows beyond the cap are marked");
+}
+
+void test_clangd(fixture_t& f) {
+  constexpr const char* names[] = {
+      "clangd renames behind an emoji, and without an index in all files",
+      "clangd reports an error and fixes it"};
+  if (!dovrik_tools_command_on_path("clangd")) {
+    for (const char* name : names) dovrik_test_skip(name, "clangd is not installed");
+    return;
+  }
+  f.write("m.h", "int add(int a);\n");
+  f.write("own.c", "static int add;\n");
+  f.write("n.c", "#include \"m.h\"\nint add(int a) { return a; }\n");
+  f.write("m.c", "#include \"m.h\"\nint f(void) { /* é😀 */ return add(1); }\n");
+  dovrik_test_ok(f.says("lsp_rename", R"({"path":"m.c","line":1,"character":34,"new_name":"sum"})",
+                        "3 file(s)") &&
+                     strstr(f.result.content, "1 file(s) that it left alone") &&
+                     f.read("m.h") == "int sum(int a);\n" &&
+                     f.read("m.c").ends_with("/* é😀 */ return sum(1); }\n"),
+                 names[0]);
+  f.write("m.c", "int f(void) { return 1 }\n");
+  const std::string at = R"({"path":"m.c","line":0,"character":22)";
+  dovrik_test_ok(f.says("lsp_diagnostics", R"({"path":"m.c"})", "error:1:24: Expected ';'") &&
+                     f.says("lsp_code_actions", at + "}", "quickfix\tinsert ';'\n") &&
+                     f.says("lsp_apply_code_action", at + R"(,"title":"insert ';'"})", "applied") &&
+                     f.says("lsp_diagnostics", R"({"path":"m.c"})", "(no diagnostics)"),
+                 names[1]);
+}
+
+}  // namespace
+
+int test_lsp_pack() {
+  dovrik_test_plan(11);
+  if (!dovrik_test_write_file("c++ é/x", "") || chdir("c++ é") != 0) return 1;
+  fixture_t f;
+  std::string mismatches;
+  dovrik_lsp_tools_foreach(
+      [](const dovrik_tool_def_t* def, void* out) {
+        *static_cast<std::string*>(out) +=
+            dovrik_tools_find(def->name) == def ? dovrik_tools_touches_mismatch(def) : def->name;
+      },
+      &mismatches);
+  dovrik_test_ok(mismatches.empty(), "all tools register and declare their paths");
+  test_writing(f);
+  test_reading(f);
+  test_clangd(f);
+  return dovrik_test_done();
+}
