@@ -1,0 +1,122 @@
+#include "parallel/parallel_child.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+
+#include "platform/process.h"
+#include "platform/shim.h"
+
+namespace {
+
+constexpr int term_grace_ms = 200;
+
+enum end_t { ENDED, TIMED_OUT, STOPPED };
+
+struct running_t {
+  int pid = -1;
+  dovrik_fd_t input, outputs[2];
+  dovrik_fd_t process;  // readable once it has ended; old kernels have none
+
+  // Leaves the process as it is, so that its group id stays ours.
+  bool has_exited() const {
+    siginfo_t info = {};
+    return waitid(P_PID, id_t(pid), &info, WEXITED | WNOHANG | WNOWAIT) != 0 || info.si_pid != 0;
+  }
+
+  void feed(std::string_view* rest) {
+    const ssize_t n = write(input.get(), rest->data(), rest->size());
+    if (n > 0) rest->remove_prefix(n);
+    // A job need not read all that it is given.
+    if (rest->empty() || (n < 0 && errno != EAGAIN && errno != EINTR)) input.reset();
+  }
+
+  void drain(int stream, const dovrik_parallel_attempt_t& attempt) {
+    char piece[1 << 16];
+    const ssize_t n = read(outputs[stream].get(), piece, sizeof piece);
+    if (n > 0)
+      attempt.on_output(stream, {piece, size_t(n)});
+    else if (n == 0 || errno != EINTR)
+      outputs[stream].reset();
+  }
+
+  end_t watch(const dovrik_parallel_attempt_t& attempt) {
+    std::string_view rest = attempt.input;
+    if (rest.empty())
+      input.reset();
+    else
+      fcntl(input.get(), F_SETFL, O_NONBLOCK);
+    const int64_t deadline = dovrik_platform_monotonic_ms() + attempt.timeout_ms;
+    for (;;) {
+      const bool silent = !outputs[0] && !outputs[1];
+      if (silent && has_exited()) return ENDED;
+      int wait_ms = silent && !process ? 5 : 1000;
+      if (attempt.timeout_ms > 0) {
+        const int64_t left = deadline - dovrik_platform_monotonic_ms();
+        if (left <= 0) return TIMED_OUT;
+        wait_ms = int(std::min<int64_t>(wait_ms, left));
+      }
+      pollfd fds[] = {{outputs[0].get(), POLLIN, 0},
+                      {outputs[1].get(), POLLIN, 0},
+                      {input.get(), POLLOUT, 0},
+                      {attempt.stop_fd, POLLIN, 0},
+                      {silent ? process.get() : -1, POLLIN, 0}};
+      if (poll(fds, std::size(fds), wait_ms) <= 0) continue;
+      for (const int stream : {0, 1})
+        if (fds[stream].revents) drain(stream, attempt);
+      if (fds[2].revents) feed(&rest);
+      if (fds[3].revents) return STOPPED;
+    }
+  }
+
+  // With time to tidy up, then by force.
+  void end_group() const {
+    dovrik_platform_pgrp_signal(pid, SIGTERM);
+    const int64_t patience = dovrik_platform_monotonic_ms() + term_grace_ms;
+    while (!has_exited() && dovrik_platform_monotonic_ms() < patience) poll(nullptr, 0, 5);
+    dovrik_platform_pgrp_signal(pid, SIGKILL);
+  }
+};
+
+}  // namespace
+
+dovrik_parallel_outcome_t dovrik_parallel_child_t::run(const dovrik_parallel_attempt_t& attempt) {
+  std::vector<const char*> argv = attempt.shell.words;
+  argv.insert(argv.end(), {attempt.command.c_str(), nullptr});
+  const dovrik_proc_opts_t opts = {0, attempt.shell.envp, nullptr};
+  dovrik_proc_t* proc;
+  running_t job;
+  int in, out, err;
+  if (dovrik_platform_proc_spawn_bidi(attempt.shell.program, const_cast<char**>(argv.data()),
+                                      attempt.shell.use_path, &opts, &proc, &in, &out, &err,
+                                      &job.pid) != 0)
+    return {.exit_code = 127, .start_error = errno};
+  job.input.reset(in);
+  job.outputs[0].reset(out);
+  job.outputs[1].reset(err);
+  job.process.reset(int(syscall(SYS_pidfd_open, job.pid, 0)));
+
+  publish(job.pid);
+  const end_t end = job.watch(attempt);
+  if (end != ENDED) job.end_group();
+  publish(0);
+  dovrik_parallel_outcome_t outcome = {.stopped = end == STOPPED};
+  dovrik_platform_proc_wait(proc, end == ENDED ? &outcome.exit_code : nullptr);
+  return outcome;
+}
+
+void dovrik_parallel_child_t::publish(int pid) {
+  const std::lock_guard hold(lock_);
+  pid_ = pid;
+}
+
+void dovrik_parallel_child_t::kill() {
+  const std::lock_guard hold(lock_);
+  if (pid_) dovrik_platform_pgrp_signal(pid_, SIGKILL);
+}

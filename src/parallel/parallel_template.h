@@ -1,0 +1,44 @@
+// parallel/parallel_template.h — turns a template and the values of one job into its command or
+// tag.
+//
+//   {}  the columns, with blanks between them       {#}  the job's number    {%}  its worker's
+//   {.} without the extension    {/} base name      {//} folder              {/.} base name's stem
+//   {2} {name}  one column; with the same changes as {.2}, {2.}, {/name} and so on
+//
+// Braces around anything else are text.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct dovrik_parallel_job_t {
+  int64_t seq = 0;   // its place in the input, from 1
+  int64_t slot = 1;  // its worker, from 1
+  std::vector<std::string> columns = {};
+  bool grouped = false;  // of several items: a word with {} or its kin stands once for each column
+  std::string block = {};  // its standard input
+  int64_t start_ms = 0;    // by the wall clock
+};
+
+struct dovrik_parallel_template_t {
+  enum change_t : uint8_t { TEXT, AS_IS, NO_EXTENSION, BASE, FOLDER, STEM, JOB_NUMBER, SLOT };
+  struct piece_t {
+    change_t change = TEXT;
+    char text = 0;
+    size_t column = 0;  // 0: all
+  };
+  std::vector<std::vector<piece_t>> words;  // what lies between two words is a word too
+  bool has_token = false;
+};
+
+// `names` are those of the columns.
+dovrik_parallel_template_t dovrik_parallel_parse(std::string_view text,
+                                                 std::span<const std::string> names);
+
+// With `quote` each column reaches the shell as data (parallel/shell_writer.h). 0, or -22 when that
+// can't be done.
+int dovrik_parallel_expand(const dovrik_parallel_template_t& pattern,
+                           const dovrik_parallel_job_t& job, bool quote, std::string* out);
