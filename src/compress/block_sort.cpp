@@ -158,3 +158,7 @@ uint32_t dovrik_block_sort(uint8_t* block, uint32_t len, int32_t* scratch) {
   }
   return origin;
 }
+
+void dovrik_suffix_sort(const uint8_t* text, uint32_t len, int32_t* scratch) {
+  suffix_sorter_t<uint8_t>{text, static_cast<int32_t>(len), 256, scratch, scratch + len}.run();
+}
