@@ -27,7 +27,7 @@ Patterns:
 
 Output:
   -c, --count, -l, --files-with-matches, -L, --files-without-match
-  -q, --quiet                    only the exit status
+  -q, --quiet, --silent          only the exit status
   -o, --only-matching
   -n, --line-number, -b, --byte-offset
   -H, --with-filename, -h, --no-filename
@@ -82,7 +82,7 @@ constexpr dovrik_option_t table[] = {
     {"count", 'c'}, {"files-with-matches", 'l'}, {"files-without-match", 'L'}, {"quiet", 'q'},
     {"only-matching", 'o'}, {"line-number", 'n'}, {"byte-offset", 'b'},
     {"with-filename", 'H'}, {"no-filename", 'h'}, {"label", 0, required, label},
-    {"null", 'Z'}, {"initial-tab", 'T'}, {"no-messages", 's'},
+    {"null", 'Z'}, {"initial-tab", 'T'}, {"no-messages", 's'}, {"silent", 0, flag, 'q'},
     {"after-context", 'A', required}, {"before-context", 'B', required}, {"context", 'C', required},
     {"group-separator", 0, required, group_separator},
     {"no-group-separator", 0, flag, group_separator},

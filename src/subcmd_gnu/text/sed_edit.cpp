@@ -20,7 +20,10 @@ struct case_writer_t {
   bool utf8;
   char all = 0, once = 0;
 
-  void change(char how) { (islower(how) ? once : all) = how == 'E' ? 0 : how; }
+  void change(char how) {
+    once = islower(how) ? how : 0;
+    if (!once) all = how == 'E' ? 0 : how;
+  }
 
   void put(std::string_view text) {
     while ((all || once) && !text.empty()) {

@@ -353,8 +353,8 @@ class machine_t {
       case 'R': append_line_of(cmd.file); break;
       case 'g': pattern_ = hold_; break;
       case 'h': hold_ = pattern_; break;
-      case 'G': (text += line_end_) += hold_.text; break;
-      case 'H': (hold_.text += line_end_) += text; break;
+      case 'G': append(pattern_, hold_); break;
+      case 'H': append(hold_, pattern_); break;
       case 'x': std::swap(pattern_, hold_); break;
       case 'z': text.clear(); break;
       case 's': substitute(cmd); break;
@@ -390,6 +390,11 @@ class machine_t {
         return next_t::end_silently;
     }
     return next_t::command;
+  }
+
+  void append(space_t& to, const space_t& from) const {
+    (to.text += line_end_) += from.text;
+    to.has_end = from.has_end;
   }
 
   void write_first_line(const cmd_t& cmd) {

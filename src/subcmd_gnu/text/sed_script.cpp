@@ -279,7 +279,7 @@ class compiler_t {
 
   std::string label() {
     skip();
-    return take_until(" \t\r\n;}");
+    return take_until(" \t\r\n;}#");
   }
 
   bool file_name(std::string* name) {

@@ -40,8 +40,14 @@ bool dovrik_line_matcher_t::open(std::vector<std::string> patterns,
     needles_.emplace(std::move(patterns), opts.syntax.icase);
     return true;
   }
-  for (const std::string& pattern : patterns) {
-    const bool is_fixed = opts.syntax.dialect == opts.syntax.fixed;
+  const bool is_fixed = opts.syntax.dialect == opts.syntax.fixed;
+  for (std::string& pattern : patterns) {
+    if (!is_fixed &&
+        !dovrik_regex_tidy(&pattern, opts.syntax.dialect == opts.syntax.extended, opts.lenient)) {
+      *invalid = expressions_.size();
+      *why = "A class is written [[:space:]], not [:space:]";
+      return false;
+    }
     expressions_.push_back(
         {is_fixed ? escaped_for_basic_syntax(pattern) : pattern, dovrik_utf8_is_ascii(pattern)});
     if (is_plain(pattern)) continue;  // can't be invalid, and is compiled when it is needed

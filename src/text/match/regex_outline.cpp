@@ -150,10 +150,7 @@ class reader_t {
       outline_.exact = false;
       return anything();
     }
-    if (std::string_view("wWsS").find(c) == none) {
-      // The C library doesn't fold the case of an escaped letter.
-      return syntax_.icase && isalpha(uint8_t(c)) ? doubt() : character();
-    }
+    if (std::string_view("wWsS").find(c) == none) return character();
     at_++;
     const set_t set = tolower(c) == 'w' ? named_class("alnum").set('_') : named_class("space");
     return any_character_of(islower(c) ? set : ~set);
@@ -293,6 +290,27 @@ std::vector<std::string> dovrik_regex_needles(const dovrik_regex_node_t& root, b
   walk.visit(root);
   walk.end_run();
   return std::move(walk.best);
+}
+
+bool dovrik_regex_tidy(std::string* pattern, bool extended, bool lenient) {
+  std::string tidy;
+  for (std::string_view rest = *pattern; !rest.empty();) {
+    const std::string_view token = rest.substr(0, rest[0] == '[' ? dovrik_regex_bracket_end(rest, 0)
+                                                  : rest[0] == '\\' ? 2
+                                                                    : 1);
+    rest.remove_prefix(token.size());
+    if (token.size() > 4 && token.starts_with("[:") && token.ends_with(":]") &&
+        std::all_of(token.begin() + 2, token.end() - 2, [](uint8_t c) { return isalpha(c); }))
+      return false;
+    const std::string_view behind_bounds = rest.substr(
+        token == "{" ? std::min(rest.find_first_not_of("0123456789,"), rest.size()) : 0);
+    if (token == "{" && extended && lenient && !behind_bounds.starts_with('}')) tidy += '\\';
+    const bool is_stray = token[0] == '\\' && isalpha(uint8_t(token.back())) &&
+                          std::string_view("bBsSwW").find(token.back()) == none;
+    tidy += token.substr(is_stray);
+  }
+  *pattern = std::move(tidy);
+  return true;
 }
 
 size_t dovrik_regex_bracket_end(std::string_view pattern, size_t at) {

@@ -29,13 +29,19 @@ struct dovrik_regex_outline_t {
   bool exact_beyond = true;  // and on others too
 };
 
-// Takes any bytes. The outline of an invalid expression means nothing.
+// Takes a tidy pattern (see below) of any bytes. The outline of an invalid expression means
+// nothing.
 dovrik_regex_outline_t dovrik_regex_outline(std::string_view pattern,
                                             const dovrik_regex_syntax_t& syntax);
 
 // Texts of which every match holds one, as few and long as can be seen; empty when there are none.
 // With `icase` they are in small letters.
 std::vector<std::string> dovrik_regex_needles(const dovrik_regex_node_t& root, bool icase);
+
+// Takes out what the C library would read otherwise than the GNU programs do: the backslash before
+// a letter that means nothing, and with `lenient` the meaning of a "{" that opens no interval.
+// False for a class without its outer brackets, "[:space:]".
+bool dovrik_regex_tidy(std::string* pattern, bool extended, bool lenient);
 
 // The place behind the bracket expression that opens at `at`; npos when it isn't closed.
 size_t dovrik_regex_bracket_end(std::string_view pattern, size_t at);
