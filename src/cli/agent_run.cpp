@@ -11,6 +11,7 @@
 #include "base/arena.h"
 #include "base/io_interrupt.h"
 #include "base/runtime.h"
+#include "base/strutils.h"
 #include "cli/options.h"
 #include "cli/startup.h"
 #include "config/config.h"
@@ -23,11 +24,13 @@
 #include "shell/repl.h"
 #include "shell/repl_endpoint.h"
 #include "shell/repl_state.h"
+#include "shell/setup/wizard.h"
 #include "state/instructions.h"
 #include "state/rollout.h"
 #include "state/session.h"
 #include "state/transcript.h"
 #include "term/init_tracker.h"
+#include "term/output.h"
 #include "term/terminal.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/tool_results.h"
@@ -92,6 +95,20 @@ void collect_garbage(const dovrik_cli_options_t* options) {
     dovrik_tools_scratch_cleanup_orphans();
 }
 
+bool is_first_run(const dovrik_cli_options_t* options, const dovrik_config_t* config) {
+  return isatty(STDIN_FILENO) && isatty(STDOUT_FILENO) && !*config->provider && !*config->api_key &&
+         !options->api_key && !options->api_base && !dovrik_is_set(getenv("OPENAI_API_BASE")) &&
+         access(dovrik_config_path(), F_OK) != 0 && errno == ENOENT;
+}
+
+// False when the user has set nothing up.
+bool welcome(dovrik_config_t* config) {
+  dovrik_out_puts(stdout, "Welcome to dovrik. No API key is configured — entering setup.\n\n");
+  dovrik_setup_run(config, true, true, -1);
+  if (!*config->provider) puts("You can configure later with 'dovrik setup'.");
+  return *config->provider && !dovrik_flag_get(&dovrik_interrupted);
+}
+
 void make_config_folder() {
   const char* home = getenv("HOME");
   if (!home || !*home || dovrik_instructions_init_global(home) <= 0) return;
@@ -152,6 +169,7 @@ int run(dovrik_session_t* session, const dovrik_cli_options_t* options, dovrik_c
 }  // namespace
 
 int dovrik_agent_run(dovrik_cli_options_t* options, dovrik_config_t* config) {
+  if (is_first_run(options, config) && !welcome(config)) return options->interactive ? 0 : 1;
   if (!dovrik_startup_confirm_project(options, config)) return 1;
   merge(options, config);
   if (options->no_color) dovrik_term_disable_color();

@@ -111,19 +111,13 @@ int run(int argc, char** argv, dovrik_cli_options_t* options) {
   if (command && command->main)
     return dovrik_cli_dispatch(argc, argv, nullptr, options);  // needs no configuration
 
-  if (options->setup_mode) {
-    fputs(
-        "dovrik: set the model up with `dovrik config set api_base URL`, `… api_key KEY` and "
-        "`… model NAME`.\n",
-        stderr);
-    return 2;
-  }
-
   dovrik_startup_install_signals();
   dovrik_config_t config;
   dovrik_startup_configure(&config);
   dovrik_lsp_set_disabled(config.lsp_disable);
-  int code = dovrik_cli_dispatch(argc, argv, &config, options);
+  int code = options->setup_mode
+                 ? dovrik_subcmd_find("setup")->run({argc, argv, 0, &config, options})
+                 : dovrik_cli_dispatch(argc, argv, &config, options);
   if (code < 0) code = run_prompt(dovrik_cli_prompt(argc, argv, options), options, &config);
   dovrik_startup_shutdown();
   return code;

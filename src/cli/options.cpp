@@ -213,10 +213,13 @@ class parser_t {
     if (row && (row->main || row->own_options)) end_ = command;
     if (const int rc = parse_options(); rc != 0) return rc;
     if (const int rc = take_words(); rc != 0) return rc;
+    const auto is = [this](const char* name) {
+      return o_->prompt_idx > 0 && strcmp(o_->prompt, name) == 0;
+    };
     const bool for_provider = o_->provider_name || o_->provider_preset ||
                               o_->provider_api_key_env || o_->provider_force ||
-                              o_->provider_with_chat;
-    if (for_provider && (o_->prompt_idx < 1 || strcmp(o_->prompt, "provider") != 0)) {
+                              (o_->provider_with_chat && !is("doctor"));
+    if (for_provider && !is("provider")) {
       fprintf(stderr, "dovrik: provider options require the provider subcommand.\n");
       return DOVRIK_ERR_CLI_UNKNOWN_FLAG;
     }

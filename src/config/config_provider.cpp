@@ -101,6 +101,7 @@ void copy_string(const char* owner, const char* key, std::string_view value, cha
 }
 
 void set_field(dovrik_provider_t* provider, std::string_view key, std::string_view value) {
+  if (key == "api_key") provider->no_key = value.empty();
   for (const string_field_t& s : strings)
     if (key == s.key) return copy_string(provider->name, s.key, value, s.at(provider), s.size);
   for (const cap_t& cap : caps)
@@ -175,6 +176,7 @@ std::string render_settings(const dovrik_provider_t* provider) {
   std::string text;
   for (const string_field_t& s : strings)
     if (*s.at(&copy)) text += line_of(s.key, s.at(&copy));
+  if (provider->no_key && !*provider->api_key && !*provider->api_key_env) text += "api_key =\n";
   if (provider->no_tls) text += line_of("no_tls", "true");
   if (provider->insecure) text += line_of("insecure", "true");
   for (const cap_t& cap : caps)
@@ -236,7 +238,7 @@ const char* or_default(const char* path) {
 // A variable that is named but unset gives no key, not the one of another endpoint.
 const char* key_for(const dovrik_provider_t& provider, const dovrik_config_t& config) {
   if (provider.api_key[0]) return provider.api_key;
-  if (!provider.api_key_env[0]) return config.plain.api_key;
+  if (!provider.api_key_env[0]) return provider.no_key ? "" : config.plain.api_key;
   const char* key = getenv(provider.api_key_env) ?: "";
   if (strlen(key) >= sizeof(config.api_key))
     fprintf(stderr, "dovrik: config: api_key from env %s truncated (%zu bytes, buffer %zu)\n",
@@ -360,7 +362,11 @@ int dovrik_config_set_and_save(const char* path, dovrik_config_t* config, const 
                                const char* value) {
   const auto is_control = [](unsigned char c) { return c < 0x20 || c == 0x7f; };
   if (!value || std::any_of(value, value + strlen(value), is_control)) return -EINVAL;
-  return change_endpoint(path, config, key, value);
+  const int rc = change_endpoint(path, config, key, value);
+  // Left over from a local server, it would send the key to the new address in the clear.
+  if (rc == 0 && config->no_tls && strcmp(key, "api_base") == 0 && dovrik_config_is_https(value))
+    return change_endpoint(path, config, "no_tls", "false");
+  return rc;
 }
 
 int dovrik_config_reset_and_save(const char* path, dovrik_config_t* config, const char* key) {
@@ -451,7 +457,7 @@ void dovrik_config_provider_show(FILE* stream, const dovrik_provider_t* provider
   if (p.api_key_env[0])
     fprintf(stream, "api_key_env = %s%s\n", p.api_key_env,
             is_set(p.api_key_env) ? " (currently set)" : " (not set)");
-  if (p.model[0]) fprintf(stream, "model       = %s\n", p.model);
+  if (p.model[0]) fprintf(stream, "model       = %s\n", dovrik_config_visible(p.model).c_str());
   if (p.no_tls) fprintf(stream, "no_tls      = true\n");
   if (p.insecure) fprintf(stream, "insecure    = true\n");
   for (const cap_t& cap : caps)
@@ -459,6 +465,10 @@ void dovrik_config_provider_show(FILE* stream, const dovrik_provider_t* provider
       fprintf(stream, "%-28s = %s\n", cap.key, value > 0 ? "true" : "false");
   if (p.api_mode) fprintf(stream, "api_mode    = %s\n", p.api_mode > 0 ? "responses" : "chat");
   if (p.context_limit > 0) fprintf(stream, "context_limit = %d\n", p.context_limit);
+}
+
+bool dovrik_config_is_https(const char* url) {
+  return strncasecmp(url, "https://", 8) == 0;
 }
 
 int dovrik_config_provider_name_valid(const char* name) {

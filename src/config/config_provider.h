@@ -30,6 +30,7 @@ struct dovrik_provider_t {
   char api_base[512];
   char api_key[512];
   char api_key_env[64];  // environment variable that holds the key
+  bool no_key;  // an empty "api_key =": send none, whatever plain keys and environment hold
   char model[128];
   bool no_tls;
   bool insecure;
@@ -68,7 +69,7 @@ int dovrik_config_provider_remove(const char* path, const char* name, bool dry_r
 bool dovrik_config_is_endpoint_key(const char* key);
 
 // Changes an endpoint key (any other: -22), in the file and in the record: in the active provider's
-// section when it exists, else as a plain key.
+// section when it exists, else as a plain key. An https address switches no_tls off.
 int dovrik_config_set_and_save(const char* path, dovrik_config_t* config, const char* key,
                                const char* value);
 
@@ -91,6 +92,8 @@ void dovrik_config_key_source(const dovrik_provider_t* provider, char* out, size
 
 // Prints a section for people, the key only as its length.
 void dovrik_config_provider_show(FILE* stream, const dovrik_provider_t* provider);
+
+bool dovrik_config_is_https(const char* url);
 
 // 1 for 1 to 63 letters, digits, "-", "." and "_".
 int dovrik_config_provider_name_valid(const char* name);

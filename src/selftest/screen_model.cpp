@@ -53,12 +53,10 @@ class screen_t {
   }
 
   void line_feed() {
-    if (row_ + 1 < rows_) {
+    if (row_ + 1 == region_end_)
+      lines_.emplace(lines_.begin() + static_cast<ptrdiff_t>(top_++) + region_end_);
+    else if (row_ + 1 < rows_)
       row_++;
-    } else {
-      lines_.emplace_back();
-      top_++;
-    }
   }
 
   void control(char c) {
@@ -85,6 +83,7 @@ class screen_t {
   void escape(std::string_view sequence) {
     if (sequence == "\x1b\x37") saved_row_ = row_, saved_col_ = col_;
     if (sequence == "\x1b\x38") move_to(saved_row_, saved_col_);
+    if (sequence == "\033D") line_feed();
     if (sequence.size() < 3 || sequence[1] != '[') return;
     const std::string parameters(sequence.substr(2, sequence.size() - 3));
     const int number = atoi(parameters.c_str()), n = std::max(1, number);
@@ -93,6 +92,8 @@ class screen_t {
     switch (sequence.back()) {
       case 'A':
         return move_to(row_ - n, col_);
+      case 'B':
+        return move_to(row_ + n, col_);
       case 'F':
         return move_to(row_ - n, 0);
       case 'G':
@@ -100,6 +101,7 @@ class screen_t {
       case 'H':
         return move_to(n - 1, second == std::string::npos ? 0 : atoi(&parameters[second + 1]) - 1);
       case 'r':
+        region_end_ = second == std::string::npos ? rows_ : atoi(&parameters[second + 1]);
         return move_to(0, 0);
       case 'J':
         cut(line());
@@ -113,6 +115,7 @@ class screen_t {
   }
 
   int rows_, cols_;
+  int region_end_ = rows_;     // the rows below it don't scroll
   std::vector<line_t> lines_;  // those that scrolled off, then the screen
   size_t top_ = 0;             // the screen's first line
   int row_ = 0, col_ = 0, saved_row_ = 0, saved_col_ = 0;

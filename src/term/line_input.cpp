@@ -71,7 +71,8 @@ struct shown_t {
 // The line on the terminal, drawn on standard error from where the cursor was.
 class editor_t {
  public:
-  editor_t(dovrik_line_buf_t* buf, const char* fallback) : buf_(buf), fallback_(fallback) {}
+  editor_t(dovrik_line_buf_t* buf, const char* fallback, bool secret)
+      : buf_(buf), fallback_(fallback), secret_(secret) {}
 
   int handle(const dovrik_term_key_t& key);
 
@@ -79,7 +80,8 @@ class editor_t {
   std::string_view text(size_t from, size_t to) const {
     return to > from ? std::string_view(buf_->data + from, to - from) : std::string_view();
   }
-  static void echo(std::string_view bytes) {
+  void echo(std::string_view bytes) const {
+    if (secret_ && bytes != "\n") return;
     dovrik_out_write(stderr, bytes.data(), bytes.size());
     dovrik_out_flush(stderr);
   }
@@ -147,6 +149,7 @@ class editor_t {
 
   dovrik_line_buf_t* buf_;
   const char* fallback_;
+  bool secret_;
   size_t cursor_ = 0;
   bool pasting_ = false;
 };
@@ -250,8 +253,8 @@ bool read_byte(dovrik_term_keybuf_t* keys, int fd) {
 }
 
 int edit_line(dovrik_line_buf_t* buf, dovrik_countdown_t countdown, const char* fallback,
-              int extra_fd) {
-  editor_t editor(buf, fallback);
+              int extra_fd, bool secret) {
+  editor_t editor(buf, fallback, secret);
   dovrik_term_keybuf_t keys[2] = {};  // of the terminal and of the extra input
   for (;;) {
     if (cancelled()) return DOVRIK_LINE_CANCELLED;
@@ -277,7 +280,8 @@ int edit_line(dovrik_line_buf_t* buf, dovrik_countdown_t countdown, const char* 
   }
 }
 
-int read_terminal(dovrik_line_buf_t* buf, int timeout_ms, const char* fallback, int extra_fd) {
+int read_terminal(dovrik_line_buf_t* buf, int timeout_ms, const char* fallback, int extra_fd,
+                  bool secret) {
   dovrik_term_keywatch_t watch = {};
   const bool raw = dovrik_term_raw_active(&watch);
   if (extra_fd <= 0) extra_fd = watch.extra_fd;
@@ -291,7 +295,7 @@ int read_terminal(dovrik_line_buf_t* buf, int timeout_ms, const char* fallback, 
     dovrik_term_kitty_keyboard_push(stdout);
     dovrik_out_flush(stdout);
   }
-  const int result = edit_line(buf, dovrik_countdown_t(timeout_ms), fallback, extra_fd);
+  const int result = edit_line(buf, dovrik_countdown_t(timeout_ms), fallback, extra_fd, secret);
   if (!raw) {
     dovrik_term_kitty_keyboard_pop(stdout);
     dovrik_out_flush(stdout);
@@ -307,7 +311,7 @@ int read_terminal(dovrik_line_buf_t* buf, int timeout_ms, const char* fallback, 
 int dovrik_tools_read_line_stdin_ex(dovrik_line_buf_t* buf, int timeout_ms, const char* fallback,
                                     int extra_fd) {
   if (dovrik_platform_is_tty(STDIN_FILENO) == 1)
-    return read_terminal(buf, timeout_ms, fallback, extra_fd);
+    return read_terminal(buf, timeout_ms, fallback, extra_fd, false);
   const int result = dovrik_tools_read_plain_line(buf, timeout_ms);
   if (result == DOVRIK_LINE_TIMEOUT || (result == 0 && buf->len == 0 && fallback))
     return take_fallback(buf, fallback);
@@ -316,6 +320,11 @@ int dovrik_tools_read_line_stdin_ex(dovrik_line_buf_t* buf, int timeout_ms, cons
 
 int dovrik_tools_read_line_stdin(dovrik_line_buf_t* buf, int timeout_ms, const char* fallback) {
   return dovrik_tools_read_line_stdin_ex(buf, timeout_ms, fallback, -1);
+}
+
+int dovrik_tools_read_secret_line(dovrik_line_buf_t* buf, int extra_fd) {
+  return dovrik_platform_is_tty(STDIN_FILENO) == 1 ? read_terminal(buf, 0, nullptr, extra_fd, true)
+                                                   : dovrik_tools_read_plain_line(buf, 0);
 }
 
 int dovrik_tools_read_plain_line(dovrik_line_buf_t* buf, int timeout_ms) {

@@ -24,6 +24,9 @@ int dovrik_tools_read_line_stdin_ex(dovrik_line_buf_t* buf, int timeout_ms, cons
                                     int extra_fd);
 int dovrik_tools_read_line_stdin(dovrik_line_buf_t* buf, int timeout_ms, const char* fallback);
 
+// The same without showing what is typed, and without a time limit.
+int dovrik_tools_read_secret_line(dovrik_line_buf_t* buf, int extra_fd);
+
 // The same without editing: takes the line as a pipe or the terminal itself delivers it, and
 // nothing behind it. The time limit ends with the first byte.
 int dovrik_tools_read_plain_line(dovrik_line_buf_t* buf, int timeout_ms);

@@ -188,26 +188,25 @@ bool dovrik_readline_read(dovrik_readline_t* editor, std::string_view prompt, st
 }
 
 void dovrik_readline_highlight(const dovrik_readline_t* editor) {
-  constexpr int least_width = 8;
-  const int width = dovrik_term_content_width(), drawn = editor->picture.rows();
-  if (!dovrik_term_has_color() || width < least_width || drawn == 0 || drawn >= editor->rows)
-    return;
+  const int width = editor->columns, drawn = editor->picture.rows();
+  if (!dovrik_term_has_color() || drawn == 0 || drawn >= editor->rows) return;
   const std::string background(dovrik_style_bg(0));
-  const std::string row_end = std::string("\x1b[K") + dovrik_style_reset() + "\r\n";
   std::string block = "\r\x1b[" + std::to_string(drawn) + "A" + background;
-  int row = 0, col = 0;
-  const auto go_to = [&](int wanted) {
-    // In a row that is full, erasing would take the last character.
-    for (; row < wanted; row++, col = 0)
-      block += (col < editor->columns ? row_end : row_end.substr(3)) + background;
+  int col = 0;
+  const auto end_line = [&] {
+    if (std::exchange(col, 0) < width)
+      block += "\x1b[K";  // it would take a full row's last character
+    block.append(dovrik_style_reset()).append("\r\n");
   };
   const auto put = [&](size_t, const dovrik_readline_cell_t& cell, dovrik_readline_place_t at) {
-    go_to(at.row);
+    if (at.col < col) block.append(static_cast<size_t>(width - col), ' ');
     block += cell.shown;
-    if (cell.shown == dovrik_style_reset()) block += background;
-    col += cell.width;
+    col = at.col + cell.width;
+    if (cell.shown.empty()) end_line();
+    if (cell.shown.empty() || cell.shown == dovrik_style_reset()) block += background;
   };
   const auto start = dovrik_readline_walk(editor->prompt, true, width, {0, 0}, put);
-  go_to(dovrik_readline_walk(editor->text, false, width, start, put).row + 1);
-  if (row < editor->rows) dovrik_out_frame(block + dovrik_style_reset() + "\x1b[K");
+  dovrik_readline_walk(editor->text, false, width, start, put);
+  end_line();
+  dovrik_out_frame(block + "\x1b[K");  // the editor may have taken one row more
 }

@@ -1,0 +1,157 @@
+// The conversation as a whole: the executable on a terminal, with a scripted model.
+#include <utime.h>
+
+#include <csignal>
+
+#include "platform/data_dir.h"
+#include "platform/fileio.h"
+#include "selftest/model_server.h"
+#include "selftest/program.h"
+#include "selftest/screen_model.h"
+
+namespace {
+
+// Answers "fail" with an error, "slow" slowly, and anything else with "re: " and the question.
+dovrik_model_reply_t reply(const dovrik_model_question_t& q) {
+  if (q.question == "fail") return {.text = "no", .status = 400};
+  if (q.question == "slow") return {.text = std::string(400, '@'), .pause_ms = 100};
+  return {.text = "re: " + q.question};
+}
+
+bool has(const std::string& text, const std::string& part) {
+  return text.find(part) != text.npos;
+}
+
+std::string text_of(const std::string& path) {
+  std::string text;
+  dovrik_fileio_read_text(path.c_str(), 1 << 20, &text);
+  return text;
+}
+
+std::string record_path(const char* kind, const std::string& id) {
+  return dovrik_data_dir(kind) + "/" + id + ".jsonl";
+}
+
+void configure(const std::string& lines) {
+  dovrik_test_write_file(std::string(getenv("HOME")) + "/.config/dovrik/config", lines);
+}
+
+struct talk_t : dovrik_test_program_t {
+  explicit talk_t(const dovrik_model_server_t& server, const std::string& arguments = "",
+                  const std::string& variables = "")
+      : dovrik_test_program_t(std::string("--api-base ") + server.base() + " " + arguments,
+                              variables) {}
+
+  // Waits for the next prompt.
+  bool ready() { return expect("\33]133;B") && expect("❯") && reads_keys(); }
+  bool keys(const std::string& keys) { return ready() && (type(keys.c_str()), true); }
+  bool say(const std::string& line, const char* printed) {
+    return keys(line + "\r") && expect(printed);
+  }
+  bool turn(const std::string& prompt) { return say(prompt, "\33]133;D"); }
+  bool leave() { return keys("\4") && finish() == 0; }
+  std::string id() const { return output.substr(output.rfind("sid ") + 4, 16); }
+};
+
+// Returns the id of a saved session.
+std::string test_saving(const dovrik_model_server_t& server) {
+  talk_t first(server);
+  bool went = first.turn("one") && first.turn("fail") && first.say("slow", "@");
+  const std::string id = went ? first.id() : "";
+  const std::string saved = text_of(record_path("sessions", id));
+  dovrik_test_ok(has(saved, "re: one") && has(saved, "\"fail\"") && has(saved, "\"slow\"") &&
+                     text_of(dovrik_data_dir("history")) == "one\nfail\nslow\n",
+                 "what was said is on disk before the answer is");
+  first.type("\33");
+
+  talk_t second(server, "--session " + id);
+  went = second.expect("going on as its fork") && second.turn("two") && second.leave();
+  dovrik_test_ok(went && second.id() != id && !has(text_of(record_path("sessions", id)), "two") &&
+                     has(server.requests().back(), "re: one") && first.leave(),
+                 "a session that is in use is forked");
+
+  const utimbuf long_ago = {1000, 1000};
+  for (const std::string& old : {id, second.id()}) {
+    utime(record_path("sessions", old).c_str(), &long_ago);
+    unlink((dovrik_data_dir("sessions") + "/" + old + ".lock").c_str());
+    unlink((dovrik_data_dir("sessions") + "/" + old + ".memory.md").c_str());
+  }
+  talk_t third(server, "--system MINE --session " + id);
+  went = third.expect("[gc: 1 session removed (>7d old)]") && third.expect("Resumed session") &&
+         third.turn("three") && third.leave();
+  dovrik_test_ok(
+      went && has(server.requests().back(), "\"MINE\"") && has(server.requests().back(), "re: one"),
+      "a session comes back, spared by the clean-up, with this run's system prompt");
+  return id;
+}
+
+void test_leftovers(const dovrik_model_server_t& server, const std::string& saved) {
+  talk_t idle(server), undone(server);
+  const bool went = idle.say("/config set  api_key sesame", "Refusing") && idle.leave() &&
+                    undone.turn("hi") && undone.say("/undo", "Undone.") && undone.leave();
+  const auto exists = [](const char* kind, const talk_t& run) {
+    return access(record_path(kind, run.id()).c_str(), F_OK) == 0;
+  };
+  dovrik_test_ok(went && !exists("rollout", idle) && exists("rollout", undone) &&
+                     !exists("sessions", undone) &&
+                     !has(text_of(dovrik_data_dir("history")), "sesame"),
+                 "an empty session leaves only what was paid for, and no key");
+
+  dovrik_test_write_file(record_path("sessions", saved), "damaged\n");
+  talk_t damaged(server, "--session " + saved);
+  dovrik_test_ok(damaged.expect("(-1451)") && damaged.turn("hi") && damaged.leave() &&
+                     text_of(record_path("sessions", saved)) == "damaged\n",
+                 "a damaged transcript stays untouched");
+}
+
+void test_endpoint(const dovrik_model_server_t& server) {
+  configure("");
+  talk_t run(server, "--model mine --api-key sesame");
+  const bool went = run.keys("\33[Z/config set timeout_ms 9000\r") && run.turn("hi") && run.leave();
+  const std::string stored = text_of(std::string(getenv("HOME")) + "/.config/dovrik/config");
+  dovrik_test_ok(went && has(server.requests().back(), "\"mine\"") && has(stored, "= 9000") &&
+                     !has(stored, "sesame") && !has(stored, "= bypass") &&
+                     has(run.output, "perm bypass"),
+                 "a change keeps the command line's endpoint, and saves only itself");
+}
+
+void test_leaving(const dovrik_model_server_t& server) {
+  configure("hook_session_end = sleep 0.3; cat >>ended\n");
+  talk_t run(server), ended(server);
+  bool went = run.keys("\3") && run.expect("once more") && usleep(2100000) == 0 && run.keys("\3") &&
+              run.expect("once more");
+  for (int i = 0; i < 3 && went && access("ended", F_OK) != 0; i++)  // a busy machine may miss 2 s
+    if (!run.keys("\3")) break;
+  dovrik_test_ok(went && run.finish() == 0 && has(text_of("ended"), run.id()),
+                 "two Ctrl-C leave only within 2 seconds");
+  went = ended.say("slow", "@") && kill(ended.child, SIGTERM) == 0 && ended.finish() == 0;
+  dovrik_test_ok(went && has(text_of("ended"), ended.id()),
+                 "SIGTERM ends a turn and spares the last hook");
+  configure("");
+}
+
+void test_screen(const dovrik_model_server_t& server) {
+  talk_t run(server, "", "PAGER=no-such-pager PATH=/nowhere");
+  const std::string line(98, 'w');  // fills the row
+  const bool went = run.turn(line) && run.keys("\17") && run.expect("re: w") && run.ready();
+  const std::string screen = dovrik_test_screen(run.output, 40, 100);
+  dovrik_test_ok(went && has(screen, "shortcuts.\n\n❯ " + line + "\nre: w"),
+                 "the echo takes the place of the line; without a pager the text is printed");
+
+  talk_t dumb(server, "", "TERM=dumb");
+  dumb.type("hi\n/exit\n");
+  dovrik_test_ok(dumb.finish() == 0 && has(dumb.output, "re: hi") && !has(dumb.output, "\33"),
+                 "a dumb terminal gets no escapes");
+}
+
+}  // namespace
+
+int test_repl() {
+  dovrik_test_plan(10);
+  const dovrik_model_server_t server(reply);
+  test_leftovers(server, test_saving(server));
+  test_endpoint(server);
+  test_leaving(server);
+  test_screen(server);
+  return dovrik_test_done();
+}

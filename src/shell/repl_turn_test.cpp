@@ -1,0 +1,106 @@
+// Turns and the commands that change what the next one sends.
+#include "shell/repl_turn.h"
+
+#include <cstring>
+
+#include "platform/data_dir.h"
+#include "selftest/tap.h"
+#include "shell/repl_testing.h"
+
+namespace {
+
+bool has(const std::string& text, const std::string& part) {
+  return text.find(part) != text.npos;
+}
+
+void test_submit_hook() {
+  dovrik_test_repl_t repl;
+  const auto run = [&](const char* hook, const std::string& prompt) {
+    strcpy(repl.config.hook_user_prompt_submit, hook);
+    return repl.run(prompt);
+  };
+  const bool dropped = has(run("exit 1", "secret"), "rejected") &&
+                       has(run("head -c 99999 /dev/zero; exit 2", "secret"), "not sent") &&
+                       has(run("kill $$", "secret"), "not sent");
+  dovrik_test_ok(dropped && repl.server.requests().empty(),
+                 "a hook that fails keeps the prompt back");
+  run("tr s z; exit 2", std::string(20000, 's'));
+  dovrik_test_ok(repl.result == 0 && has(repl.server.requests().back(), std::string(20000, 'z')),
+                 "a long prompt can be replaced");
+}
+
+void test_conversation() {
+  dovrik_test_repl_t repl({{.text = "first \33]0;x\aanswer"}, {.text = "second"}});
+  repl.run("one\nline two");
+  const std::string id = repl.session->id;
+  repl.config.permission_mode = DOVRIK_PERMISSION_MODE_PLAN;
+  repl.run("two");
+  const std::string planning = dovrik_context_system(repl.session->context);
+  repl.config.permission_mode = DOVRIK_PERMISSION_MODE_ASK;
+  repl.run("three");
+  dovrik_test_ok(planning != "system" && planning != dovrik_context_system(repl.session->context),
+                 "the system prompt follows plan mode");
+
+  setenv("PAGER", "cat", 1);
+  dovrik_test_ok(has(repl.run("/history"), "  #1    one\n  #2    two\n") &&
+                     repl.run("/show 1x").ends_with("\nfirst answer\n") &&
+                     has(repl.run("/show 4"), "has 3 so far") && repl.run("/last") == "second\n",
+                 "turns can be seen again, without what would drive the terminal");
+  unsetenv("PAGER");
+
+  dovrik_session_todo_set(repl.session, 0, "task", "pending");
+  const bool forked = has(repl.run("/fork named"), "parent=" + id);
+  const std::string child = repl.session->id;
+  repl.run("/undo");
+  const bool loaded = has(repl.run("/session " + id), "loaded") && repl.session->todo_count == 0 &&
+                      dovrik_context_message_count(repl.session->context) == 6;
+  dovrik_test_ok(
+      forked && loaded && has(repl.run("/sessions"), "   4  scripted                named\n"),
+      "the conversation is saved before another is loaded");
+  dovrik_session_todo_set(repl.session, 0, "task", "pending");
+  repl.run("/clear");
+  dovrik_test_ok(repl.session->todo_count == 0 && repl.run("/undo") == "Nothing to undo.\n",
+                 "/clear empties the todo list too");
+
+  dovrik_test_rm_rf(dovrik_data_dir("sessions").c_str());
+  dovrik_test_write_file(dovrik_data_dir("sessions"), "no folder");
+  dovrik_test_ok(has(repl.run("four"), "Session save failed"), "a failed save is told");
+  dovrik_test_rm_rf(dovrik_data_dir("sessions").c_str());
+}
+
+void test_endpoints() {
+  dovrik_test_repl_t repl;
+  const dovrik_api_config_t& api = repl.state.api;
+  dovrik_test_ok(has(repl.run("/doctor"), "ok   streaming chat\nok   tool schema\n") &&
+                     has(repl.run("/models"), "  scripted\n"),
+                 "the endpoint can be checked");
+
+  dovrik_test_write_file(dovrik_config_path(),
+                         std::string("[provider near]\nno_tls = true\napi_base = ") +
+                             repl.server.base() + "\nmodel = its\n");
+  strcpy(repl.config.api_key, "of the command line");
+  repl.config.insecure = true;
+  dovrik_test_ok(has(repl.run("/provider near"), "session only") && !api.insecure &&
+                     !*api.api_key && strcmp(api.model, "its") == 0,
+                 "a switch of providers drops the command line's settings");
+  dovrik_test_ok(has(repl.run("/model other"), "saved to [provider near]") &&
+                     has(repl.run("/provider list"), " other ") &&
+                     has(repl.run("/config unset model"), "reset: model") &&
+                     !has(repl.run("/provider show"), "model"),
+                 "the model is set and unset in the active section");
+  repl.run("/api-base https://127.0.0.1:1/v1");
+  dovrik_test_ok(!api.no_tls && !has(repl.run("/provider show"), "no_tls"),
+                 "an https address ends plain HTTP");
+  dovrik_test_ok(has(repl.run("/provider remove near"), "Removed") && !*repl.config.provider,
+                 "the active provider can be removed");
+}
+
+}  // namespace
+
+int test_repl_turn() {
+  dovrik_test_plan(12);
+  test_submit_hook();
+  test_conversation();
+  test_endpoints();
+  return dovrik_test_done();
+}

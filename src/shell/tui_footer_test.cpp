@@ -1,0 +1,125 @@
+#include <unistd.h>
+
+#include <csignal>
+#include <cstring>
+
+#include "config/config.h"
+#include "platform/signals.h"
+#include "selftest/pty.h"
+#include "selftest/screen_model.h"
+#include "selftest/tap.h"
+#include "shell/footer.h"
+#include "shell/footer_text.h"
+#include "term/foreign_text.h"
+#include "term/live_region.h"
+#include "term/screen.h"
+#include "term/terminal.h"
+
+namespace {
+
+std::string text_of(const dovrik_footer_state_t& footer, size_t lines) {
+  std::string text;
+  for (const std::string& line : dovrik_footer_build_lines(footer, lines))
+    text += dovrik_text_filtered(line, false) + "\n";
+  return text;
+}
+
+void test_texts() {
+  dovrik_config_t config = {};
+  strcpy(config.model, "m\33]0;x\a");
+  strcpy(config.provider, "p");
+  config.permission_mode = DOVRIK_PERMISSION_MODE_PLAN;
+  dovrik_footer_state_t footer = {};
+  footer.cols = 50;
+  footer.config = &config;
+  footer.auto_approve = 1;
+  footer.review_mode = footer.subagent_depth = footer.subagent_count = 2;
+  footer.api_status = DOVRIK_FOOTER_API_RATE_LIMIT;
+  footer.compaction_kind = footer.compaction_until_ms = 1;  // long ago
+  dovrik_test_ok(text_of(footer, 8) ==
+                     "● ready · perm plan! · ctx 0% | 0/128Ki · p | m\n"
+                     "REVIEW ONCE · subagent d2 2 · ⚠ api:429\n",
+                 "the status flows into lines, without what a model's name smuggles");
+  memset(config.model, 'x', 100);
+  dovrik_test_ok(text_of(footer, 2).ends_with("128Ki\np | " + std::string(45, 'x') + "…\n"),
+                 "what is too long is cut, what has no line is left out");
+  dovrik_test_ok(dovrik_footer_format_ctx(7, 1023, 1 << 20, 2) == "ctx 7% | 1023/1.0Mi | cpt 2",
+                 "sizes");
+}
+
+// Fills the screen, then lets the footer grow below an open line. Returns the footer's height.
+int fill_screen() {
+  dovrik_screen_init();
+  dovrik_footer_install(nullptr, nullptr, nullptr);
+  for (int i = 0; i < 20; i++) printf("line %d\n", i);
+  printf("open");
+  dovrik_footer_set_state(DOVRIK_FOOTER_TOOL, "a_tool_with_a_long_name");
+  dovrik_footer_set_session_id("0123456789abcdef");
+  dovrik_footer_set_subagents(3, 100);
+  const int height = dovrik_footer_height();
+  dovrik_footer_set_state(DOVRIK_FOOTER_READY, nullptr);
+  printf(" line\n");
+  fflush(stdout);
+  return dovrik_footer_height() == height ? height : 99;
+}
+
+// The footer's rule and what follows it; "?" unless all the text stands above it once.
+std::string below_text(const dovrik_test_pty& pty, int rows, int cols) {
+  std::string text;
+  for (int i = 0; i < 20; i++) text += "line " + std::to_string(i) + "\n";
+  text += "open line\n";
+  const std::string screen = dovrik_test_screen(pty.output, rows, cols);
+  return screen.starts_with(text) ? screen.substr(text.size()) : "?";
+}
+
+void test_screen() {
+  dovrik_test_pty grown(11, 44, []() -> int { _exit(fill_screen()); });
+  dovrik_test_ok(grown.finish() == 4 && below_text(grown, 11, 44).starts_with("\n────") &&
+                     below_text(grown, 11, 44).find("● ready") != std::string::npos,
+                 "it grows without touching the text, leaves 7 rows, and doesn't shrink");
+
+  dovrik_test_pty low(9, 80, fill_screen), narrow(24, 40, fill_screen);
+  dovrik_test_ok(low.finish() == 0 && narrow.finish() == 0 && below_text(low, 9, 80).empty(),
+                 "a small terminal has none");
+
+  dovrik_test_pty crashed(12, 60, [] {
+    dovrik_signals_install();
+    fill_screen();
+    close(STDERR_FILENO);
+    return raise(SIGABRT);
+  });
+  crashed.finish();
+  dovrik_test_ok(below_text(crashed, 12, 60).empty(), "a crash takes it away");
+
+  dovrik_test_pty redrawn(12, 60, [] {
+    dovrik_lr_t* lr = dovrik_lr_alloc();
+    dovrik_lr_set_active(lr, 1);
+    fill_screen();
+    dovrik_lr_turn_begin(lr);
+    dovrik_lr_info(lr, "taken back");
+    dovrik_lr_truncate(lr, 0);
+    _exit(0);
+    return 0;
+  });
+  redrawn.finish();
+  dovrik_test_ok(below_text(redrawn, 12, 60).find("● ready") != std::string::npos,
+                 "it survives a redraw of the live region");
+
+  dovrik_test_pty resized(9, 80, [] {
+    fill_screen();
+    for (; dovrik_footer_height() == 0; usleep(5000)) dovrik_term_drain_resize();
+    return 0;
+  });
+  resized.expect("open line");
+  resized.resize(20, 80);
+  dovrik_test_ok(resized.expect("\33[20;1H") && resized.finish() == 0, "it comes with the room");
+}
+
+}  // namespace
+
+int test_tui_footer() {
+  dovrik_test_plan(8);
+  test_texts();
+  test_screen();
+  return dovrik_test_done();
+}
