@@ -22,6 +22,7 @@ int main() {
            "round. Now it adds up, and the test passes.\n\n"
            "| file | words |\n|---|---:|\n| a.txt | 2 |\n| b.txt | 3 |\n| **total** | **5** |\n",
        .pause_ms = pause_ms},
+      {.text = "My script ends here. `dovrik setup` connects a real model.", .pause_ms = pause_ms},
   });
   puts(server.base());
   fflush(stdout);
