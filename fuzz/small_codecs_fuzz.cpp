@@ -9,6 +9,10 @@ DOVRIK_FUZZ(input) {
   for (const auto reader : {dovrik_compress_zstd_reader, dovrik_compress_lz4_reader,
                             dovrik_compress_snappy_reader, dovrik_compress_brotli_reader})
     dovrik_fuzz_decoder(reader, input);
-  dovrik_codec_testing::one_shot(dovrik_compress_lz4_decompress, input);
-  dovrik_codec_testing::one_shot(dovrik_compress_snappy_decompress, input);
+  std::vector<char> out(1000);
+  size_t len;
+  dovrik_compress_lz4_decode_block(nullptr, input.data(), input.size(), "before", 6, out.data(),
+                                   out.size(), &len);
+  dovrik_compress_snappy_decode_block(nullptr, input.data(), input.size(), out.data(), out.size(),
+                                      &len);
 }

@@ -39,16 +39,16 @@ struct pieces_t : dovrik_source_t {
 
 // The bytes are those of a success only.
 inline result_t decode(reader_fn reader, std::string_view data, size_t piece = SIZE_MAX,
-                       uint64_t limit = dovrik_compress_unlimited) {
-  dovrik_arena_scope_t arena;
+                       uint64_t limit = dovrik_compress_unlimited,
+                       dovrik_arena_t* arena = dovrik_arena_scope_t()) {
   pieces_t in(data, piece);
   dovrik_heap_sink_t out;
   const int rc = dovrik_source_pump(reader(arena, &in), &out, limit);
   return {rc, rc ? "" : std::string(out.bytes.view())};
 }
 
-inline std::string encode(writer_fn writer, std::string_view data, size_t piece = SIZE_MAX) {
-  dovrik_arena_scope_t arena;
+inline std::string encode(writer_fn writer, std::string_view data, size_t piece = SIZE_MAX,
+                          dovrik_arena_t* arena = dovrik_arena_scope_t()) {
   pieces_t in(data, piece);
   dovrik_heap_sink_t out;
   dovrik_sink_t* sink = writer(arena, &out);
