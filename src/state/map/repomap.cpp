@@ -44,7 +44,7 @@ struct limits_t {
   bool refines;
 };
 constexpr limits_t tool_limits = {4000, 5000, 5000, 64 << 20, true};
-constexpr limits_t prompt_limits = {1000, 200, 300, 4 << 20, false};
+constexpr limits_t prompt_limits = {1000, 120, 300, 4 << 20, false};
 
 // Higher is better. Among equal scores macros come last, and short names before long ones: they
 // have less beside what was asked for.
@@ -200,7 +200,7 @@ void map_t::search() {
     for (const auto& file : walk.files()) {
       if (++count % 64 == 0 && interrupted()) return;
       const int rank = search_file(file, &reader);
-      if (rank > 0 && !walk.is_ignored(file)) files_.push_back({file, rank});
+      if (rank > 0) files_.push_back({file, rank});
     }
   }
   passed_over_ = walk.passed_over();
@@ -220,7 +220,7 @@ void map_t::survey() {
     for (const auto& file : files) {
       const bool noted = noted_.count(file.path);
       cut_ |= !noted && turn >= per_folder;
-      if ((!noted && turn >= per_folder) || walk.is_ignored(file)) continue;
+      if (!noted && turn >= per_folder) continue;
       const int place = 3 * walk.depth() + static_cast<int>(turn++) + 6 * is_test(file.path);
       files_.push_back({file, noted ? 1 : -place});
     }
@@ -313,7 +313,7 @@ void map_t::load_first() {
   size_t bytes = 0, tried = 0;
   for (file_t& file : files_) {
     if (dovrik_tools_interrupted(ctx_)) break;
-    if (!may_read(file.path)) continue;
+    if (file.is_ignored(root_) || !may_read(file.path)) continue;
     if (bytes > room() || tried++ == limits_.files ||
         bytes_parsed_ + DOVRIK_SOURCE_PARSED_MAX > limits_.bytes) {
       cut_ = true;

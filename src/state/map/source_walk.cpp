@@ -42,7 +42,7 @@ bool dovrik_source_walk_t::next_folder() {
     if (!is_shown(name)) continue;
     if (entry->is_dir && depth_ < max_depth) below.emplace_back(name);
     if (const auto* language = entry->is_reg ? dovrik_symbol_language(name) : nullptr)
-      files_.push_back({folder.path + entry->name, language});
+      files_.push_back({folder.path + entry->name, language, nullptr});
   }
   dovrik_platform_dir_close(dir);
   if (has_rules && depth_ > 0) {
@@ -50,6 +50,7 @@ bool dovrik_source_walk_t::next_folder() {
     own->enter(place.substr(0, place.size() - 1));
     rules_ = std::move(own);
   }
+  for (file_t& file : files_) file.rules = rules_;
   std::sort(files_.begin(), files_.end(),
             [](const file_t& a, const file_t& b) { return a.path < b.path; });
   std::sort(below.begin(), below.end());
@@ -65,6 +66,7 @@ bool dovrik_source_walk_t::next_folder() {
   return true;
 }
 
-bool dovrik_source_walk_t::is_ignored(const file_t& file) const {
-  return rules_->ignores(root_ + file.path, file.path.c_str() + (file.path.rfind('/') + 1), false);
+bool dovrik_source_walk_t::file_t::is_ignored(const std::string& root) const {
+  return rules->ignores(root + (root.ends_with('/') ? "" : "/") + path,
+                        path.c_str() + (path.rfind('/') + 1), false);
 }

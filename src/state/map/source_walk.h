@@ -1,7 +1,8 @@
 // state/map/source_walk.h — goes through the source files below the working directory, folder by
 // folder and breadth first, in the same order every time.
 //
-// It passes over links, hidden entries, what git ignores, and names with control characters.
+// It passes over links, hidden entries, the folders that git ignores, and names with control
+// characters.
 #pragma once
 
 #include <deque>
@@ -15,9 +16,14 @@ struct dovrik_language_t;
 
 class dovrik_source_walk_t {
  public:
+  using rules_t = std::shared_ptr<const dovrik_ignore_rules_t>;
   struct file_t {
     std::string path;  // from the working directory
     const dovrik_language_t* language;
+    rules_t rules;  // of its folder
+
+    // Git's rules cost more than a look into the file, so it is held against them only when asked.
+    bool is_ignored(const std::string& root) const;
   };
 
   // Folders that by their name hold what was built or installed ("build", "vendor", …) are passed
@@ -29,13 +35,9 @@ class dovrik_source_walk_t {
   bool done() const { return queue_.empty(); }
   int depth() const { return depth_; }  // 0 for the first
   const std::vector<file_t>& files() const { return files_; }
-  // Git's rules cost more than a look into a file, so `files` is not held against them until asked.
-  bool is_ignored(const file_t& file) const;
-
   int passed_over() const { return passed_over_; }  // folders, for their name
 
  private:
-  using rules_t = std::shared_ptr<const dovrik_ignore_rules_t>;
   struct folder_t {
     std::string path;  // "" or with a last "/"
     int depth;
