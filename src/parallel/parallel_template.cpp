@@ -9,8 +9,8 @@
 
 namespace {
 
-using change_t = dovrik_parallel_template_t::change_t;
-using enum change_t;
+using enum dovrik_parallel_change_t;
+using change_t = dovrik_parallel_change_t;
 using piece_t = dovrik_parallel_template_t::piece_t;
 using word_t = std::vector<piece_t>;
 

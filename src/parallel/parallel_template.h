@@ -23,10 +23,20 @@ struct dovrik_parallel_job_t {
   int64_t start_ms = 0;    // by the wall clock
 };
 
+enum class dovrik_parallel_change_t : uint8_t {
+  TEXT,
+  AS_IS,
+  NO_EXTENSION,
+  BASE,
+  FOLDER,
+  STEM,
+  JOB_NUMBER,
+  SLOT
+};
+
 struct dovrik_parallel_template_t {
-  enum change_t : uint8_t { TEXT, AS_IS, NO_EXTENSION, BASE, FOLDER, STEM, JOB_NUMBER, SLOT };
   struct piece_t {
-    change_t change = TEXT;
+    dovrik_parallel_change_t change = dovrik_parallel_change_t::TEXT;
     char text = 0;
     size_t column = 0;  // 0: all
   };
