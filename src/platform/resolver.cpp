@@ -22,7 +22,7 @@
 #include "base/env.h"
 #include "base/io_interrupt.h"
 #include "base/random.h"
-#include "platform/fileio.h"
+#include "platform/resolv_conf.h"
 #include "platform/shim.h"
 
 namespace {
@@ -32,18 +32,10 @@ struct address_t {
   uint8_t bytes[16];  // 4 for AF_INET
 };
 
-struct server_t {
-  sockaddr_storage address;
-  socklen_t len;
-};
+using server_t = dovrik_socket_address_t;
+using settings_t = dovrik_dns_resolv_conf_t;
 
-struct settings_t {
-  std::vector<server_t> servers;
-  std::vector<std::string> search;
-  int ndots = 1, timeout_ms = 5000, attempts = 1;
-};
-
-constexpr size_t max_servers = 3, max_search = 6;
+constexpr size_t max_servers = 3, max_names = 6;
 
 // ---- Numbers and addresses
 
@@ -81,90 +73,30 @@ socklen_t fill(sockaddr* out, const address_t& address, int port) {
   return sizeof *in6;
 }
 
-// ---- The two files: lines of words, comments from "#" on
-
-template <class Fn>
-void for_each_line(const char* variable, const char* fallback, Fn fn) {
-  const char* path = dovrik_env_get(variable);
-  const dovrik_file_ptr_t file(fopen(path && *path ? path : fallback, "re"));
-  if (!file) return;
-  char* line = nullptr;
-  size_t cap = 0;
-  std::vector<char*> words;
-  while (getline(&line, &cap, file.get()) >= 0) {
-    line[strcspn(line, "#")] = 0;
-    words.clear();
-    char* rest;
-    for (char* word = strtok_r(line, " \t\r\n", &rest); word;
-         word = strtok_r(nullptr, " \t\r\n", &rest))
-      words.push_back(word);
-    if (!words.empty()) fn(words);
-  }
-  free(line);
-}
+// ---- The two files
 
 std::vector<address_t> find_in_hosts(const char* node, int family) {
   std::vector<address_t> found;
-  for_each_line("DOVRIK_DNS_HOSTS", "/etc/hosts", [&](const std::vector<char*>& words) {
-    const bool named = std::any_of(words.begin() + 1, words.end(),
-                                   [&](const char* name) { return strcasecmp(name, node) == 0; });
-    address_t address;
-    if (named && parse_address(words[0], &address) && fits(family, address))
-      found.push_back(address);
-  });
+  for (const dovrik_socket_address_t& entry : dovrik_dns_hosts_find(node)) {
+    address_t address = {entry.family(), {}};
+    memcpy(address.bytes, entry.bytes().data(), entry.bytes().size());
+    if (fits(family, address)) found.push_back(address);
+  }
   return found;
 }
 
-void apply_option(std::string_view word, settings_t* s) {
-  const struct {
-    std::string_view name;
-    int *value, low, high, unit;
-  } options[] = {{"ndots:", &s->ndots, 0, 15, 1},
-                 {"timeout:", &s->timeout_ms, 1, 60, 1000},
-                 {"attempts:", &s->attempts, 1, 10, 1}};
-  for (const auto& option : options)
-    if (word.starts_with(option.name))
-      *option.value =
-          std::clamp(atoi(word.data() + option.name.size()), option.low, option.high) * option.unit;
-}
-
 settings_t read_settings() {
-  settings_t s;
+  settings_t s = dovrik_dns_resolvconf_load(nullptr);
+  while (s.servers.size() > max_servers) s.servers.pop_back();
   const char* port_text = dovrik_env_get("DOVRIK_DNS_PORT");
-  const int custom_port = port_text ? parse_port(port_text) : -1;
-  const int port = custom_port > 0 ? custom_port : 53;
-  auto add_server = [&](const char* text) {
-    address_t address;
-    if (s.servers.size() == max_servers || !parse_address(text, &address)) return;
-    server_t server = {};
-    server.len = fill(reinterpret_cast<sockaddr*>(&server.address), address, port);
-    s.servers.push_back(server);
-  };
-  for_each_line("DOVRIK_DNS_RESOLV_CONF", "/etc/resolv.conf", [&](const std::vector<char*>& words) {
-    const std::string_view keyword = words[0];
-    const std::span values(words.begin() + 1, words.end());
-    if (keyword == "nameserver" && !values.empty()) add_server(values[0]);
-    for (const char* value : values) {
-      if ((keyword == "search" || keyword == "domain") && s.search.size() < max_search)
-        s.search.push_back(value);
-      if (keyword == "options") apply_option(value, &s);
-    }
-  });
-  if (s.servers.empty()) add_server("127.0.0.1");
+  if (const int port = port_text ? parse_port(port_text) : -1; port > 0)
+    for (server_t& server : s.servers) server.set_port(uint16_t(port));
   return s;
 }
 
-// The names to ask for, in order. A short name is meant to be completed, a final dot forbids it.
 std::vector<std::string> candidates(const std::string& node, const settings_t& s) {
-  if (node.ends_with('.')) return {node};
-  std::vector<std::string> names;
-  for (const std::string& domain : s.search) names.push_back(node + "." + domain);
-  if (std::count(node.begin(), node.end(), '.') < s.ndots) {
-    names.push_back(node);
-  } else {
-    names.insert(names.begin(), node);
-    names.resize(std::min(names.size(), max_search));
-  }
+  std::vector<std::string> names = dovrik_dns_search_names(s, node);
+  if (names.size() > max_names && names[0] == node) names.resize(max_names);
   return names;
 }
 
@@ -262,11 +194,8 @@ bool wait_for(int fd, short events, const timespec& deadline) {
 }
 
 dovrik_fd_t open_socket(const server_t& server, int type) {
-  dovrik_fd_t fd(socket(server.address.ss_family, type | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-  if (fd &&
-      connect(fd.get(), reinterpret_cast<const sockaddr*>(&server.address), server.len) != 0 &&
-      errno != EINPROGRESS)
-    fd.reset();
+  dovrik_fd_t fd(socket(server.family(), type | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+  if (fd && connect(fd.get(), server.get(), server.size()) != 0 && errno != EINPROGRESS) fd.reset();
   return fd;
 }
 
