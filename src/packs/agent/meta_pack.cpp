@@ -1,6 +1,7 @@
 // The tools that tell the model of its own situation: which tools it has, how full its window is,
 // what the tree defines. And `suggestion`, whose calls the turn loop answers by itself.
 #include <algorithm>
+#include <cctype>
 #include <cstring>
 #include <iterator>
 #include <string>
@@ -10,6 +11,8 @@
 #include "base/fnmatch.h"
 #include "base/json.h"
 #include "base/utf8.h"
+#include "packs/files/lsp_pack.h"
+#include "servers/lsp/lsp_queries.h"
 #include "state/map/repomap.h"
 #include "tools/files/read_paths.h"
 #include "tools/permission/tool_touches.h"
@@ -37,10 +40,31 @@ int dovrik_tool_suggestion(const dovrik_json_t* args, dovrik_arena_t* arena, dov
                : dovrik_tools_answer(arena, out_text, 0, "[suggestion: %s] %s", type, text);
 }
 
+// What language servers know of the query's first word of three letters or more; "" when they
+// can't say. The map does without.
+std::string lsp_rows_for(const char* query, const dovrik_tool_ctx_t* ctx) {
+  constexpr size_t max_word = 63;
+  const auto is_inner = [](unsigned char c) { return c == '_' || isalnum(c); };
+  for (std::string_view rest = query; dovrik_lsp_is_active() && !rest.empty();) {
+    size_t length = 0;
+    if (!isdigit(static_cast<unsigned char>(rest[0])))
+      length = size_t(std::find_if_not(rest.begin(), rest.end(), is_inner) - rest.begin());
+    if (length > 2) {
+      const std::string word(rest.substr(0, std::min(length, max_word)));
+      dovrik_lsp_answer_t answer;
+      if (dovrik_lsp_workspace_symbol(word.c_str(), &answer) != 0) break;
+      return dovrik_lsp_readable_rows(ctx, answer.text);
+    }
+    rest.remove_prefix(std::max<size_t>(length, 1));
+  }
+  return "";
+}
+
 int dovrik_tool_repository_map(const dovrik_json_t* args, dovrik_arena_t* arena,
                                dovrik_tool_ctx_t* ctx, char** out_text, void*) {
   const char* query = dovrik_tools_arg_str(args, "query");
-  const char* lsp_rows = nullptr;
+  const std::string rows = lsp_rows_for(query, ctx);
+  const char* lsp_rows = rows.c_str();
   const int tokens = ctx ? ctx->map_tokens : 0;
   const char* map =
       ctx && ctx->services

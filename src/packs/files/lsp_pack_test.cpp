@@ -4,7 +4,10 @@
 #include <cstring>
 
 #include "base/arena.h"
+#include "base/json.h"
+#include "packs/builtins.h"
 #include "servers/lsp/lsp_fixture_testing.h"
+#include "term/presenter.h"
 #include "tools/permission/tool_permission.h"
 #include "tools/tool_output.h"
 #include "tools/tool_testing.h"
@@ -18,6 +21,7 @@ struct fixture_t : dovrik_lsp_test_client_t {
   dovrik_tool_result_t result;
 
   fixture_t() {
+    dovrik_tools_register_builtins();
     dovrik_tools_project_forget();
     dovrik_lsp_tools_register();
     ctx.perm.auto_approve = true;
@@ -68,6 +72,41 @@ void test_writing(fixture_t& f) {
                  "a rename writes every file and reports it as changed");
   dovrik_test_ok(f.says("lsp_format", R"({"path":"a.fake"})", "already formatted (no changes)"),
                  "formatting that changes nothing says so");
+}
+
+void test_approval(fixture_t& f) {
+  std::string shown;
+  dovrik_presenter_t presenter = {};
+  presenter.user = &shown;
+  presenter.tool_line = [](const char* line, size_t size, int, void* out) {
+    static_cast<std::string*>(out)->append(line, size).append("\n");
+  };
+  dovrik_tool_ctx_t asking = f.ctx;
+  asking.presenter = &presenter;
+  const std::string text = rename_args + std::string("}");
+  dovrik_json_t* args = nullptr;
+  dovrik_json_parse(text.c_str(), 0, f.arena, &args);
+  const std::string in_a = f.uri("a.fake") + ":" + f.edits(0, 1, "z");
+  f.reply("rename", R"({"changes":{)" + in_a + "}}");
+  dovrik_tools_find("lsp_rename")->preview(args, f.arena, &asking);
+  f.reply("rename",
+          R"({"changes":{)" + in_a + "," + f.uri("b.fake") + ":" + f.edits(0, 1, "z") + "}}");
+  dovrik_test_ok(shown.ends_with("1 file(s):\n  " + f.folder + "a.fake (1 bytes)\n") &&
+                     f.says("lsp_rename", text, "not in the approved summary") &&
+                     f.read("a.fake") == "y",
+                 "the question shows the files, and the approval holds for no others");
+}
+
+// The map's own scanner sees no definition in this file.
+void test_map(fixture_t& f) {
+  f.write("made.c", "DECLARE(it)\n");
+  f.reply("symbol", R"([{"name":"made_by_macro","kind":12,"location":{"uri":)" + f.uri("made.c") +
+                        R"(,"range":)" + f.range(0, 1) + "}}]");
+  f.log();
+  dovrik_test_ok(
+      f.says("repository_map", R"({"query":"a 9 made_by_macro"})", "function made_by_macro") &&
+          f.log().find(R"({"query":"made_by_macro"})") != std::string::npos,
+      "the repository map has the server's symbols");
 }
 
 void test_reading(fixture_t& f) {
@@ -123,7 +162,7 @@ void test_clangd(fixture_t& f) {
 }  // namespace
 
 int test_lsp_pack() {
-  dovrik_test_plan(11);
+  dovrik_test_plan(13);
   if (!dovrik_test_write_file("c++ é/x", "") || chdir("c++ é") != 0) return 1;
   fixture_t f;
   std::string mismatches;
@@ -135,7 +174,9 @@ int test_lsp_pack() {
       &mismatches);
   dovrik_test_ok(mismatches.empty(), "all tools register and declare their paths");
   test_writing(f);
+  test_approval(f);
   test_reading(f);
+  test_map(f);
   test_clangd(f);
   return dovrik_test_done();
 }
