@@ -93,6 +93,8 @@ dovrik_harness_config_t dovrik_repl_turn_config() {
 
 int dovrik_repl_run_turn(const char* prompt, dovrik_harness_config_t* config) {
   dovrik_repl_state_t* state = dovrik_repl_current;
+  for (const dovrik_repl_extension_t* extension : dovrik_repl_extensions())
+    if (extension->before_turn) extension->before_turn();
   if (!config) {
     dovrik_repl_turn_config();
     config = &state->turn_config;
@@ -110,8 +112,6 @@ int dovrik_repl_run_turn(const char* prompt, dovrik_harness_config_t* config) {
     rc = show_turn(state, config);
     close_turn(state, rc);
   }
-  for (const dovrik_repl_extension_t* extension : dovrik_repl_extensions())
-    if (extension->after_turn) extension->after_turn();
   return rc;
 }
 
