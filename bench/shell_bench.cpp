@@ -1,5 +1,6 @@
 // The conversation through a pseudo-terminal, beside bash; and `usage` beside jq.
 // needs: jq
+#include <fcntl.h>
 #include <poll.h>
 #include <pty.h>
 #include <sys/wait.h>
