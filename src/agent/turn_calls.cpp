@@ -15,6 +15,7 @@
 #include "state/context.h"
 #include "state/rollout.h"
 #include "state/session.h"
+#include "text/context_patch.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/tool_class.h"
 #include "tools/tool_dispatch.h"
@@ -104,10 +105,12 @@ void note_files(dovrik_context_t* context, const dovrik_turn_call_t& call) {
                    : reads           ? DOVRIK_TOUCH_READ
                                      : DOVRIK_TOUCH_LISTED;
   note_paths(context, args, how, false);
-  if (is_named(call, "apply_context_patch"))
-    for (const std::string& file : dovrik_tools_context_patch_files(
-             dovrik_json_str(dovrik_json_object_get(args, "patch"), nullptr)))
-      note_path(context, file.c_str(), how);
+  if (!is_named(call, "apply_context_patch")) return;
+  const char* patch = dovrik_json_str(dovrik_json_object_get(args, "patch"), "");
+  for (const auto& op : dovrik_context_patch_parse(patch).ops) {
+    note_path(context, op.path.c_str(), how);
+    if (!op.move_path.empty()) note_path(context, op.move_path.c_str(), how);
+  }
 }
 
 bool may_change_files(const dovrik_turn_call_t& call) {

@@ -1,4 +1,9 @@
+#include <fcntl.h>
+
+#include <memory>
+
 #include "packs/pack_testing.h"
+#include "platform/shim.h"
 
 namespace {
 
@@ -51,7 +56,27 @@ constexpr dovrik_pack_case_t cases[] = {
 }  // namespace
 
 int test_fs_mutation_pack() {
-  dovrik_test_plan(std::size(cases));
-  dovrik_pack_project_t().run(cases);
+  dovrik_test_plan(std::size(cases) + 1);
+  dovrik_pack_project_t project;
+  project.run(cases);
+
+  // At the end of input every question is answered with no.
+  const dovrik_test_quiet_t quiet;
+  const dovrik_fd_t input(dup(0)), nothing(open("/dev/null", O_RDONLY | O_CLOEXEC));
+  dup2(nothing.get(), 0);
+  const auto rules = std::make_unique<dovrik_perm_table_t>();
+  project.ctx.perm = {.auto_approve = false,
+                      .mode = DOVRIK_PERMISSION_MODE_ALLOW,
+                      .rules = nullptr,
+                      .rule_count = 0,
+                      .session_rules = rules.get()};
+  project.ctx.interactive = 1;
+  const std::string by_mode = project.call("delete_file", R"({"file_path":"f"})");
+  dovrik_tools_perm_rule_add(rules.get(), "delete_file", "*", DOVRIK_PERM_DECISION_ALLOW);
+  const std::string by_rule = project.call("delete_file", R"({"file_path":"f"})");
+  dup2(input.get(), 0);
+  clearerr(stdin);
+  dovrik_test_ok(by_mode.find("cancelled") != by_mode.npos && by_rule == "Deleted: f",
+                 "a deletion asks unless a rule allows it");
   return dovrik_test_done();
 }

@@ -1,3 +1,8 @@
+#include <sys/resource.h>
+
+#include <csignal>
+#include <memory>
+
 #include "packs/pack_testing.h"
 
 namespace {
@@ -26,6 +31,10 @@ constexpr dovrik_pack_case_t cases[] = {
      CONTEXT("*** Delete File: link"), "applied 1", "test -e ../out && ! test -L link"},
     {"the judged path is the one used", "", CONTEXT(R"(*** Add File: .env \n+1)"),
      "!permission denied"},
+    {"a rule holds for where a file moves", "",
+     CONTEXT(R"(*** Update File: a\n*** Move to: priv/a \r)"), "!permission denied"},
+    {"but not for what a file says", "", CONTEXT(R"(*** Add File: t\n+*** Add File: priv/a)"),
+     "applied 1"},
     {"no footer", "", "apply_context_patch", R"({"patch":"*** Begin Patch\n*** Delete File: a"})",
      "!footer", "test -e a"},
 
@@ -60,7 +69,27 @@ constexpr dovrik_pack_case_t cases[] = {
 }  // namespace
 
 int test_patch_pack() {
-  dovrik_test_plan(std::size(cases));
-  dovrik_pack_project_t().run(cases);
+  dovrik_test_plan(std::size(cases) + 1);
+  dovrik_pack_project_t project;
+  const auto rules = std::make_unique<dovrik_perm_table_t>();
+  project.ctx.perm.session_rules = rules.get();
+  dovrik_tools_perm_rule_add(rules.get(), "apply_context_patch", "priv/*",
+                             DOVRIK_PERM_DECISION_DENY);
+  project.run(cases);
+
+  // The disk is full once a file has four bytes.
+  rlimit limit, tight;
+  getrlimit(RLIMIT_FSIZE, &limit);
+  tight = {4, limit.rlim_max};
+  const auto handler = signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &tight);
+  const std::string answer = project.call(
+      CONTEXT(R"(*** Delete File: b\n*** Update File: a\n-1\n+2\n*** Add File: long\n+12345)"));
+  setrlimit(RLIMIT_FSIZE, &limit);
+  signal(SIGXFSZ, handler);
+  dovrik_test_ok(
+      answer.find("prepare failed") != answer.npos &&
+          project.shell(R"(is a '1\n' && test -e b && ! ls -A | grep -e dovrik_ -e long)"),
+      "a full disk leaves every file as it was");
   return dovrik_test_done();
 }

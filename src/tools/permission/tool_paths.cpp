@@ -351,22 +351,6 @@ std::vector<std::string>* dovrik_tools_path_trail(std::vector<std::string>* next
   return std::exchange(trail, next);
 }
 
-std::vector<std::string> dovrik_tools_context_patch_files(const char* patch) {
-  constexpr std::string_view headers[] = {
-      "*** Add File: ", "*** Delete File: ", "*** Update File: ", "*** Move to: "};
-  std::vector<std::string> files;
-  for (std::string_view rest = patch ? patch : ""; !rest.empty();) {
-    const std::string_view line = rest.substr(0, rest.find('\n'));
-    rest.remove_prefix(std::min(rest.size(), line.size() + 1));
-    for (const auto header : headers) {
-      if (!line.starts_with(header)) continue;
-      const std::string_view path = line.substr(header.size());
-      files.emplace_back(path.substr(0, path.find_last_not_of(" \r") + 1));
-    }
-  }
-  return files;
-}
-
 void dovrik_tools_path_lists(const char* allow, const char* deny) {
   install_list(allow_list, allow, "allowlist");
   install_list(deny_list, deny, "denylist");

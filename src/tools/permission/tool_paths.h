@@ -76,9 +76,6 @@ int dovrik_tools_path_scope_join(int so_far, int next);
 // decision can hold rules against what a callback examined. NULL ends it; returns the former list.
 std::vector<std::string>* dovrik_tools_path_trail(std::vector<std::string>* trail);
 
-// The files that a context patch names, as it names them. NULL names none.
-std::vector<std::string> dovrik_tools_context_patch_files(const char* patch);
-
 // Comma-separated patterns that limit writes; NULL or "" lifts a limit. Not while tools run.
 void dovrik_tools_path_lists(const char* allow, const char* deny);
 

@@ -251,10 +251,3 @@ int dovrik_tool_move_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* c
   scopes.add(string_arg(args, "destination"));
   return scopes.result();
 }
-
-int dovrik_tool_context_patch_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx) {
-  scopes_t scopes(ctx);
-  for (const std::string& path : dovrik_tools_context_patch_files(string_arg(args, "patch")))
-    scopes.add(path.c_str());
-  return scopes.result();
-}

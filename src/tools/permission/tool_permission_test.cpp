@@ -194,15 +194,6 @@ void test_examined_paths(const std::string& cwd) {
                      trial.decide(R"({"source":"a","destination":"priv/new"})") == DENY,
                  "files of a tool without a check of its own");
   setenv("HOME", old_home.c_str(), 1);
-  trial.def.check_permission = dovrik_tool_context_patch_check;
-  dovrik_test_ok(
-      trial.decide(R"({"patch":"*** Update File: src/a\n*** Move to: priv/a \r\n"})") == DENY &&
-          trial.decide(R"({"patch":"*** Add File: src/a\n+*** Add File: priv/a\n"})") == 0,
-      "the files of a patch");
-  trial.ctx.perm.auto_approve = true;
-  dovrik_test_ok(
-      trial.decide(R"({"patch":"*** Add File: /srv/a\n*** Add File: src/server.pem\n"})") == DENY,
-      "a credential file behind a file outside the project");
 }
 
 // An allowed command is only allowed as it stands.
@@ -338,7 +329,7 @@ void test_session_rules() {
 }  // namespace
 
 int test_tool_permission() {
-  dovrik_test_plan(8 + 11 + 8 + 5 + 32 + 4 + 4);
+  dovrik_test_plan(6 + 11 + 8 + 5 + 32 + 4 + 4);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   char buf[4096];
