@@ -18,6 +18,7 @@
 #include "base/json.h"
 #include "base/random.h"
 #include "base/strutils.h"
+#include "base/url_escape.h"
 #include "base/utf8.h"
 #include "net/http_pool.h"
 #include "net/tls.h"
@@ -493,13 +494,5 @@ int dovrik_api_reply_error(const dovrik_json_t* root, dovrik_arena_t* arena,
 }
 
 std::string dovrik_api_path_segment(std::string_view text) {
-  std::string out;
-  for (const char c : text) {
-    const auto byte = static_cast<unsigned char>(c);
-    if (isalnum(byte) || (c && strchr("-._~", c)))
-      out += c;
-    else
-      out += {'%', "0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
-  }
-  return out;
+  return dovrik_web_url_encode(text);
 }

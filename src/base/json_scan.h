@@ -1,7 +1,11 @@
-// base/json_scan.h — what the JSON parser and writer share.
+// base/json_scan.h — what the readers and writers of JSON text share.
 #pragma once
 
 #include <bit>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
 
 #if defined(__SSE2__)
 #include <emmintrin.h>
@@ -24,4 +28,34 @@ inline const char* dovrik_json_find_special(const char* p, const char* end) {
 #endif
   while (p < end && *p != '"' && *p != '\\' && static_cast<unsigned char>(*p) >= 0x20) p++;
   return p;
+}
+
+// The end of the longest JSON number at `p`; `p` itself when there is none.
+inline const char* dovrik_json_skip_number(const char* p, const char* end) {
+  const auto is = [end](const char* q, char a, char b) { return q != end && (*q == a || *q == b); };
+  // The end of the digits at `q`, or `otherwise` when there are none.
+  const auto digits = [end](const char* q, const char* otherwise) {
+    while (q != end && *q >= '0' && *q <= '9') otherwise = ++q;
+    return otherwise;
+  };
+  const char* q = p + is(p, '-', '-');
+  q = is(q, '0', '0') ? q + 1 : digits(q, p);
+  if (q == p) return p;
+  if (is(q, '.', '.')) q = digits(q + 1, q);
+  if (is(q, 'e', 'E')) q = digits(q + 1 + is(q + 1, '+', '-'), q);
+  return q;
+}
+
+// Appends the bytes as a JSON string, quotes included.
+inline void dovrik_json_append_quoted(std::string& out, std::string_view bytes) {
+  out += '"';
+  for (const char *p = bytes.data(), *end = p + bytes.size(); p != end;) {
+    const char* special = dovrik_json_find_special(p, end);
+    out.append(p, static_cast<size_t>(special - p));
+    if (special == end) break;
+    char escape[8];
+    out.append(escape, dovrik_json_escape_n(escape, sizeof escape, special, 1));
+    p = special + 1;
+  }
+  out += '"';
 }
