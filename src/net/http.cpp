@@ -603,9 +603,11 @@ int connect_timed_out(dovrik_http_timeout_t* timeout, int type, int timeout_ms, 
 
 // Connects to the first address of the host that answers.
 int connect_socket(const char* host, uint16_t port, int limit, dovrik_tick_fn tick,
-                   dovrik_http_timeout_t* timeout, dovrik_fd_t* out) {
+                   dovrik_http_timeout_t* timeout, dovrik_http_guard_t* guard, dovrik_fd_t* out) {
   addresses_ptr addresses;
   if (const int rc = resolve(host, port, &addresses)) return rc;
+  for (const addrinfo* address = addresses.get(); address; address = address->ai_next)
+    if (guard && guard->refuses && guard->refuses(address->ai_addr)) return DOVRIK_ERR_HTTP_BARRED;
   for (const addrinfo* address = addresses.get(); address; address = address->ai_next) {
     // One that never answers, as IPv6 does behind many a router, must not keep the others waiting.
     const int patience = address->ai_next ? std::min(limit, other_address_patience_ms) : limit;
@@ -614,6 +616,7 @@ int connect_socket(const char* host, uint16_t port, int limit, dovrik_tick_fn ti
     if (rc == -EINTR) return DOVRIK_ERR_HTTP_INTERRUPTED;
     if (rc == -ETIMEDOUT && patience == limit)
       return connect_timed_out(timeout, DOVRIK_HTTP_TIMEOUT_CONNECT, limit, host, port);
+    if (guard) guard->connect_errno = -rc;
   }
   return DOVRIK_ERR_HTTP_CONNECT;
 }
@@ -624,14 +627,15 @@ int connect_socket(const char* host, uint16_t port, int limit, dovrik_tick_fn ti
 
 int dovrik_http_connect_ex(const char* host, uint16_t port, bool use_tls, bool insecure,
                            int timeout_ms, dovrik_tick_fn tick, dovrik_http_conn_t** out,
-                           dovrik_http_timeout_t* timeout, char* tls_error, size_t tls_error_size) {
+                           dovrik_http_timeout_t* timeout, char* tls_error, size_t tls_error_size,
+                           dovrik_http_guard_t* guard) {
   if (!out) return -EINVAL;
   *out = nullptr;
   if (host && !is_word(host)) return -EINVAL;
   const int limit = timeout_ms > 0 ? timeout_ms : default_timeout_ms;
 
   dovrik_fd_t fd;
-  if (const int rc = connect_socket(host, port, limit, tick, timeout, &fd)) return rc;
+  if (const int rc = connect_socket(host, port, limit, tick, timeout, guard, &fd)) return rc;
   set_options(fd.get(), limit);
 
   dovrik_io_t* io = use_tls ? dovrik_tls_client_connect(fd.get(), host, !insecure, tick, tls_error,

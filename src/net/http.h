@@ -28,6 +28,7 @@ constexpr int DOVRIK_ERR_HTTP_INTERRUPTED = -1117;      // interrupt flag or can
 constexpr int DOVRIK_ERR_HTTP_MALFORMED = -1118;        // control byte in the response head
 constexpr int DOVRIK_ERR_HTTP_EMPTY = -1119;            // streamed POST answered without any body
 constexpr int DOVRIK_ERR_HTTP_WRITE_TIMEOUT = -1120;    // the server took no more of the request
+constexpr int DOVRIK_ERR_HTTP_BARRED = -1121;           // the caller's guard refused an address
 
 struct dovrik_http_conn_t;  // one open connection, used by one thread at a time
 
@@ -77,6 +78,13 @@ using dovrik_http_chunk_fn = int (*)(const void* data, size_t len, void* user);
 // Follows a request body: first with sent = 0, then after each piece written.
 using dovrik_http_progress_fn = void (*)(size_t sent, size_t total, void* user);
 
+// Keeps a connection from addresses. The host is resolved once, and when any of its addresses is
+// refused none of them gets a packet.
+struct dovrik_http_guard_t {
+  int (*refuses)(const sockaddr* address);  // may be NULL
+  int connect_errno;                        // set with DOVRIK_ERR_HTTP_CONNECT: why the last failed
+};
+
 // --- connections ---
 
 // Resolves the host, connects and, with use_tls, completes the handshake; `insecure` skips the
@@ -85,7 +93,8 @@ using dovrik_http_progress_fn = void (*)(size_t sent, size_t total, void* user);
 // code with *out NULL, the timeout in *timeout (may be NULL) and OpenSSL's reason in `tls_error`.
 int dovrik_http_connect_ex(const char* host, uint16_t port, bool use_tls, bool insecure,
                            int timeout_ms, dovrik_tick_fn tick, dovrik_http_conn_t** out,
-                           dovrik_http_timeout_t* timeout, char* tls_error, size_t tls_error_size);
+                           dovrik_http_timeout_t* timeout, char* tls_error, size_t tls_error_size,
+                           dovrik_http_guard_t* guard = nullptr);
 int dovrik_http_connect(const char* host, uint16_t port, bool use_tls, bool insecure,
                         int timeout_ms, dovrik_tick_fn tick, dovrik_http_conn_t** out,
                         dovrik_http_timeout_t* timeout);

@@ -108,6 +108,8 @@ void dovrik_http_head_field(dovrik_http_head_t* head, std::string_view line) {
       if (lists(value, "close")) head->closes = true;
       if (lists(value, "keep-alive")) head->closes = false;
     }
+    // Large sites send more headers than are kept, and a redirect is nothing without this one.
+    if (head->fields.size() == max_fields && same(name, "Location")) head->fields.pop_back();
     if (head->fields.size() < max_fields) head->fields.emplace_back(name, value);
   }
 }

@@ -39,14 +39,6 @@ bool any_pattern(std::string_view list, Visit visit) {
   return false;
 }
 
-int address_is_private(const sockaddr* address) {
-  if (address->sa_family == AF_INET)
-    return dovrik_netpolicy_ipv4_is_private(
-        reinterpret_cast<const sockaddr_in*>(address)->sin_addr.s_addr);
-  return dovrik_netpolicy_ipv6_is_private(
-      &reinterpret_cast<const sockaddr_in6*>(address)->sin6_addr);
-}
-
 }  // namespace
 
 void dovrik_netpolicy_set(bool no_network, const char* allowlist, size_t max_response_bytes) {
@@ -101,9 +93,30 @@ int dovrik_netpolicy_ipv4_is_private(uint32_t address) {
 int dovrik_netpolicy_ipv6_is_private(const void* address) {
   in6_addr ip;
   memcpy(&ip, address, sizeof ip);
-  if (IN6_IS_ADDR_V4MAPPED(&ip)) return dovrik_netpolicy_ipv4_is_private(ip.s6_addr32[3]);
-  return IN6_IS_ADDR_UNSPECIFIED(&ip) || IN6_IS_ADDR_LOOPBACK(&ip) || IN6_IS_ADDR_LINKLOCAL(&ip) ||
-         (ip.s6_addr[0] & 0xfe) == 0xfc;
+  static constexpr struct {
+    uint8_t prefix[12];
+    size_t size;
+  } carriers[] = {
+      {{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xff, 0xff}, 12},  // mapped
+      {{}, 12},                                          // compatible, with :: and ::1
+      {{0, 0x64, 0xff, 0x9b}, 12},                       // NAT64
+      {{0x20, 0x02}, 2},                                 // 6to4
+  };
+  for (const auto& carrier : carriers) {
+    if (memcmp(ip.s6_addr, carrier.prefix, carrier.size) != 0) continue;
+    uint32_t inside;
+    memcpy(&inside, ip.s6_addr + carrier.size, sizeof inside);
+    return dovrik_netpolicy_ipv4_is_private(inside);
+  }
+  return IN6_IS_ADDR_LINKLOCAL(&ip) || (ip.s6_addr[0] & 0xfe) == 0xfc;
+}
+
+int dovrik_netpolicy_address_is_private(const sockaddr* address) {
+  if (address->sa_family == AF_INET)
+    return dovrik_netpolicy_ipv4_is_private(
+        reinterpret_cast<const sockaddr_in*>(address)->sin_addr.s_addr);
+  return dovrik_netpolicy_ipv6_is_private(
+      &reinterpret_cast<const sockaddr_in6*>(address)->sin6_addr);
 }
 
 int dovrik_netpolicy_host_is_private(const char* host) {
@@ -116,7 +129,7 @@ int dovrik_netpolicy_host_is_private(const char* host) {
   const std::unique_ptr<addrinfo, decltype(&dovrik_platform_resolve_free)> owner(
       list, dovrik_platform_resolve_free);
   for (; list; list = list->ai_next)
-    if (address_is_private(list->ai_addr)) return 1;
+    if (dovrik_netpolicy_address_is_private(list->ai_addr)) return 1;
   return 0;
 }
 
