@@ -42,6 +42,13 @@ void add_named_files(const dovrik_json_t* args, std::vector<std::string>* files)
       files->emplace_back(path);
 }
 
+// Who lets a URL be read has not agreed to have something sent there, or deleted.
+bool acts_on_url(const dovrik_json_t* args) {
+  const char* method = string_arg(args, "method");
+  return method && string_arg(args, "url") && strcmp(method, "GET") != 0 &&
+         strcmp(method, "HEAD") != 0;
+}
+
 bool restricts(int decision) {
   return decision == DOVRIK_PERM_DECISION_DENY || decision == DOVRIK_PERM_DECISION_MUST_ASK;
 }
@@ -96,7 +103,7 @@ void call_t::ask_rules(dovrik_perm_facts_t* facts) const {
   }
   // Who allowed this very call has also answered what a broader rule asks.
   facts->exact =
-      !restricts(decision) && !others && !target.is_part &&
+      !restricts(decision) && !others && !target.is_part && !acts_on_url(args) &&
       (book.allows_exactly(subject) || (target.is_file && book.allows_exactly(own.c_str())));
   facts->rule = facts->exact ? int(DOVRIK_PERM_DECISION_ALLOW) : decision;
 }
@@ -200,7 +207,7 @@ bool dovrik_tools_perm_can_remember(const dovrik_tool_def_t* def, const dovrik_j
   const auto files =
       std::count_if(std::begin(file_keys), std::end(file_keys),
                     [&](const char* key) { return string_arg(args, key) != nullptr; });
-  return files < 2 && !dovrik_bash_changes_surroundings(args);
+  return files < 2 && !acts_on_url(args) && !dovrik_bash_changes_surroundings(args);
 }
 
 const char* dovrik_tools_perm_stray_subject(const dovrik_tool_def_t* def,

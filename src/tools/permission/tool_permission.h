@@ -43,8 +43,8 @@ const char* dovrik_tools_perm_lasting_subject(const dovrik_tool_def_t* def,
                                               const dovrik_json_t* args,
                                               char path[DOVRIK_PATH_CAP]);
 // Does the subject tell so much of the call that approving it may hold for later ones? Not when the
-// call brings variables of its own, works outside the project, names a second file, or changes or
-// runs anything else.
+// call brings variables of its own, works outside the project, names a second file, does more
+// to a URL than read it, or changes or runs anything else.
 bool dovrik_tools_perm_can_remember(const dovrik_tool_def_t* def, const dovrik_json_t* args);
 // An argument that would count as the subject although the tool does not know it, or NULL. Such a
 // call would be judged by one thing and do another.
