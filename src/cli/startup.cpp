@@ -17,6 +17,7 @@
 #include "net/netpolicy.h"
 #include "packs/builtins.h"
 #include "packs/files/lsp_pack.h"
+#include "packs/web/web_connect.h"
 #include "servers/lsp/lsp_servers.h"
 #include "servers/mcp/mcp.h"
 #include "servers/mcp/mcp_loader.h"
@@ -108,8 +109,8 @@ void dovrik_startup_set_network_policy(dovrik_cli_options_t* options) {
   if (off && *off && *off != '0') options->no_network = 1;
   const char* max_bytes = getenv("DOVRIK_WEB_MAX_BYTES");
   const char* local = getenv("DOVRIK_WEB_ALLOW_LOCAL");
-  dovrik_netpolicy_set(options->no_network, getenv("DOVRIK_WEB_ALLOWED_HOSTS"),
-                       max_bytes ? strtoull(max_bytes, nullptr, 10) : 0);
+  dovrik_web_set_policy(options->no_network, getenv("DOVRIK_WEB_ALLOWED_HOSTS"),
+                        max_bytes ? strtoull(max_bytes, nullptr, 10) : 0);
   dovrik_netpolicy_set_allow_local(options->allow_local ||
                                    (local && *local && strchr("tT1", *local)));
 }

@@ -1,0 +1,220 @@
+// The tool web_save: a download that takes the destination's place only when it is complete.
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+#include "base/strutils.h"
+#include "packs/web/web_connect.h"
+#include "packs/web/web_tools.h"
+#include "term/keys.h"
+#include "tools/files/file_access.h"
+#include "tools/files/staging.h"
+#include "tools/permission/tool_permission.h"
+
+namespace {
+
+using view_t = std::string_view;
+
+constexpr const char* tool = "web_download";
+constexpr size_t usual_cap = 256 << 20;
+constexpr int max_redirects = 5;
+
+// Gathers the client's small pieces into large writes.
+struct sink_t {
+  int fd;
+  size_t cap;
+  size_t written = 0;
+  bool over_cap = false;
+  int error = 0;
+  std::string pending = {};
+
+  bool flush() {
+    for (view_t rest = pending; !rest.empty() && !error;) {
+      const ssize_t n = write(fd, rest.data(), rest.size());
+      if (n < 0 && errno != EINTR) error = errno;
+      if (n > 0) rest.remove_prefix(static_cast<size_t>(n));
+    }
+    pending.clear();
+    dovrik_term_poll();  // a quick server leaves no idle moment for the keys
+    return !error;
+  }
+};
+
+int dovrik_web_save_sink(const void* data, size_t len, void* user) {
+  sink_t& sink = *static_cast<sink_t*>(user);
+  const size_t fits = std::min(len, sink.cap - sink.written);
+  sink.pending.append(static_cast<const char*>(data), fits);
+  sink.written += fits;
+  sink.over_cap = fits < len;
+  return sink.over_cap || (sink.pending.size() >= 128 << 10 && !sink.flush()) ? -1 : 0;
+}
+
+// Where a Location leads from `from`; "" when that is no place to go.
+std::string resolve_location(const dovrik_url_t& from, std::string location) {
+  if (location.empty() || std::any_of(location.begin(), location.end(),
+                                      [](unsigned char c) { return c <= ' ' || c == 0x7f; }))
+    return "";
+  const std::string scheme = from.use_tls ? "https:" : "http:";
+  std::string origin = scheme + "//" + dovrik_web_host(from);
+  if (from.port != (from.use_tls ? 443 : 80)) origin += ":" + std::to_string(from.port);
+  const std::string path(from.path, strcspn(from.path, "?#"));
+  const size_t mark = strcspn(location.c_str(), ":/?#");
+  if (location[mark] == ':')
+    std::transform(&location[0], &location[mark], &location[0], dovrik_ascii_lower);
+  else if (location.starts_with("//"))
+    location = scheme + location;
+  else if (location[0] == '/')
+    location = origin + location;
+  else
+    location = origin + (mark == 0 ? path : path.substr(0, path.rfind('/') + 1)) + location;
+  dovrik_url_t parsed;
+  return dovrik_url_parse(location.c_str(), &parsed) == 0 ? location : "";
+}
+
+bool is_redirect(int status) {
+  return status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
+}
+
+// Steps return 0 or the result of the call.
+struct download_t {
+  const dovrik_pack_call_t& call;
+  const char* path;
+  std::string url;  // of the hop at hand
+  sink_t sink;
+  int status = 0, redirects = 0;
+
+  int run(int fd) {
+    sink.fd = fd;
+    do {
+      if (const int rc = hop()) return rc;
+    } while (is_redirect(status));
+    return sink.flush() ? 0 : write_failed(strerror(sink.error));
+  }
+
+  int write_failed(const char* reason) const {
+    return call.answer(-1, "web_download: write failed for %s: %s", path, reason);
+  }
+
+  int hop() {
+    dovrik_web_link_t link;
+    if (const int rc = dovrik_web_connect(call, tool, url, &link)) return rc;
+    dovrik_http_set_deadline(link.conn.get(), 0);
+    dovrik_http_response_t response = {};
+    int64_t length = -1;
+    const int rc = dovrik_http_get_stream_response(
+        link.conn.get(), link.url.path, "User-Agent: dovrik/web_download\r\nAccept: */*\r\n",
+        call.arena, &response, &length, dovrik_web_save_sink, &sink);
+    status = response.status;
+    if (rc == 0) return 0;
+    if (sink.error) return write_failed(strerror(sink.error));
+    if (sink.over_cap)
+      return call.answer(-1,
+                         "web_download: max_bytes_exceeded cap=%zu captured=%zu content_length=%s "
+                         "path=\"%s\"; no file written. Ask the user before raising "
+                         "DOVRIK_WEB_MAX_BYTES, or choose a narrower URL/source.",
+                         sink.cap, sink.written,
+                         length < 0 ? "unknown" : std::to_string(length).c_str(),
+                         dovrik_json_arena_escape(call.arena, path));
+    if (rc != DOVRIK_ERR_HTTP_STATUS)
+      return call.answer(-1, "GET %s failed (rc=%d, status=%d): %s", url.c_str(), rc, status,
+                         dovrik_web_reason(rc));
+    if (!is_redirect(status)) return call.answer(-1, "HTTP %d for %s", status, url.c_str());
+    return follow(link.url, dovrik_http_header_get(&response, "Location"));
+  }
+
+  int follow(const dovrik_url_t& from, const char* location) {
+    if (!location)
+      return call.answer(-1, "HTTP %d redirect without Location for %s", status, url.c_str());
+    if (redirects++ == max_redirects)
+      return call.answer(-1, "web_download: too many redirects for %s", call.str("url"));
+    const std::string next = resolve_location(from, location);
+    if (next.empty())
+      return call.answer(-1, "web_download: invalid redirect Location for %s", url.c_str());
+    if (!dovrik_tools_perm_may_touch(call.ctx, DOVRIK_TOUCH_FETCH, next.c_str(), call.str("url")))
+      return call.answer(DENY,
+                         "web_download: the permission rules do not let a redirect lead to %s",
+                         next.c_str());
+    url = next;
+    return 0;
+  }
+
+  int report() const {
+    const char* tail =
+        !redirects ? ""
+                   : dovrik_arena_sprintf(call.arena, R"(,"redirects":%d,"url":"%s")", redirects,
+                                          dovrik_json_arena_escape(call.arena, url.c_str()));
+    return call.answer(0, R"({"path":"%s","status":%d,"size":%zu%s})",
+                       dovrik_json_arena_escape(call.arena, path), status, sink.written,
+                       tail ? tail : "");
+  }
+
+  int preview() const {
+    dovrik_url_t parsed;
+    if (const int rc = dovrik_web_check(call, tool, url, &parsed)) return rc;
+    return call.answer(
+        0, "[dry_run] web_download: would GET %s://%s:%u%s → %s (cap=%zu bytes, timeout=%dms)",
+        parsed.use_tls ? "https" : "http", dovrik_web_host(parsed).c_str(), parsed.port,
+        parsed.path, path, sink.cap, dovrik_web_timeout_ms(call.args));
+  }
+
+  int save() {
+    const dovrik_tools_file_hold_t hold(call.ctx, path);
+    if (!hold) return call.answer(-1, "web_download: failed to acquire lock on %s", path);
+    dovrik_tools_staging_t staging;
+    int rc = 0;
+    if (!staging.write({path}, [&](int fd) { return (rc = run(fd)) == 0; })) {
+      if (rc != 0) return rc;
+      if (sink.fd >= 0) return write_failed(staging.failure().reason);
+      return call.answer(-1, "web_download: cannot create temporary file for '%s': %s", path,
+                         staging.failure().reason);
+    }
+    if (staging.commit(call.arena, nullptr) == 0) return report();
+    return call.answer(-1, "web_download: cannot replace '%s': %s", path, staging.failure().reason);
+  }
+};
+
+int dovrik_tool_web_save(const dovrik_pack_call_t& call) {
+  const std::string url(dovrik_pack_text(call.args, "url"));
+  if (url.empty()) return call.missing("url");
+  char path[DOVRIK_PATH_CAP];
+  if (const int rc =
+          dovrik_tools_resolve_path(tool, "save_to_path", call.str("save_to_path"),
+                                    dovrik_tools_path_check_write, path, call.arena, call.out_text))
+    return rc;
+  struct stat old;
+  if (lstat(path, &old) == 0 && !S_ISREG(old.st_mode))
+    return call.answer(-1, "web_download: cannot replace '%s': not a regular file", path);
+  download_t download = {call, path, url, {-1, dovrik_web_cap(call.args, usual_cap)}};
+  return call.dry_run() ? download.preview() : download.save();
+}
+
+}  // namespace
+
+const dovrik_tool_def_t dovrik_web_save_def = {
+    .name = "web_save",
+    .description =
+        "Download a URL via HTTP(S) GET, streaming the body directly to a file. Use this for "
+        "binary or large content where web_fetch's text return is wasteful. save_to_path is "
+        "checked against the write path policy. If max_bytes is exceeded, no final file is "
+        "written; ask the user before raising DOVRIK_WEB_MAX_BYTES or choose a narrower "
+        "URL/source.",
+    .parameters_schema =
+        R"({"type":"object","additionalProperties":false,"properties":{)"
+        R"("url":{"type":"string","description":"HTTP/HTTPS URL to fetch."},)"
+        R"("save_to_path":{"type":"string","description":"Absolute filesystem path. Body is )"
+        R"(written here. Subject to write path policy."},)"
+        R"("max_bytes":{"type":"integer","description":"Cap response size (defaults to network )"
+        R"(policy max, otherwise 256 MiB)."},)"
+        R"("timeout_ms":{"type":"integer","description":"Connect/read timeout in milliseconds )"
+        R"j((1000-600000, default 600000)"},)j"
+        R"("dry_run":{"type":"boolean","description":"If true, validate URL / host policy / )"
+        R"(write permission but do not connect or write. Returns a preview prefixed with )"
+        R"([dry_run]."})"
+        R"(},"required":["url","save_to_path"]})",
+    .handler = dovrik_pack_handler<dovrik_tool_web_save>,
+    .concurrency_safe = true,
+    .risk_level = DOVRIK_RISK_WRITE,
+    .permission_group = "web",
+    .touches = {.writes = "save_to_path", .fetches = "url"}};
