@@ -1,0 +1,44 @@
+// subcmd_gnu/documents/pdf_command.h — what the PDF commands share: options that are whole words
+// ("-layout"), opening the file, the range of pages, and failures with their reason.
+#pragma once
+
+#include <initializer_list>
+#include <vector>
+
+#include "pdf/file/pdf_doc.h"
+#include "subcmd_gnu/command.h"
+
+// An option sets `flag` or takes the next argument as `value`.
+struct dovrik_pdf_option_t {
+  dovrik_pdf_option_t(const char* name, bool* flag) : name(name), flag(flag) {}
+  dovrik_pdf_option_t(const char* name, const char** value) : name(name), value(value) {}
+
+  const char* name;
+  bool* flag = nullptr;
+  const char** value = nullptr;
+};
+
+// Reads the arguments after argv[word], the command's name; there must be an operand. Returns -1 to
+// go on, or the exit code once it has answered "-h", "--help" or a mistake with the usage text.
+int dovrik_pdf_command_parse(const dovrik_command_t& command, const char* usage, int argc,
+                             char** argv, int word,
+                             std::initializer_list<dovrik_pdf_option_t> options,
+                             std::vector<const char*>* operands);
+
+// Says the formatted line and, in a second one, the library's reason for `rc`. Returns 1.
+int dovrik_pdf_command_fail(const dovrik_command_t& command, int rc, const char* format, ...)
+    __attribute__((format(printf, 3, 4)));
+
+// Opens the file, and unlocks it when there is a password. Says why not and returns NULL.
+dovrik_pdf_doc_ptr_t dovrik_pdf_command_open(const dovrik_command_t& command, const char* path,
+                                             const char* password);
+
+// The values of "-f" and "-l", NULL where not given.
+struct dovrik_pdf_range_t {
+  const char* first = nullptr;
+  const char* last = nullptr;
+
+  bool check(const dovrik_command_t& command) const;  // false once it has said what is wrong
+  size_t begin(size_t page_count) const;              // page indexes, the end exclusive
+  size_t end(size_t page_count) const;
+};
