@@ -67,14 +67,13 @@ std::string_view dovrik_lsp_text_t::line(int number) const {
 int dovrik_lsp_text_t::byte_column(dovrik_lsp_position_t at, dovrik_lsp_units_t units) const {
   const std::string_view text = line(at.line);
   const size_t wanted = size_t(std::max(at.character, 0));
-  if (units == DOVRIK_LSP_UTF8)
-    return int(dovrik_utf8_safe_len_n(text.data(), text.size(), wanted));
-  if (cursor_.line != at.line || cursor_.units > wanted) cursor_ = {at.line, 0, 0};
+  if (cursor_.line != at.line || cursor_.counting != units || cursor_.units > wanted)
+    cursor_ = {at.line, units, 0, 0};
   while (cursor_.bytes < text.size()) {
     const size_t bytes = character_bytes(text, cursor_.bytes);
     const size_t next = cursor_.units + character_units(bytes, units);
     if (next > wanted) break;
-    cursor_ = {at.line, cursor_.bytes + bytes, next};
+    cursor_ = {at.line, units, cursor_.bytes + bytes, next};
   }
   return int(cursor_.bytes);
 }

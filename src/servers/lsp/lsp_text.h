@@ -43,6 +43,7 @@ class dovrik_lsp_text_t {
   // Where the last conversion ended, so that many edits of one long line take linear time.
   mutable struct {
     int line = -1;
+    dovrik_lsp_units_t counting = DOVRIK_LSP_UTF8;
     size_t bytes = 0, units = 0;
   } cursor_;
 };
