@@ -156,14 +156,21 @@ int dovrik_dns_class_number(const char* text, uint16_t* out) {
 
 std::string dovrik_dns_rdata_to_text(const dovrik_dns_msg_t& msg, const dovrik_dns_rr_t& rr,
                                      bool generic) {
-  std::string text;
-  if (const named_t* type = find(types, rr.type); type && type->form && !generic) {
+  std::string text, bytes(msg.rdata(rr));
+  if (const named_t* type = find(types, rr.type); type && type->form) {
     dovrik_dns_reader_t in(msg, rr);
-    for (const char field : std::string_view(type->form)) append_field(&text, field, in);
-    if (in.ok() && !in.left()) return text.substr(1);
+    std::string expanded;  // a pointer means nothing outside its message
+    for (const char field : std::string_view(type->form)) {
+      dovrik_dns_reader_t before = in;
+      append_field(&text, field, in);
+      if (generic && field == 'n') expanded += dovrik_dns_name_encode(before.name());
+      if (generic && field != 'n') expanded += before.bytes(in.at() - before.at());
+    }
+    if (in.ok() && !in.left() && !generic) return text.substr(1);
+    if (in.ok() && !in.left()) bytes = expanded;
   }
-  text = "\\# " + std::to_string(rr.rdlength);
-  append_hex(&text, msg.rdata(rr), " ", lower_digits);
+  text = "\\# " + std::to_string(bytes.size());
+  append_hex(&text, bytes, " ", lower_digits);
   return text;
 }
 

@@ -11,11 +11,13 @@ namespace {
 const struct {
   uint16_t type;
   std::string data, text;
+  bool generic = false;
 } records[] = {
     {1, "\1\2\3\4", "1.2.3.4"},
     {1, "\1\2\3\4\xff", "\\# 5 01 02 03 04 ff"},
     {28, std::string(15, '\0') + "\1", "::1"},
     {15, "\0\12\4mail\xc0\14"s, "10 mail.a.test."},
+    {15, "\0\12\xc0\16"s, "\\# 8 00 0a 04 74 65 73 74 00", true},
     {2, "\0"s, "."},
     {5, "\5a.\33 b\0"s, "a\\.\\027\\032b."},
     {5, "\3abc", "\\# 4 03 61 62 63"},  // would end in the record after it
@@ -41,7 +43,7 @@ void test_records() {
     const std::string wire = dovrik_test_reply(
         query, 0, {dovrik_test_rr("a", c.type, c.data), dovrik_test_rr(".", 1, "")});
     dovrik_test_ok(dovrik_dns_message_parse(wire, false, &msg) == 0 &&
-                       dovrik_dns_rdata_to_text(msg, msg.answers[0], false) == c.text,
+                       dovrik_dns_rdata_to_text(msg, msg.answers[0], c.generic) == c.text,
                    ("data of type " + dovrik_dns_type_name(c.type)).c_str());
   }
 }
