@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstring>
 #include <utility>
 
@@ -24,7 +25,7 @@ using stamp_t = std::array<int64_t, 4>;  // all zero: there is no file
 struct {
   dovrik_arena_t* arena;
   stamp_t stamp;
-  bool dirty;
+  std::atomic<bool> dirty;  // the store may be used from any thread
 } loader;
 
 stamp_t stamp_now() {
@@ -178,7 +179,7 @@ void dovrik_mcp_loader_cleanup() {
 int dovrik_mcp_loader_mtime_changed() {
   const stamp_t now = stamp_now();
   const bool differs = std::exchange(loader.stamp, now) != now;
-  return std::exchange(loader.dirty, false) || differs;
+  return loader.dirty.exchange(false) || differs;
 }
 
 void dovrik_mcp_loader_mark_dirty() {
