@@ -56,7 +56,8 @@ std::string calls_json(const dovrik_model_reply_t& reply, int number) {
 }
 
 // A reply or a piece of one; `message` is the JSON of its "message" or "delta".
-std::string completion(const char* key, const std::string& message, const char* finish) {
+std::string completion(const char* key, const std::string& message, const char* finish,
+                       size_t prompt_tokens = 0) {
   const std::string choice = json([&](dovrik_json_buf_t* w) {
     raw_member(w, "index", "0");
     raw_member(w, key, message);
@@ -67,7 +68,9 @@ std::string completion(const char* key, const std::string& message, const char* 
     member(w, "id", "scripted");
     raw_member(w, "choices", "[" + choice + "]");
     if (finish)
-      raw_member(w, "usage", R"({"prompt_tokens":100,"completion_tokens":20,"total_tokens":120})");
+      raw_member(
+          w, "usage",
+          R"({"completion_tokens":20,"prompt_tokens":)" + std::to_string(prompt_tokens) + "}");
   });
 }
 
@@ -101,7 +104,8 @@ std::string quoted(std::string_view text) {
 }
 
 // False when the connection is to be closed.
-bool send_stream(int fd, const dovrik_model_reply_t& reply, const char* finish, int number) {
+bool send_stream(int fd, const dovrik_model_reply_t& reply, const char* finish, int number,
+                 size_t prompt_tokens) {
   dovrik_loopback_send(fd,
                        "HTTP/1.1 200 OK\r\nContent-Type: text/event-stream\r\n"
                        "Transfer-Encoding: chunked\r\n\r\n");
@@ -118,7 +122,7 @@ bool send_stream(int fd, const dovrik_model_reply_t& reply, const char* finish, 
   if (!reply.calls.empty())
     send_event(fd, completion("delta", delta("tool_calls", calls_json(reply, number)), nullptr));
   if (!pause_reply(fd, reply.pause_ms)) return false;
-  send_event(fd, completion("delta", "{}", finish));
+  send_event(fd, completion("delta", "{}", finish, prompt_tokens));
   send_event(fd, "[DONE]");
   dovrik_loopback_send(fd, "0\r\n\r\n");
   return true;
@@ -142,6 +146,27 @@ dovrik_model_question_t read_question(const dovrik_json_t* request) {
     question.result = role == "tool" ? text_of(message) : "";
   }
   return question;
+}
+
+bool calls_and_results_match(const dovrik_json_t* request) {
+  const dovrik_json_t* messages = dovrik_json_object_get(request, "messages");
+  std::vector<std::string> open;
+  for (size_t i = 0; const dovrik_json_t* message = dovrik_json_array_get(messages, i); i++) {
+    const char* answers = dovrik_json_str(dovrik_json_object_get(message, "tool_call_id"), nullptr);
+    if (answers ? std::erase(open, answers) != 1 : !open.empty()) return false;
+    const dovrik_json_t* calls = dovrik_json_object_get(message, "tool_calls");
+    for (size_t k = 0; const dovrik_json_t* call = dovrik_json_array_get(calls, k); k++)
+      open.push_back(dovrik_json_str(dovrik_json_object_get(call, "id"), ""));
+  }
+  return open.empty();
+}
+
+// Why a strict server would not take the request; null when it would.
+const char* objection(const dovrik_json_t* request, size_t prompt_tokens, size_t window) {
+  const auto reply_tokens =
+      static_cast<size_t>(dovrik_json_int(dovrik_json_object_get(request, "max_tokens"), 0));
+  if (prompt_tokens + reply_tokens > window) return "prompt is too long";
+  return calls_and_results_match(request) ? nullptr : "calls and results do not match";
 }
 
 }  // namespace
@@ -182,6 +207,12 @@ bool dovrik_model_server_t::answer_chat(int fd, const std::string& body) {
     send_whole(fd, 400, R"({"error":{"message":"the request is no JSON"}})");
     return true;
   }
+  const size_t prompt_tokens = window_ > 0 ? body.size() * 2 / 7 : 100;
+  if (const char* why = window_ > 0 ? objection(request, prompt_tokens, window_) : nullptr) {
+    refusals_++;
+    send_whole(fd, 400, delta("error", delta("message", quoted(why))));
+    return true;
+  }
   dovrik_model_question_t question = read_question(request);
   question.body = body;
   dovrik_model_reply_t reply;
@@ -198,7 +229,7 @@ bool dovrik_model_server_t::answer_chat(int fd, const std::string& body) {
     return true;
   }
   if (dovrik_json_bool(dovrik_json_object_get(request, "stream"), 0))
-    return send_stream(fd, reply, finish, question.number);
+    return send_stream(fd, reply, finish, question.number, prompt_tokens);
   send_whole(fd, 200,
              completion("message", json([&](dovrik_json_buf_t* w) {
                           member(w, "role", "assistant");
@@ -206,6 +237,6 @@ bool dovrik_model_server_t::answer_chat(int fd, const std::string& body) {
                           if (!reply.calls.empty())
                             raw_member(w, "tool_calls", calls_json(reply, question.number));
                         }),
-                        finish));
+                        finish, prompt_tokens));
   return true;
 }

@@ -2,6 +2,7 @@
 // script: for tests of the agent, and for showing it at work without a key.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <mutex>
 #include <string>
@@ -40,6 +41,12 @@ class dovrik_model_server_t {
   // One reply a request; the last one stands for all further requests.
   explicit dovrik_model_server_t(std::vector<dovrik_model_reply_t> replies);
 
+  // From now on it is as strict as a real one: it refuses a request that takes more than `tokens`
+  // with its reply, and one with a call without result or a result without call. A token is 3.5
+  // bytes of the body, and replies report that. Refusals never reach the script.
+  void enforce_window(size_t tokens) { window_ = tokens; }
+  int refusals() const { return refusals_; }
+
   const char* base() const { return base_.c_str(); }  // "http://127.0.0.1:PORT/v1"
   std::vector<std::string> requests() const;          // bodies of the chat requests so far
 
@@ -48,6 +55,8 @@ class dovrik_model_server_t {
   bool answer_chat(int fd, const std::string& body);  // false: close the connection
 
   script_t script_;
+  std::atomic<size_t> window_ = 0;
+  std::atomic<int> refusals_ = 0;
   std::vector<std::string> requests_;
   mutable std::mutex lock_;
   std::string base_;
