@@ -8,20 +8,26 @@
 #include <cstring>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
+#include "agent/compact/compact_front.h"
+#include "agent/compact/compaction.h"
+#include "agent/subagents/turn_review.h"
+#include "agent/tool_offer.h"
 #include "agent/turn.h"
 #include "agent/turn_calls.h"
 #include "agent/turn_commands.h"
 #include "agent/turn_output.h"
-#include "agent/turn_request.h"
+#include "agent/turn_room.h"
+#include "agent/turn_state.h"
 #include "api/api.h"
 #include "base/arena.h"
 #include "base/io_interrupt.h"
-#include "base/utf8.h"
 #include "state/context.h"
 #include "state/session.h"
 #include "state/session_memory.h"
+#include "state/shared_memory.h"
 #include "tools/tool_registry.h"
 
 // --- Settings ---
@@ -79,6 +85,11 @@ void dovrik_harness_config_apply(dovrik_harness_config_t* config, const dovrik_c
   config->stop_auto_continue_max = s.stop_auto_continue_max;
 }
 
+dovrik_perm_ctx_t dovrik_harness_permissions(const dovrik_harness_config_t* config) {
+  return {config->auto_approve, config->permission_mode, config->rules, config->rule_count,
+          config->session_rules};
+}
+
 void dovrik_harness_model_caps(const dovrik_api_config_t* api, dovrik_api_caps_t* out) {
   *out = dovrik_api_caps_now(api->model);
   const struct {
@@ -106,29 +117,6 @@ bool dovrik_turn_interrupted(const dovrik_turn_t* turn) {
 }
 
 namespace {
-
-// --- The task state: what the conversation is about, for summaries and after a crash ---
-
-// The first item in one of the states, null without one.
-const char* todo_in(const dovrik_session_t* session, const char* status) {
-  for (int i = 0; i < dovrik_session_todo_count(session); i++)
-    if (strcmp(dovrik_session_todo_status(session, i), status) == 0)
-      return dovrik_session_todo_content(session, i);
-  return nullptr;
-}
-
-void update_task_state(const dovrik_turn_t* turn) {
-  dovrik_task_state_t* state = dovrik_context_task_state(turn->context);
-  const char* next = todo_in(turn->session, "in_progress") ?: todo_in(turn->session, "pending");
-  dovrik_utf8_copy(state->next_action, sizeof state->next_action, next ? next : "");
-  size_t count;
-  const dovrik_context_file_t* files = dovrik_context_files(turn->context, &count);
-  std::string modified;
-  for (const dovrik_context_file_t& file : std::span(files, count))
-    if (file.modified) modified += std::string(file.path) + "\n";
-  if (!modified.empty()) modified.pop_back();
-  dovrik_utf8_copy(state->files_modified, sizeof state->files_modified, modified);
-}
 
 // --- The model's reply ---
 
@@ -202,16 +190,9 @@ constexpr int length_continues_max = 3;
 // The items that the model has not finished, "" when it may stop.
 std::string open_items(const dovrik_turn_t* turn) {
   const dovrik_harness_config_t* config = turn->config;
-  std::string items;
-  if (!config->stop_auto_continue || config->no_tools ||
-      turn->todo_continues >= config->stop_auto_continue_max)
-    return items;
-  for (int i = 0; i < dovrik_session_todo_count(turn->session); i++) {
-    const char* status = dovrik_session_todo_status(turn->session, i);
-    if (strcmp(status, "pending") != 0 && strcmp(status, "in_progress") != 0) continue;
-    items += std::string("\n- ") + dovrik_session_todo_content(turn->session, i);
-  }
-  return items;
+  const bool may_stop = !config->stop_auto_continue || config->no_tools ||
+                        turn->todo_continues >= config->stop_auto_continue_max;
+  return may_stop ? "" : dovrik_session_todo_open(turn->session);
 }
 
 int continue_or_end(dovrik_turn_t* turn, const dovrik_api_response_t& response) {
@@ -219,19 +200,15 @@ int continue_or_end(dovrik_turn_t* turn, const dovrik_api_response_t& response) 
   if (full && response.content_len > 0 && turn->config->max_tokens_auto_continue &&
       turn->length_continues < length_continues_max) {
     turn->length_continues++;
-    dovrik_context_add_user(turn->context, "Continue exactly where you stopped.");
+    dovrik_context_add_user(turn->context, DOVRIK_NUDGE_LENGTH);
     return DOVRIK_TURN_GOES_ON;
   }
   if (const std::string items = open_items(turn); !items.empty()) {
     turn->todo_continues++;
-    const std::string text =
-        "These items of the todo list are open. Finish them, or update the list if they are done "
-        "or cannot be done now:" +
-        items;
-    dovrik_context_add_user(turn->context, text.c_str());
+    dovrik_context_add_user(turn->context, (DOVRIK_NUDGE_TODO + items).c_str());
     return DOVRIK_TURN_GOES_ON;
   }
-  if (response.content_len > 0) return DOVRIK_TURN_ENDS;
+  if (response.content_len > 0) return dovrik_turn_review(turn);
   if (!turn->asked_again) {
     turn->asked_again = true;
     return DOVRIK_TURN_GOES_ON;
@@ -251,13 +228,11 @@ int check_limit(dovrik_turn_t* turn) {
 }
 
 // The model may have changed since the last round, and so may what is known about it.
-void look_at_model(dovrik_turn_t* turn) {
-  const dovrik_api_config_t* api = turn->config->api;
-  dovrik_harness_model_caps(api, &turn->caps);
-  dovrik_context_set_window(turn->context,
-                            static_cast<size_t>(std::max(turn->caps.context_limit, 0)));
-  if (api->context_bytes_per_token > 0)
-    dovrik_context_set_bytes_per_token(turn->context, api->context_bytes_per_token);
+void look_at_model(dovrik_turn_t* turn, dovrik_arena_t* arena) {
+  dovrik_harness_model_caps(turn->config->api, &turn->caps);
+  turn->tools = dovrik_tool_offer(turn->config, &turn->caps, arena);
+  dovrik_compact_measure(turn->context, turn->config, &turn->caps,
+                         dovrik_tool_offer_bytes(turn->tools));
 }
 
 bool only_suggests(const reply_t& reply) {
@@ -273,9 +248,10 @@ int run_calls(dovrik_turn_t* turn, const reply_t& reply) {
   if (const int rc = dovrik_turn_run_calls(turn, reply.calls); rc != DOVRIK_TURN_GOES_ON) return rc;
   dovrik_turn_verify(turn);
   dovrik_context_refresh_files(turn->context, true);
-  update_task_state(turn);
+  dovrik_turn_note_progress(turn);
   dovrik_session_memory_save(turn->config->memory_path, turn->session);
-  return only_suggests(reply) ? DOVRIK_TURN_ENDS : DOVRIK_TURN_GOES_ON;
+  if (only_suggests(reply)) return dovrik_turn_review(turn);
+  return turn->config->compact.preemptive ? dovrik_turn_make_room(turn) : +DOVRIK_TURN_GOES_ON;
 }
 
 int run_round(dovrik_turn_t* turn) {
@@ -283,14 +259,16 @@ int run_round(dovrik_turn_t* turn) {
   if (const int rc = check_limit(turn)) return rc;
   const dovrik_arena_scope_t arena;
   if (!arena) return DOVRIK_ERR_CONTEXT_NOMEM;
-  look_at_model(turn);
+  look_at_model(turn, arena);
   dovrik_turn_run_change_hook(turn);
   if (const int rc = dovrik_attachments_deliver(turn->attachments, turn->context, &turn->caps))
     return rc;
   dovrik_context_refresh_files(turn->context, false);
 
+  if (const int rc = dovrik_turn_make_room(turn); rc != DOVRIK_TURN_GOES_ON) return rc;
+
   reply_t reply = {};
-  if (const int rc = dovrik_turn_ask(turn, arena, &reply.response)) return rc;
+  if (const int rc = dovrik_turn_ask_fitting(turn, arena, &reply.response)) return rc;
   if (turn->hooks.on_response) turn->hooks.on_response();
   read_calls(turn, arena, &reply);
   if (const int rc = store(turn, reply)) return rc;
@@ -301,19 +279,20 @@ void begin(dovrik_turn_t* turn) {
   const dovrik_harness_config_t* config = turn->config;
   if (!dovrik_context_system(turn->context))
     dovrik_context_set_system(turn->context, config->system_prompt);
-  dovrik_task_state_t* state = dovrik_context_task_state(turn->context);
-  if (const char* question = dovrik_context_question(turn->context))
-    dovrik_utf8_copy(state->objective, sizeof state->objective, question);
+  const size_t last = dovrik_context_message_count(turn->context) - 1;
+  const dovrik_api_message_t* question = dovrik_context_message(turn->context, last);
+  if (question && question->role == DOVRIK_API_ROLE_USER) turn->compactor->prompt = last;
+  dovrik_turn_note_objective(turn);
   turn->request_limit = config->max_rounds > 0 ? config->max_rounds : 100;
 }
 
 // Interrupts and aborts are the user's own doing and need no report.
 void report_error(const dovrik_turn_t* turn, int rc) {
   if (rc > -1000 || rc == DOVRIK_ERR_API_INTERRUPTED || rc == DOVRIK_ERR_HARNESS_ABORTED) return;
-  const char* text = rc == DOVRIK_ERR_API_CONTEXT_OVERFLOW
-                         ? "The conversation no longer fits the model's context window"
-                         : nullptr;
-  if (turn->hooks.on_error) turn->hooks.on_error(rc, text, turn->hooks.user);
+  const bool full = rc == DOVRIK_ERR_API_CONTEXT_OVERFLOW;
+  const std::string text = full ? dovrik_turn_overflow_text(turn) : "";
+  if (turn->hooks.on_error)
+    turn->hooks.on_error(rc, full ? text.c_str() : nullptr, turn->hooks.user);
 }
 
 int* interrupt_of(dovrik_session_t* session) {
@@ -326,13 +305,26 @@ int* interrupt_of(dovrik_session_t* session) {
 int dovrik_harness_run(dovrik_session_t* session, dovrik_harness_config_t* config,
                        const dovrik_harness_hooks_t* hooks) {
   if (!session || !session->context || !config || !config->api) return -EINVAL;
+  dovrik_turn_work_t work;
+  session->agent = dovrik_agentq_join(session->events, "coordinator");
+  const int rc = dovrik_turn_run(session, config, hooks, &work);
+  dovrik_agentq_leave(session->events, std::exchange(session->agent, 0));
+  return rc;
+}
+
+int dovrik_turn_run(dovrik_session_t* session, dovrik_harness_config_t* config,
+                    const dovrik_harness_hooks_t* hooks, dovrik_turn_work_t* work) {
   const dovrik_arena_scope_t arena;
   if (!arena) return DOVRIK_ERR_CONTEXT_NOMEM;
+  dovrik_compactor_t compactor(session, config);
   dovrik_turn_t turn = {.session = session,
                         .config = config,
                         .context = session->context,
                         .hooks = {},
-                        .interrupt = interrupt_of(session)};
+                        .interrupt = interrupt_of(session),
+                        .work = work,
+                        .compactor = &compactor};
+  session->turn = &turn;
   turn.hooks = hooks ? *hooks : dovrik_turn_presenter_hooks(&turn);
   turn.attachments = dovrik_harness_attach_queue_new(arena);
   const dovrik_interrupt_scope_t bound(turn.interrupt);
@@ -342,6 +334,9 @@ int dovrik_harness_run(dovrik_session_t* session, dovrik_harness_config_t* confi
   do rc = run_round(&turn);
   while (rc == DOVRIK_TURN_GOES_ON);
 
+  if (rc == 0) dovrik_turn_tidy_up(&turn);
+  session->turn = nullptr;
+  work->rounds = turn.requests;
   dovrik_harness_attach_queue_clear(turn.attachments);
   report_error(&turn, rc);
   if (turn.hooks.on_turn_end) turn.hooks.on_turn_end(rc, turn.hooks.user);

@@ -42,7 +42,7 @@ struct dovrik_compact_opts_t {
   int middle_zone_turns;
   int medium_compression;
   int high_compression;
-  bool locked;  // the caller counts messages: change none of them
+  bool locked;  // no compaction at all, and the task state stays as it is
 };
 
 // Everything that shapes a turn. The caller owns what the pointers name and may change it between
@@ -51,6 +51,7 @@ struct dovrik_harness_config_t {
   dovrik_api_config_t* api;
   const char* system_prompt;  // used when the conversation has none
   bool no_tools, no_network, no_stream;
+  bool dry_run;                  // changing tools only preview
   const char* tool_schema_mode;  // "full" or "compact"
   int verbosity;
   int max_rounds;
@@ -107,6 +108,9 @@ void dovrik_harness_config_init(dovrik_harness_config_t* config);
 // Copies what a turn takes from the configuration: modes, limits, hooks, compaction, continuation.
 // Strings point into `settings`. For turns of every kind, before each of them.
 void dovrik_harness_config_apply(dovrik_harness_config_t* config, const dovrik_config_t* settings);
+
+// What decides the calls of such a turn.
+dovrik_perm_ctx_t dovrik_harness_permissions(const dovrik_harness_config_t* config);
 
 // Called on the thread that runs the turn. Empty slots are skipped.
 struct dovrik_harness_hooks_t {

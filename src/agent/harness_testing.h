@@ -41,6 +41,13 @@ inline void dovrik_test_register_tool(const char* name, bool reads, dovrik_test_
 struct dovrik_test_turn_t {
   explicit dovrik_test_turn_t(std::vector<dovrik_model_reply_t> replies)
       : server(std::move(replies)) {
+    set_up();
+  }
+  explicit dovrik_test_turn_t(dovrik_model_server_t::script_t script) : server(std::move(script)) {
+    set_up();
+  }
+
+  void set_up() {
     api.api_base = server.base();
     api.model = "scripted";
     dovrik_harness_config_init(&config);

@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "agent/harness_testing.h"
+#include "agent/subagents/subagent.h"
 #include "selftest/tap.h"
 
 namespace {
@@ -35,10 +36,39 @@ dovrik_presenter_t recorder(std::string* log) {
   return presenter;
 }
 
+// Two subagents, which read one file each, inside one call.
+std::string log_of_subagents(bool parallel) {
+  dovrik_test_turn_t turn([](const dovrik_model_question_t& q) -> dovrik_model_reply_t {
+    if (!q.result.empty()) return {.text = "found " + q.question};
+    if (q.question == "hi") return {.calls = {{"delegate", "{}", "outer"}}};
+    return {.calls = {{"read_file", R"({"x":")" + q.question + "\"}"}}};
+  });
+  std::string log;
+  dovrik_presenter_t presenter = recorder(&log);
+  presenter.tool_line = [](const char* text, size_t, int, void* user) {
+    *static_cast<std::string*>(user) += *text == '[' ? "ended " : "line ";
+  };
+  turn.config.presenter = &presenter;
+  turn.config.parallel = parallel;
+  turn.run("hi");
+  return log;
+}
+
+std::string delegate(const std::string&, dovrik_tool_ctx_t* ctx) {
+  dovrik_subagent_plan_t plans[2];
+  std::string text;
+  for (int i = 0; i < 2; i++)
+    dovrik_subagent_plan(ctx->session->turn, {.prompt = i ? "b" : "a", .explore = true}, &plans[i],
+                         &text);
+  for (const auto& result : dovrik_subagents_run(ctx->session->turn, plans))
+    text += "," + result.output;
+  return text;
+}
+
 }  // namespace
 
 int test_presenter_fanout() {
-  dovrik_test_plan(2);
+  dovrik_test_plan(4);
   dovrik_test_register_tool("read_file", true, [](const std::string& x, dovrik_tool_ctx_t* ctx) {
     return (meet() && !ctx->presenter ? "=" : "alone ") + x;
   });
@@ -58,5 +88,10 @@ int test_presenter_fanout() {
                      "+call_1_3 -call_1_3=d ",
                  "the presenter sees begin and end of each in order");
   if (!log.starts_with("+call_1_0 -call_1_0=a")) printf("# got %s\n", log.c_str());
+  dovrik_test_register_tool("delegate", false, delegate);
+  dovrik_test_ok(log_of_subagents(false) == "+outer line line -outer,found a,found b ",
+                 "the calls of subagents are lines in their caller's box");
+  dovrik_test_ok(log_of_subagents(true) == "+outer ended ended -outer,found a,found b ",
+                 "those on threads draw nothing themselves, and answer in order");
   return dovrik_test_done();
 }

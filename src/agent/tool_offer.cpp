@@ -167,3 +167,10 @@ std::span<const dovrik_api_tool_t> dovrik_tool_offer(const dovrik_harness_config
   }
   return {offer, count};
 }
+
+size_t dovrik_tool_offer_bytes(std::span<const dovrik_api_tool_t> tools) {
+  size_t bytes = 0;
+  for (const dovrik_api_tool_t& tool : tools)
+    bytes += strlen(tool.name) + strlen(tool.description ?: "") + strlen(tool.parameters ?: "");
+  return bytes;
+}

@@ -17,6 +17,9 @@ std::span<const dovrik_api_tool_t> dovrik_tool_offer(const dovrik_harness_config
                                                      const dovrik_api_caps_t* caps,
                                                      dovrik_arena_t* arena);
 
+// What they add to a request.
+size_t dovrik_tool_offer_bytes(std::span<const dovrik_api_tool_t> tools);
+
 // A schema without its descriptions, the first sentence of a text; the original when they cannot be
 // made.
 const char* dovrik_tool_offer_short_schema(const char* schema, dovrik_arena_t* arena);

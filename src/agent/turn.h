@@ -1,15 +1,33 @@
 // agent/turn.h — a running turn, as the modules of the turn loop share it. Internal to this folder.
 #pragma once
 
+#include <span>
 #include <string>
+#include <vector>
 
 #include "agent/harness.h"
 #include "api/api_capability.h"
+
+class dovrik_compactor_t;
+struct dovrik_api_tool_t;
 
 // What the steps of a turn return beside negative result codes.
 enum : int {
   DOVRIK_TURN_ENDS = 0,
   DOVRIK_TURN_GOES_ON = 1,
+};
+
+// What a turn has done, its subagents included.
+struct dovrik_turn_work_t {
+  int rounds = 0;                       // its own
+  bool changed = false;                 // files, perhaps: commands don't tell
+  std::vector<std::string> files = {};  // that tools changed, each once
+  std::string diffs = {};  // of those changes, plain; the first ones when there are many
+  bool diffs_cut = false;
+
+  void add_file(const std::string& path);
+  void add_diff(const std::string& diff);
+  std::string shown_diffs() const;  // with a note when some are missing
 };
 
 struct dovrik_turn_t {
@@ -18,11 +36,15 @@ struct dovrik_turn_t {
   dovrik_context_t* context;
   dovrik_harness_hooks_t hooks;  // the caller's, or the presenter's
   int* interrupt;                // of the user's own session, also in subagents
-  dovrik_api_caps_t caps = {};   // of the model that the present round asks
+  dovrik_turn_work_t* work;
+  dovrik_compactor_t* compactor;
+  dovrik_api_caps_t caps = {};                    // of the model that the present round asks
+  std::span<const dovrik_api_tool_t> tools = {};  // that it offers
   dovrik_attach_queue_t* attachments = nullptr;
   int requests = 0, request_limit = 0;
 
   // Calls
+  const char* call_id = "";      // of the one that runs on this thread
   std::string last_call = {};    // name and arguments
   std::string last_result = {};  // of whichever call
   int repeats = 0;               // of that call in a row, with the same result
@@ -36,11 +58,20 @@ struct dovrik_turn_t {
   size_t content_shown = 0;
   int64_t started_ms = 0, first_token_ms = -1;
   bool aborted = false;  // by a callback
+  bool has_media = false;
+  std::string inbox = {};  // reminder lines from other agents, until a request with them succeeds
 
   // Continuations
   int length_continues = 0, todo_continues = 0;
-  bool asked_again = false;
+  bool asked_again = false, reviewed = false;
   std::string verify_output = {};  // of the last failure
 };
+
+// dovrik_harness_run for a caller that wants to know what was done.
+int dovrik_turn_run(dovrik_session_t* session, dovrik_harness_config_t* config,
+                    const dovrik_harness_hooks_t* hooks, dovrik_turn_work_t* work);
+
+// Notes a file that a tool of this turn or of one of its subagents has changed.
+void dovrik_turn_note_change(dovrik_turn_t* turn, const std::string& path);
 
 bool dovrik_turn_interrupted(const dovrik_turn_t* turn);

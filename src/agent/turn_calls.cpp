@@ -15,10 +15,12 @@
 #include "state/context.h"
 #include "state/rollout.h"
 #include "state/session.h"
-#include "text/context_patch.h"
+#include "term/foreign_text.h"
 #include "tools/permission/tool_paths.h"
+#include "tools/permission/tool_touches.h"
 #include "tools/tool_class.h"
 #include "tools/tool_dispatch.h"
+#include "tools/tool_output.h"
 
 namespace {
 
@@ -77,45 +79,42 @@ const refusal_t* refusal_of(const dovrik_turn_t* turn, const dovrik_turn_call_t&
 
 // --- After a call ---
 
-void note_path(dovrik_context_t* context, const char* path, dovrik_context_touch_t how) {
-  char absolute[DOVRIK_PATH_CAP];
-  if (path && dovrik_tools_path_normalize(path, absolute) == 0)
-    dovrik_context_note_file(context, absolute, how);
+// Calls that only preview change nothing.
+bool is_preview(const dovrik_turn_t* turn, const dovrik_json_t* args) {
+  return turn->config->dry_run || dovrik_tools_arg_dry_run(args);
 }
 
-// Looks for paths in the arguments themselves and in the objects of their arrays.
-void note_paths(dovrik_context_t* context, const dovrik_json_t* args, dovrik_context_touch_t how,
-                bool nested) {
-  for (const char* key : {"file_path", "path", "destination"})
-    note_path(context, dovrik_json_str(dovrik_json_object_get(args, key), nullptr), how);
-  if (nested || !args || args->type != DOVRIK_JSON_OBJECT) return;
-  for (const auto& member : std::span(args->object.members, args->object.count))
-    for (size_t i = 0; const auto* item = dovrik_json_array_get(&member.value, i); i++)
-      note_paths(context, item, how, true);
-}
-
-void note_files(dovrik_context_t* context, const dovrik_turn_call_t& call) {
-  const int klass = state_class(call.def);
-  if (klass != FS_READ && klass != FS_WRITE) return;
-  const dovrik_arena_scope_t scratch;
-  dovrik_json_t* args;
-  if (!scratch || dovrik_json_parse(call.call.arguments, 0, scratch, &args) != 0) return;
+void note_files(dovrik_turn_t* turn, const dovrik_turn_call_t& call, const dovrik_json_t* args) {
   const bool reads = is_named(call, "read_file") || is_named(call, "hex_dump");
-  const auto how = klass == FS_WRITE ? DOVRIK_TOUCH_MODIFIED
-                   : reads           ? DOVRIK_TOUCH_READ
-                                     : DOVRIK_TOUCH_LISTED;
-  note_paths(context, args, how, false);
-  if (!is_named(call, "apply_context_patch")) return;
-  const char* patch = dovrik_json_str(dovrik_json_object_get(args, "patch"), "");
-  for (const auto& op : dovrik_context_patch_parse(patch).ops) {
-    note_path(context, op.path.c_str(), how);
-    if (!op.move_path.empty()) note_path(context, op.move_path.c_str(), how);
+  for (const dovrik_touch_t& touch : dovrik_tools_touches(call.def, args)) {
+    char path[DOVRIK_PATH_CAP];
+    if (!dovrik_touch_is_file(touch.kind) ||
+        dovrik_tools_path_normalize(touch.what.c_str(), path) != 0)
+      continue;
+    if (!dovrik_touch_changes_file(touch.kind))
+      dovrik_context_note_file(turn->context, path,
+                               reads ? DOVRIK_NOTED_READ : DOVRIK_NOTED_LISTED);
+    else if (!is_preview(turn, args))
+      dovrik_turn_note_change(turn, path);
   }
 }
 
 bool may_change_files(const dovrik_turn_call_t& call) {
   if (!call.def || call.def->is_read_only || state_class(call.def) == SESSION) return false;
   return !is_named(call, "bash") || !dovrik_tools_bash_is_simple_read(call.call.arguments);
+}
+
+void note_effects(dovrik_turn_t* turn, const dovrik_turn_call_t& call,
+                  const dovrik_tool_result_t& result) {
+  const dovrik_arena_scope_t scratch;
+  dovrik_json_t* args;
+  if (!scratch || dovrik_json_parse(call.call.arguments, 0, scratch, &args) != 0) args = nullptr;
+  if (may_change_files(call) && !is_preview(turn, args))
+    turn->changed_files = turn->work->changed = true;
+  if (result.is_error) return;
+  note_files(turn, call, args);
+  if (result.display_preview && may_change_files(call))
+    turn->work->add_diff(dovrik_text_filtered(result.display_preview, false));
 }
 
 // --- Suggestions: shown to the user, answered without a tool ---
@@ -158,6 +157,7 @@ int run_call(dovrik_turn_t* turn, const dovrik_turn_call_t& call, std::vector<st
     dovrik_tools_result_set_error(&result, arena, &ctx, refusal->code, refusal->hint,
                                   refusal->detail);
   } else {
+    turn->call_id = call.call.id;
     elapsed_ms = dovrik_turn_dispatch(&call.call, &ctx, arena, &result);
     if (*note) notes->emplace_back(note);
   }
@@ -171,8 +171,7 @@ dovrik_tool_ctx_t dovrik_turn_tool_ctx(dovrik_turn_t* turn, char note[DOVRIK_TUR
   const dovrik_context_t* context = turn->context;
   *note = '\0';
   dovrik_tool_ctx_t ctx = {};
-  ctx.perm = {config->auto_approve, config->permission_mode, config->rules, config->rule_count,
-              config->session_rules};
+  ctx.perm = dovrik_harness_permissions(config);
   ctx.gates = config->gates;
   ctx.interactive = config->interactive;
   ctx.presenter = config->presenter;
@@ -182,6 +181,7 @@ dovrik_tool_ctx_t dovrik_turn_tool_ctx(dovrik_turn_t* turn, char note[DOVRIK_TUR
   static const char* nothing[] = {""};  // a list without any tool
   ctx.whitelist = config->no_tools ? nothing : config->whitelist;
   ctx.whitelist_count = config->no_tools ? 1 : config->whitelist_count;
+  ctx.dry_run = config->dry_run;
   ctx.sandbox = config->sandbox;
   ctx.read_paths = config->read_paths;
   ctx.file_locks = turn->session->file_locks;
@@ -195,8 +195,9 @@ dovrik_tool_ctx_t dovrik_turn_tool_ctx(dovrik_turn_t* turn, char note[DOVRIK_TUR
   ctx.attach_queue = turn->attachments;
   ctx.api = config->api;
   ctx.map_tokens = config->map_tokens;
-  ctx.stats = {.budget = dovrik_context_window(context),
-               .token_estimate = dovrik_context_token_estimate(context),
+  const dovrik_context_fill_t fill = dovrik_context_fill(context);
+  ctx.stats = {.budget = fill.room,
+               .token_estimate = fill.used,
                .bytes_per_token = dovrik_context_bytes_per_token(context),
                .rounds = dovrik_context_round_count(context),
                .tokens_in = dovrik_context_total_tokens_in(context),
@@ -235,10 +236,9 @@ int dovrik_turn_finish_call(dovrik_turn_t* turn, const dovrik_turn_call_t& call,
   // Other errors mean that the tool was never reached.
   const bool ran =
       elapsed_ms >= 0 && (!result.is_error || strcmp(result.error_code ?: "", "TOOL_ERROR") == 0);
-  turn->changed_files |= ran && may_change_files(call);
-  if (!result.is_error) note_files(turn->context, call);
+  if (ran) note_effects(turn, call, result);
   for (const dovrik_tool_changed_t* file = result.changed; file; file = file->next)
-    dovrik_context_note_file(turn->context, file->path, DOVRIK_TOUCH_MODIFIED);
+    dovrik_turn_note_change(turn, file->path);
   if (result.truncated && turn->cut_results.find(call.call.name) == std::string::npos)
     turn->cut_results += (turn->cut_results.empty() ? "" : ", ") + std::string(call.call.name);
   return dovrik_turn_answer(turn, call, result.content);

@@ -1,8 +1,10 @@
 #include "agent/turn_output.h"
 
 #include <cstdio>
+#include <cstring>
 
 #include "state/context.h"
+#include "state/session.h"
 #include "term/output.h"
 #include "term/presenter.h"
 
@@ -86,15 +88,20 @@ dovrik_harness_hooks_t dovrik_turn_presenter_hooks(dovrik_turn_t* turn) {
 
 void dovrik_turn_info(const dovrik_turn_t* turn, int level, const char* text) {
   const dovrik_presenter_t* presenter = turn->config->presenter;
-  if (presenter && presenter->info_msg)
+  if (turn->session->parent) {
+    if (presenter && presenter->tool_line)
+      presenter->tool_line(text, strlen(text), 1, presenter->user);
+  } else if (presenter && presenter->info_msg) {
     presenter->info_msg(text, level, presenter->user);
-  else
+  } else {
     dovrik_out_printf(stderr, "%s\n", text);
+  }
 }
 
 void dovrik_turn_mark_output(dovrik_turn_t* turn) {
   const dovrik_presenter_t* presenter = turn->config->presenter;
-  turn->presenter_mark = presenter && presenter->mark ? presenter->mark(presenter->user) : -1;
+  const bool draws = presenter && !turn->session->parent;
+  turn->presenter_mark = draws && presenter->mark ? presenter->mark(presenter->user) : -1;
   turn->content_shown = 0;
 }
 

@@ -7,7 +7,7 @@
 dovrik_harness_hooks_t dovrik_turn_presenter_hooks(dovrik_turn_t* turn);
 
 // A message to the user: to the presenter, else to standard error. Levels: 0 info, 1 warning, 2
-// error.
+// error. That of a subagent is a line in its caller's box, or is dropped.
 void dovrik_turn_info(const dovrik_turn_t* turn, int level, const char* text);
 
 // Before a request, and when it starts over: everything shown of its answer is void.

@@ -16,6 +16,9 @@
 #include "net/http.h"
 #include "state/context.h"
 #include "state/rollout.h"
+#include "state/session.h"
+#include "state/shared_memory.h"
+#include "text/excerpt.h"
 #include "tools/tool_registry.h"
 
 namespace {
@@ -33,8 +36,21 @@ std::string stale_files(const dovrik_context_t* context) {
   return names;
 }
 
+// What does not fit a small share of the room waits for the next round.
+void fetch_messages(dovrik_turn_t* turn) {
+  const size_t max = dovrik_context_fill(turn->context).room / 8;  // bytes
+  dovrik_agentq_event_t event;
+  while (turn->inbox.size() < max &&
+         dovrik_agentq_pop(turn->session->events, turn->session->agent, &event) == 0) {
+    std::string text = dovrik_excerpt(event.payload ?: "", max);
+    std::replace(text.begin(), text.end(), '\n', ' ');
+    turn->inbox += "\n- Message from another agent: " + text;
+    dovrik_agentq_event_free(&event);
+  }
+}
+
 std::string reminders(const dovrik_turn_t* turn) {
-  std::string text;
+  std::string text = turn->inbox;
   const auto remind = [&text](const std::string& line) { text += "\n- " + line; };
   if (turn->config->permission_mode == DOVRIK_PERMISSION_MODE_PLAN)
     remind("Plan mode is on: only read-only tools run. Change nothing.");
@@ -140,19 +156,6 @@ void fit_to_model(const dovrik_turn_t* turn, messages_t messages) {
   for (auto older = question; older != messages.rend(); ++older) older->reasoning = nullptr;
 }
 
-void set_options(const dovrik_turn_t* turn, dovrik_api_request_t* request) {
-  const dovrik_harness_config_t* config = turn->config;
-  const dovrik_api_caps_t& caps = turn->caps;
-  request->temperature = caps.supports_temperature ? config->temperature : NAN;
-  request->seed = -1;
-  (caps.uses_max_completion_tokens ? request->max_completion_tokens : request->max_tokens) =
-      config->max_tokens;
-  if (caps.supports_reasoning_effort) request->reasoning_effort = config->reasoning_effort;
-  request->omit_tool_choice = !caps.supports_tool_choice;
-  request->no_stream = config->no_stream;
-  request->no_stream_options = !caps.supports_stream_usage;
-}
-
 struct request_size_t {
   size_t text = 0, media = 0;
 };
@@ -171,8 +174,7 @@ request_size_t measure(const dovrik_api_request_t& request) {
       (part.kind == DOVRIK_API_PART_TEXT ? size.text : size.media) +=
           length(part.text) + length(part.url) + length(part.file_id);
   }
-  for (const auto& tool : std::span(request.tools, request.tool_count))
-    size.text += length(tool.name) + length(tool.description) + length(tool.parameters);
+  size.text += dovrik_tool_offer_bytes({request.tools, request.tool_count});
   return size;
 }
 
@@ -267,11 +269,10 @@ bool prepare(const dovrik_turn_t* turn, dovrik_arena_t* arena, dovrik_api_reques
   add_reminders(turn, &messages.back(), arena);
   request->messages = messages.data();
   request->message_count = messages.size();
-  const auto tools = dovrik_tool_offer(turn->config, &turn->caps, arena);
-  request->tools = tools.data();
-  request->tool_count = tools.size();
+  request->tools = turn->tools.data();
+  request->tool_count = turn->tools.size();
   request->on_restart = on_restart;
-  set_options(turn, request);
+  dovrik_turn_request_options(turn->config, turn->caps, request);
   return true;
 }
 
@@ -283,8 +284,35 @@ int turn_code(const dovrik_turn_t* turn, int rc) {
 
 }  // namespace
 
-int dovrik_turn_ask(dovrik_turn_t* turn, dovrik_arena_t* arena, dovrik_api_response_t* response) {
+void dovrik_turn_request_options(const dovrik_harness_config_t* config,
+                                 const dovrik_api_caps_t& caps, dovrik_api_request_t* request) {
+  request->temperature = caps.supports_temperature ? config->temperature : NAN;
+  request->seed = -1;
+  (caps.uses_max_completion_tokens ? request->max_completion_tokens : request->max_tokens) =
+      config->max_tokens;
+  if (caps.supports_reasoning_effort) request->reasoning_effort = config->reasoning_effort;
+  request->omit_tool_choice = !caps.supports_tool_choice;
+  request->no_stream = config->no_stream;
+  request->no_stream_options = !caps.supports_stream_usage;
+}
+
+int dovrik_turn_chat(const dovrik_api_config_t* api, const dovrik_api_request_t* request,
+                     dovrik_arena_t* arena, dovrik_api_delta_fn on_content,
+                     dovrik_api_delta_fn on_reasoning, void* user,
+                     dovrik_api_response_t* response) {
+  const char* model = dovrik_json_arena_escape(arena, api->model);
+  dovrik_rollout_event("api_request",
+                       dovrik_arena_sprintf(arena, "\"model\":\"%s\",\"messages\":%zu", model,
+                                            request->message_count));
+  const int rc = dovrik_api_chat(api, request, arena, on_content, on_reasoning, user, response);
+  log_reply(model, *response, rc, arena);
+  return rc;
+}
+
+int dovrik_turn_ask(dovrik_turn_t* turn, size_t body_limit, dovrik_arena_t* arena,
+                    dovrik_api_response_t* response) {
   dovrik_api_request_t request = {};
+  fetch_messages(turn);
   if (!prepare(turn, arena, &request)) return DOVRIK_ERR_CONTEXT_NOMEM;
   const request_size_t size = measure(request);
   constexpr size_t slow_upload = 256 << 10;  // below that nobody needs to see progress
@@ -296,18 +324,19 @@ int dovrik_turn_ask(dovrik_turn_t* turn, dovrik_arena_t* arena, dovrik_api_respo
   // The owner's settings may change between rounds, for instance to another model.
   dovrik_api_config_t api = *turn->config->api;
   api.cancel_flag = turn->interrupt;
-  const char* model = dovrik_json_arena_escape(arena, api.model);
-  dovrik_rollout_event("api_request",
-                       dovrik_arena_sprintf(arena, "\"model\":\"%s\",\"messages\":%zu", model,
-                                            request.message_count));
+  size_t body;  // to measure it is to build it
+  if (size.text + size.media > body_limit / 2 &&
+      dovrik_api_request_body_size(&api, &request, arena, &body) == 0 && body > body_limit)
+    return DOVRIK_ERR_API_BODY_TOO_LARGE;
+  turn->has_media = size.media > 0;
   dovrik_turn_mark_output(turn);
-  turn->requests++;
   turn->first_token_ms = -1;
   turn->started_ms = dovrik_time_now_ms();
-  const int rc = dovrik_api_chat(&api, &request, arena, on_content, on_reasoning, turn, response);
+  const int rc = dovrik_turn_chat(&api, &request, arena, on_content, on_reasoning, turn, response);
   count_usage(turn, *response, rc, !request.no_stream, size.media > 0 ? 0 : size.text);
-  log_reply(model, *response, rc, arena);
   if (rc != 0) return turn_code(turn, rc);
+  turn->requests++;
+  turn->inbox.clear();
   dovrik_context_set_model(turn->context, api.model);
   hand_out_rest(turn, response);
   drop_blank_text(response);

@@ -1,5 +1,6 @@
 #include "agent/turn_services.h"
 
+#include "agent/compact/compaction.h"
 #include "base/io_interrupt.h"
 #include "state/context.h"
 #include "state/map/repomap.h"
@@ -38,13 +39,14 @@ const dovrik_harness_services_t dovrik_turn_services = {
     .event_queue = [](void* user) { return session_of(user)->events; },
     .session_context = [](void* user) { return session_of(user)->context; },
     .message_count = [](dovrik_context_t* c) { return dovrik_context_message_count(c); },
-    .token_estimate = [](dovrik_context_t* c) { return dovrik_context_token_estimate(c); },
-    .window = [](dovrik_context_t* c) { return dovrik_context_window(c); },
+    .token_estimate = [](dovrik_context_t* c) { return dovrik_context_fill(c).used; },
+    .window = [](dovrik_context_t* c) { return dovrik_context_fill(c).room; },
     .byte_size = [](dovrik_context_t* c) { return dovrik_context_byte_size(c); },
     .byte_budget = [](dovrik_context_t* c) { return dovrik_context_byte_budget(c); },
     .compaction_count = [](dovrik_context_t* c) { return dovrik_context_compaction_count(c); },
-    .collapse = nullptr,
-    .preserve_tail = nullptr,
-    .three_zone = nullptr,
-    .staircase = nullptr,
+    .collapse = dovrik_context_collapse,
+    .preserve_tail = dovrik_context_compact_preserve_tail,
+    .three_zone = [](dovrik_context_t* c,
+                     int tokens) { return dovrik_context_compact_3zone(c, nullptr, tokens); },
+    .staircase = dovrik_context_compact_staircase,
 };

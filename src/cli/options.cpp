@@ -175,6 +175,15 @@ Options:
   --allow-local              Allow private/loopback targets (SSRF bypass)
   --terminal-right-margin N  Reserve rightmost N columns (0-10, default 1) for TUI edge cases
   --tool-schema-mode MODE    API tool schema payload: full|compact
+  --no-auto-compact          Disable proactive auto-compaction
+  --compact-threshold N      Token-use %% (1-99) that triggers proactive compaction
+  --compact-keep-tokens N    Minimum tokens to preserve after compaction
+  --no-compact-auto-continue Disable auto-continue after compaction
+  --no-compact-essence-verify Disable structured summary essence verification
+  --no-compact-preemptive    Disable assistant/tool-result preemptive compaction
+  --no-compact-double-buffer Disable checkpoint pre-summary compaction
+  --compact-checkpoint-at N  Token-use %% (1-99) to create checkpoint summary
+  --compact-swap-at N        Token-use %% (1-99) to swap checkpoint summary
   --review                   Review mode: activate code-/design-level sweep + anti-pattern rejection
   --tool-prompt-compat       Add stronger tool-call guidance for weak models
   --max-rounds N             Max tool round count

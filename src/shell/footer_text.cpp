@@ -57,10 +57,8 @@ segment_t permission_segment(const dovrik_footer_state_t& f) {
 }
 
 void add_context(const dovrik_context_t* context, std::vector<segment_t>* out) {
-  const size_t tokens = dovrik_context_token_estimate(context);
-  const size_t window = dovrik_context_window(context) ?: 131072;
-  const int percent = static_cast<int>(std::min<size_t>(100, tokens * 100 / window));
-  out->push_back({dovrik_footer_format_ctx(percent, tokens, window,
+  const dovrik_context_fill_t fill = dovrik_context_fill(context);
+  out->push_back({dovrik_footer_format_ctx(std::min(fill.percent, 100), fill.used, fill.room,
                                            dovrik_context_compaction_count(context))});
   const int64_t in = dovrik_context_total_tokens_in(context);
   const int64_t cached = dovrik_context_total_tokens_cached(context);

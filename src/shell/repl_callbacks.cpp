@@ -185,8 +185,7 @@ void dovrik_repl_print_status() {
   const auto shown = [](const char* text) {
     return text && *text ? dovrik_text_line(stdout, text, false) : "(unset)";
   };
-  const size_t tokens = dovrik_context_token_estimate(context);
-  const size_t window = dovrik_context_window(context);
+  const dovrik_context_fill_t fill = dovrik_context_fill(context);
   dovrik_out_printf(
       stdout,
       "Verbose:         %s\nModel:           %s\nAPI base:        %s\nPermission:      %s%s\n",
@@ -196,9 +195,9 @@ void dovrik_repl_print_status() {
       turn.auto_approve ? " (auto-approve)" : "");
   dovrik_out_printf(stdout,
                     "Messages:        %zu\nRounds:          %d\n"
-                    "Context:         %zu / %zu est tokens (%zu%%, binary units)\n",
+                    "Context:         %zu / %zu est tokens (%d%%, binary units)\n",
                     dovrik_context_message_count(context), dovrik_context_round_count(context),
-                    tokens, window, window ? std::min<size_t>(100, tokens * 100 / window) : 0);
+                    fill.used, fill.room, std::min(fill.percent, 100));
   dovrik_out_printf(
       stdout,
       "Tokens:          in %" PRId64 ", out %" PRId64 ", reasoning %" PRId64 ", cached %" PRId64

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "agent/compact/compaction.h"
 #include "api/api_capability.h"
 #include "api/api_models.h"
 #include "base/strutils.h"
@@ -51,9 +52,7 @@ void dovrik_slash_endpoint_refresh() {
 
 void dovrik_slash_refresh_model_limits() {
   const dovrik_repl_state_t* state = dovrik_repl_current;
-  dovrik_api_caps_t caps;
-  dovrik_harness_model_caps(&state->api, &caps);
   dovrik_context_t* conversation = state->session->context;
-  dovrik_context_set_window(conversation, static_cast<size_t>(caps.context_limit));
   dovrik_context_set_bytes_per_token(conversation, state->config->context_bytes_per_token);
+  dovrik_compact_measure(conversation, &state->turn_config);
 }

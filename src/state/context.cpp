@@ -644,11 +644,11 @@ void dovrik_context_note_file(dovrik_context_t* context, const char* path,
                               dovrik_context_touch_t how) {
   if (!context || !path || !*path || strlen(path) >= sizeof dovrik_context_file_t::path) return;
   dovrik_context_file_t* file = file_entry(context, path);
-  file->modified |= how == DOVRIK_TOUCH_MODIFIED;
-  file->read |= how == DOVRIK_TOUCH_READ;
-  file->listed |= how == DOVRIK_TOUCH_LISTED;
+  file->modified |= how == DOVRIK_NOTED_MODIFIED;
+  file->read |= how == DOVRIK_NOTED_READ;
+  file->listed |= how == DOVRIK_NOTED_LISTED;
   file->touches++;
-  if (how != DOVRIK_TOUCH_LISTED) file->stale = false;
+  if (how != DOVRIK_NOTED_LISTED) file->stale = false;
   const file_state_t now = look_at(path);
   file->size = now.size;
   file->mtime_ns = now.mtime_ns;

@@ -158,7 +158,7 @@ struct dovrik_context_file_t {
   int touches;
   int64_t size, mtime_ns;  // as last noted or refreshed; -1: missing
 };
-enum dovrik_context_touch_t { DOVRIK_TOUCH_MODIFIED, DOVRIK_TOUCH_READ, DOVRIK_TOUCH_LISTED };
+enum dovrik_context_touch_t { DOVRIK_NOTED_MODIFIED, DOVRIK_NOTED_READ, DOVRIK_NOTED_LISTED };
 void dovrik_context_note_file(dovrik_context_t* context, const char* path,
                               dovrik_context_touch_t how);
 const dovrik_context_file_t* dovrik_context_files(const dovrik_context_t* context, size_t* count);

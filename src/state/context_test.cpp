@@ -127,6 +127,24 @@ void test_usage() {
   dovrik_context_free(context);
 }
 
+void test_fill() {
+  dovrik_context_t* context = dovrik_context_new();
+  dovrik_context_set_window(context, 10000);
+  dovrik_context_set_system(context, std::string(3500, 's').c_str());
+  dovrik_context_set_overhead(context, 14000, 1000);
+  dovrik_context_add_user(context, std::string(7000, 'x').c_str());
+  dovrik_context_usage_t usage = {.tokens_in = 7000, .reported = true, .request_bytes = 24500};
+  dovrik_context_add_usage(context, &usage);
+  dovrik_context_fill_t fill = dovrik_context_fill(context);
+  dovrik_test_ok(fill.room == 4000 && fill.used == 2000 && fill.percent == 50,
+                 "the fill counts on the room, at 3.5 bytes a token");
+  usage = {.tokens_in = 8000, .reported = true};
+  dovrik_context_add_usage(context, &usage);
+  dovrik_test_ok(dovrik_context_fill(context).percent == 75,
+                 "what the server counts beyond the estimate fills the room too");
+  dovrik_context_free(context);
+}
+
 void test_files() {
   dovrik_context_t* context = dovrik_context_new();
   const auto is_stale = [context] {
@@ -134,7 +152,7 @@ void test_files() {
     return dovrik_context_files(context, &count)->stale;
   };
   dovrik_test_write_file("noted", "1");
-  dovrik_context_note_file(context, "noted", DOVRIK_TOUCH_READ);
+  dovrik_context_note_file(context, "noted", DOVRIK_NOTED_READ);
   dovrik_test_write_file("noted", "of our own");
   dovrik_context_refresh_files(context, true);
   dovrik_context_refresh_files(context, false);
@@ -143,11 +161,11 @@ void test_files() {
   dovrik_context_refresh_files(context, false);
   dovrik_context_refresh_files(context, true);
   dovrik_test_ok(is_stale(), "a change from outside is remembered");
-  dovrik_context_note_file(context, "noted", DOVRIK_TOUCH_READ);
+  dovrik_context_note_file(context, "noted", DOVRIK_NOTED_READ);
   dovrik_test_ok(!is_stale(), "until the file is read again");
 
   for (int i = 0; i < 40; i++)
-    dovrik_context_note_file(context, ("file" + std::to_string(i)).c_str(), DOVRIK_TOUCH_LISTED);
+    dovrik_context_note_file(context, ("file" + std::to_string(i)).c_str(), DOVRIK_NOTED_LISTED);
   size_t count;
   const dovrik_context_file_t* files = dovrik_context_files(context, &count);
   dovrik_test_ok(count == 32 && !strcmp(files[0].path, "noted"), "the least touched make room");
@@ -157,10 +175,11 @@ void test_files() {
 }  // namespace
 
 int test_context() {
-  dovrik_test_plan(17);
+  dovrik_test_plan(19);
   test_sequences();
   test_removal();
   test_usage();
+  test_fill();
   test_files();
   return dovrik_test_done();
 }

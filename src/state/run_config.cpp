@@ -139,16 +139,22 @@ void dovrik_build_api_config_sess(dovrik_api_config_t* out, const dovrik_config_
   out->uses_max_completion_tokens = caps.uses_max_completion_tokens;
   out->context_tokens = config->context_limit;
   out->context_bytes_per_token = config->context_bytes_per_token;
-  out->api_mode =
-      config->api_mode ? config->api_mode > 0 : dovrik_api_caps_now(out->model).api_mode_responses;
+  dovrik_api_config_set_model(out, config, out->model);
   out->worker_pool = session && session->run.worker ? session->run.worker : g_process.worker;
   out->session = session;
   out->cancel_flag = session ? &session->interrupt : nullptr;
-  set_stream_limits(out);
   out->media_output_dir = config->media_output_dir;
   out->media_image_model = config->media_image_model;
   out->media_tts_model = config->media_tts_model;
   out->media_tts_voice = config->media_tts_voice;
+}
+
+void dovrik_api_config_set_model(dovrik_api_config_t* api, const dovrik_config_t* config,
+                                 const char* model) {
+  api->model = model;
+  api->api_mode =
+      config->api_mode ? config->api_mode > 0 : dovrik_api_caps_now(model).api_mode_responses;
+  set_stream_limits(api);
 }
 
 int dovrik_effective_max_rounds(const dovrik_config_t* config, const dovrik_run_args_t* args) {

@@ -38,6 +38,10 @@ void dovrik_run_config_global_cleanup();
 void dovrik_build_api_config_sess(dovrik_api_config_t* out, const dovrik_config_t* config,
                                   const dovrik_run_args_t* args, dovrik_session_t* session);
 
+// Turns such settings into those for another model at the same endpoint. `model` must outlive them.
+void dovrik_api_config_set_model(dovrik_api_config_t* api, const dovrik_config_t* config,
+                                 const char* model);
+
 // The round limit of a turn: argument, configuration, else 100.
 int dovrik_effective_max_rounds(const dovrik_config_t* config, const dovrik_run_args_t* args);
 

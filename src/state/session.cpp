@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 
 #include "base/arena.h"
 #include "base/io_interrupt.h"
@@ -39,9 +40,7 @@ const dovrik_todo_t* todo_at(const dovrik_session_t* session, int index) {
   return index >= 0 && index < dovrik_session_todo_count(session) ? &session->todo[index] : nullptr;
 }
 
-}  // namespace
-
-dovrik_session_t* dovrik_session_alloc(dovrik_arena_t* arena) {
+dovrik_session_t* new_session(dovrik_arena_t* arena) {
   dovrik_arena_t* own = arena ? nullptr : dovrik_arena_alloc(65536);
   auto* session = dovrik_arena_array<dovrik_session_t>(arena ? arena : own, 1);
   if (!session) {
@@ -52,17 +51,42 @@ dovrik_session_t* dovrik_session_alloc(dovrik_arena_t* arena) {
   session->owns_arena = own;
   session->created = dovrik_time_now();
   session->context = dovrik_context_new();
+  if (session->context) return session;
+  dovrik_session_free(session);
+  return nullptr;
+}
+
+}  // namespace
+
+dovrik_session_t* dovrik_session_alloc(dovrik_arena_t* arena) {
+  dovrik_session_t* session = new_session(arena);
+  if (!session) return nullptr;
   session->repomap = dovrik_repomap_cache_new();  // the map can do without
   session->file_locks = dovrik_file_lock_manager_alloc();
   session->shared_memory = dovrik_shm_alloc(store_keys);
   session->events = dovrik_agentq_alloc(queue_events);
-  if (!session->context || !session->file_locks || !session->shared_memory || !session->events) {
+  if (!session->file_locks || !session->shared_memory || !session->events) {
     dovrik_session_free(session);
     return nullptr;
   }
   dovrik_term_set_backend_lookup(geometry_of);
   dovrik_picker_set_stop_lookup(picker_stop_of);
   return session;
+}
+
+dovrik_session_t* dovrik_session_alloc_child(dovrik_session_t* parent) {
+  dovrik_session_t* child = new_session(nullptr);
+  if (!child) return nullptr;
+  child->config = parent->config;
+  child->parent = parent;
+  child->depth = parent->depth + 1;
+  child->review_mode = parent->review_mode;
+  child->log_level = parent->log_level;
+  child->borrows = true;
+  child->file_locks = parent->file_locks;
+  child->shared_memory = parent->shared_memory;
+  child->events = parent->events;
+  return child;
 }
 
 void dovrik_session_free(dovrik_session_t* session) {
@@ -72,9 +96,11 @@ void dovrik_session_free(dovrik_session_t* session) {
   dovrik_fswatch_free(session->run.fswatch);
   dovrik_fswatch_free(session->run.notify_watch);
   dovrik_context_free(session->context);
-  dovrik_agentq_free(session->events);
-  dovrik_shm_free(session->shared_memory);
-  dovrik_file_lock_manager_free(session->file_locks);
+  if (!session->borrows) {
+    dovrik_agentq_free(session->events);
+    dovrik_shm_free(session->shared_memory);
+    dovrik_file_lock_manager_free(session->file_locks);
+  }
   dovrik_repomap_cache_free(session->repomap);
   free(session->aux);
   if (session->owns_arena) dovrik_arena_free(session->arena);
@@ -185,4 +211,12 @@ const char* dovrik_session_todo_status(const dovrik_session_t* session, int inde
 const char* dovrik_session_todo_content(const dovrik_session_t* session, int index) {
   const dovrik_todo_t* todo = todo_at(session, index);
   return todo ? todo->content : nullptr;
+}
+
+std::string dovrik_session_todo_open(const dovrik_session_t* session) {
+  std::string items;
+  for (int i = 0; const dovrik_todo_t* todo = todo_at(session, i); i++)
+    if (strcmp(todo->status, "pending") == 0 || strcmp(todo->status, "in_progress") == 0)
+      items.append("\n- ").append(todo->content);
+  return items;
 }

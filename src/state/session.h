@@ -6,6 +6,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 
 #include "config/config.h"
 #include "state/run_config.h"
@@ -20,6 +21,7 @@ struct dovrik_lr_t;
 struct dovrik_lsp_set_t;
 struct dovrik_repomap_cache_t;
 struct dovrik_shm_t;
+struct dovrik_turn_t;
 
 inline constexpr int DOVRIK_SESSION_TODO_MAX = 64;
 
@@ -37,7 +39,10 @@ struct dovrik_session_t {
   dovrik_context_t* context;
   int depth;  // 0 for the user's own turns, 1 and more for subagents
   dovrik_session_t* parent;
-  int interrupt;  // set by Ctrl-C and the interrupt keys; relaxed atomic access only
+  bool borrows;         // file locks, shared memory and event queue are the parent's
+  dovrik_turn_t* turn;  // the running one, else null
+  int agent;            // its number at the event queue while it runs, else 0
+  int interrupt;        // set by Ctrl-C and the interrupt keys; relaxed atomic access only
 
   int64_t created;  // seconds
   bool resumed;
@@ -70,6 +75,8 @@ struct dovrik_session_t {
 // A session with an empty conversation, store and event queue; null when memory runs out. Without
 // an arena it makes one of its own.
 dovrik_session_t* dovrik_session_alloc(dovrik_arena_t* arena);
+// The session of a subagent, which must end before its parent.
+dovrik_session_t* dovrik_session_alloc_child(dovrik_session_t* parent);
 void dovrik_session_free(dovrik_session_t* session);  // null is fine
 
 // Starts the worker pool and both watchers where they are missing.
@@ -105,3 +112,5 @@ void dovrik_session_todo_set(dovrik_session_t* session, int index, const char* c
 int dovrik_session_todo_count(const dovrik_session_t* session);
 const char* dovrik_session_todo_status(const dovrik_session_t* session, int index);
 const char* dovrik_session_todo_content(const dovrik_session_t* session, int index);
+// The items that are pending or in progress, each as "\n- content".
+std::string dovrik_session_todo_open(const dovrik_session_t* session);

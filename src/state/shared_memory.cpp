@@ -5,13 +5,17 @@
 #include <cstdlib>
 #include <cstring>
 #include <deque>
+#include <map>
 #include <memory>
 #include <new>
 #include <span>
+#include <string>
+#include <vector>
 
 #include "base/clock.h"
 #include "base/io_interrupt.h"
 #include "platform/thread.h"
+#include "platform/ui_hooks.h"
 
 namespace {
 
@@ -33,9 +37,14 @@ struct value_t {
 };
 
 struct event_t {
-  int kind;
   text_t sender, target, payload;
   int64_t ms;
+  std::vector<int> recipients;  // that have not taken it yet
+};
+
+struct agent_t {
+  std::string name;
+  bool idle;
 };
 
 struct barrier_t {
@@ -108,11 +117,13 @@ char* dovrik_shm_get_dup(dovrik_shm_t* store, const char* key) {
 
 struct dovrik_agentq_t {
   dovrik_mutex_t* mutex;
-  dovrik_cond_t* changed;  // an event came, a barrier opened, the queue closed
+  dovrik_cond_t* changed;  // an agent left, a barrier opened, the queue closed
   bool closed;
   size_t capacity;
   std::deque<event_t> events;
   barrier_t barriers[max_barriers];
+  std::map<int, agent_t> agents;
+  int last_agent;
 
   ~dovrik_agentq_t() {
     dovrik_cond_free(changed);
@@ -130,8 +141,27 @@ struct dovrik_agentq_t {
       timespec slice;
       dovrik_deadline_set(&slice, std::min<long>(left, slice_ms));
       dovrik_cond_timedwait(changed, mutex, &slice);
+      dovrik_mutex_unlock(mutex);
+      dovrik_platform_ui_poll();  // the interrupt keys
+      dovrik_mutex_lock(mutex);
     }
     return true;
+  }
+
+  bool make_room() {
+    if (events.size() < capacity) return true;
+    const auto spare = std::find_if(events.begin(), events.end(), [this](const event_t& event) {
+      return std::all_of(event.recipients.begin(), event.recipients.end(),
+                         [this](int number) { return agents[number].idle; });
+    });
+    if (spare == events.end()) return false;
+    events.erase(spare);
+    return true;
+  }
+
+  int running() const {
+    return static_cast<int>(std::count_if(agents.begin(), agents.end(),
+                                          [](const auto& agent) { return !agent.second.idle; }));
   }
 
   barrier_t* barrier(const char* id) {
@@ -165,30 +195,62 @@ void dovrik_agentq_free(dovrik_agentq_t* queue) {
   delete queue;
 }
 
-int dovrik_agentq_push(dovrik_agentq_t* queue, const dovrik_agentq_event_t* event) {
+int dovrik_agentq_join(dovrik_agentq_t* queue, const char* name) {
+  if (!queue) return 0;
+  const dovrik_mutex_scope_t hold(queue->mutex);
+  queue->agents[++queue->last_agent] = {name, false};
+  return queue->last_agent;
+}
+
+void dovrik_agentq_leave(dovrik_agentq_t* queue, int agent) {
+  if (!queue) return;
+  const dovrik_mutex_scope_t hold(queue->mutex);
+  queue->agents.erase(agent);
+  for (event_t& event : queue->events) std::erase(event.recipients, agent);
+  std::erase_if(queue->events, [](const event_t& event) { return event.recipients.empty(); });
+  dovrik_cond_broadcast(queue->changed);
+}
+
+void dovrik_agentq_set_idle(dovrik_agentq_t* queue, int agent, bool idle) {
+  if (!queue) return;
+  const dovrik_mutex_scope_t hold(queue->mutex);
+  if (const auto found = queue->agents.find(agent); found != queue->agents.end())
+    found->second.idle = idle;
+}
+
+int dovrik_agentq_push(dovrik_agentq_t* queue, int from, const dovrik_agentq_event_t* event) {
   if (!queue || !event) return -1;
-  event_t own = {event->kind, copy(event->sender), copy(event->target), copy(event->payload),
-                 event->ms ? event->ms : wall_ms()};
+  event_t own = {copy(event->sender),
+                 copy(event->target),
+                 copy(event->payload),
+                 event->ms ? event->ms : wall_ms(),
+                 {}};
   if (!own.sender != !event->sender || !own.target != !event->target ||
       !own.payload != !event->payload)
     return -1;
 
   const dovrik_mutex_scope_t hold(queue->mutex);
-  if (queue->closed || queue->events.size() >= queue->capacity) return -1;
+  if (queue->closed) return -1;
+  for (const auto& [number, agent] : queue->agents)
+    if (number != from && (!event->target || agent.name == event->target))
+      own.recipients.push_back(number);
+  if (own.recipients.empty()) return 0;
+  if (!queue->make_room()) return -1;
   queue->events.push_back(std::move(own));
-  dovrik_cond_broadcast(queue->changed);
   return 0;
 }
 
-int dovrik_agentq_pop(dovrik_agentq_t* queue, int timeout_ms, dovrik_agentq_event_t* out) {
+int dovrik_agentq_pop(dovrik_agentq_t* queue, int agent, dovrik_agentq_event_t* out) {
   if (!queue || !out) return -1;
   const dovrik_mutex_scope_t hold(queue->mutex);
-  if (queue->closed || !queue->wait(timeout_ms, [&] { return !queue->events.empty(); })) return -1;
-  event_t& event = queue->events.front();
-  *out = {event.kind, event.sender.release(), event.target.release(), event.payload.release(),
-          event.ms};
-  queue->events.pop_front();
-  return 0;
+  for (auto event = queue->events.begin(); event != queue->events.end(); ++event) {
+    if (std::erase(event->recipients, agent) == 0) continue;
+    *out = {copy(event->sender.get()).release(), copy(event->target.get()).release(),
+            copy(event->payload.get()).release(), event->ms};
+    if (event->recipients.empty()) queue->events.erase(event);
+    return 0;
+  }
+  return -1;
 }
 
 void dovrik_agentq_event_free(dovrik_agentq_event_t* event) {
@@ -213,10 +275,11 @@ int dovrik_agentq_barrier_wait(dovrik_agentq_t* queue, const char* id, int count
   }
   const uint64_t round = barrier->round;
   barrier->waiting++;
-  const bool released =
-      queue->wait(timeout_ms > 0 ? timeout_ms : -1, [&] { return barrier->round != round; });
+  queue->wait(timeout_ms > 0 ? timeout_ms : -1, [&] {
+    return barrier->round != round || (timeout_ms <= 0 && queue->running() < count);
+  });
   barrier->waiting--;
-  if (released) return 0;
+  if (barrier->round != round) return 0;
   if (--barrier->arrived == 0) barrier->id.reset();
   return -1;
 }

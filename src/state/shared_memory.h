@@ -18,10 +18,7 @@ int dovrik_shm_set(dovrik_shm_t* store, const char* key, const char* value);
 // A copy of the value to free(), or NULL. Counts as a use of the key.
 char* dovrik_shm_get_dup(dovrik_shm_t* store, const char* key);
 
-enum { DOVRIK_AGENTQ_MESSAGE = 0, DOVRIK_AGENTQ_BARRIER = 2 };
-
 struct dovrik_agentq_event_t {
-  int kind;
   const char* sender;
   const char* target;  // NULL: for everybody
   const char* payload;
@@ -33,16 +30,26 @@ dovrik_agentq_t* dovrik_agentq_alloc(size_t events);
 void dovrik_agentq_close(dovrik_agentq_t* queue);  // ends every wait; later calls fail
 void dovrik_agentq_free(dovrik_agentq_t* queue);   // nobody may be waiting any more
 
-// Copies the event. 0, or -1 when the queue is full or closed or memory runs out.
-int dovrik_agentq_push(dovrik_agentq_t* queue, const dovrik_agentq_event_t* event);
+// An agent gets events from when it joins until it leaves. Joining gives it a number above 0.
+int dovrik_agentq_join(dovrik_agentq_t* queue, const char* name);
+void dovrik_agentq_leave(dovrik_agentq_t* queue, int agent);
 
-// Takes the oldest event, waiting for one at most `timeout_ms` (negative: forever). 0 with the
-// event, whose texts the caller frees with dovrik_agentq_event_free; -1 when time is up, the queue
-// closed or the thread interrupted.
-int dovrik_agentq_pop(dovrik_agentq_t* queue, int timeout_ms, dovrik_agentq_event_t* out);
+// While an agent waits for its subagents it counts for no barrier, and what waits for it alone may
+// be pushed out of a full queue.
+void dovrik_agentq_set_idle(dovrik_agentq_t* queue, int agent, bool idle);
+
+// Keeps a copy of the event until each agent that it is for has taken it or left: all but `from`,
+// or those that are named like its target. 0, also when it is for nobody; -1 when the queue is full
+// or closed or memory runs out.
+int dovrik_agentq_push(dovrik_agentq_t* queue, int from, const dovrik_agentq_event_t* event);
+
+// Takes the oldest event for the agent, whose texts the caller frees with dovrik_agentq_event_free.
+// 0, or -1 when there is none.
+int dovrik_agentq_pop(dovrik_agentq_t* queue, int agent, dovrik_agentq_event_t* out);
 void dovrik_agentq_event_free(dovrik_agentq_event_t* event);
 
 // Waits until `count` callers have arrived at the barrier `id`, at most `timeout_ms` (0: forever).
 // Then all of them get 0 and the id is free for the next use. -1 when time is up, the queue closed,
-// the thread was interrupted (it then counts as not arrived), or 16 other barriers are in use.
+// the thread was interrupted (it then counts as not arrived), or 16 other barriers are in use; and
+// in place of waiting forever for more agents than are running.
 int dovrik_agentq_barrier_wait(dovrik_agentq_t* queue, const char* id, int count, int timeout_ms);

@@ -42,7 +42,7 @@ int meet(dovrik_agentq_t* queue) {
 }  // namespace
 
 int test_shared_memory() {
-  dovrik_test_plan(10);
+  dovrik_test_plan(11);
 
   dovrik_shm_t* store = dovrik_shm_alloc(128);
   for (int i = 0; i < 128; i++) {
@@ -60,23 +60,35 @@ int test_shared_memory() {
   dovrik_shm_free(store);
 
   dovrik_agentq_t* queue = dovrik_agentq_alloc(2);
-  dovrik_agentq_event_t event = {DOVRIK_AGENTQ_MESSAGE, "a", nullptr, "first", 0};
-  dovrik_agentq_push(queue, &event);
-  event.payload = "second";
-  dovrik_agentq_push(queue, &event);
-  dovrik_test_ok(dovrik_agentq_push(queue, &event) == -1, "a full queue refuses events");
-  dovrik_agentq_event_t got = {};
-  dovrik_test_ok(dovrik_agentq_pop(queue, 0, &got) == 0 && std::string(got.payload) == "first" &&
-                     !got.target && got.ms > 0,
-                 "the oldest event comes first, with its time");
-  dovrik_agentq_event_free(&got);
-  dovrik_agentq_pop(queue, 0, &got);
-  dovrik_agentq_event_free(&got);
+  const int lead = dovrik_agentq_join(queue, "lead"), one = dovrik_agentq_join(queue, "worker"),
+            two = dovrik_agentq_join(queue, "worker");
+  const auto send = [queue](int from, const char* target, const char* payload) {
+    const dovrik_agentq_event_t event = {"a", target, payload, 0};
+    return dovrik_agentq_push(queue, from, &event);
+  };
+  const auto take = [queue](int agent) {
+    std::string text;
+    for (dovrik_agentq_event_t got; dovrik_agentq_pop(queue, agent, &got) == 0;) {
+      text += got.payload;
+      dovrik_agentq_event_free(&got);
+    }
+    return text;
+  };
+  send(one, nullptr, "1");
+  send(lead, "worker", "2");
+  dovrik_test_ok(send(one, nullptr, "3") == -1 && send(one, "nobody", "3") == 0,
+                 "a full queue refuses events, and one for nobody takes no place");
+  dovrik_test_ok(take(two) == "12" && take(two) == "" && take(one) == "2",
+                 "an event reaches each of the others, or of that name, once");
+  dovrik_agentq_set_idle(queue, lead, true);
+  dovrik_test_ok(send(one, "lead", "4") == 0 && send(one, "lead", "5") == 0 && take(lead) == "45",
+                 "what waits for an idle agent fills no queue");
 
   const int64_t start = dovrik_time_now_ms();
-  dovrik_test_ok(dovrik_agentq_pop(queue, 30, &got) == -1 && dovrik_time_now_ms() - start >= 25 &&
-                     dovrik_agentq_barrier_wait(queue, "start", 2, 30) == -1,
-                 "waits end with their time");
+  dovrik_test_ok(dovrik_agentq_barrier_wait(queue, "start", 2, 30) == -1 &&
+                     dovrik_time_now_ms() - start >= 25 &&
+                     dovrik_agentq_barrier_wait(queue, "start", 3, 0) == -1,
+                 "a wait ends with its time, or when too few agents run");
   // The arrival that timed out must not count towards the next meetings.
   dovrik_test_ok(meet(queue) == 0 && meet(queue) == 0, "a barrier opens for two, again and again");
   bool found_room = true;
@@ -87,13 +99,12 @@ int test_shared_memory() {
   int interrupted = 1;
   {
     const dovrik_interrupt_scope_t bound(&interrupted);
-    dovrik_test_ok(dovrik_agentq_pop(queue, -1, &got) == -1 &&
-                       dovrik_agentq_barrier_wait(queue, "never", 2, 0) == -1,
+    dovrik_test_ok(dovrik_agentq_barrier_wait(queue, "never", 2, 0) == -1,
                    "an interrupt ends a wait without limit");
   }
   dovrik_agentq_close(queue);
   dovrik_test_ok(
-      dovrik_agentq_pop(queue, -1, &got) == -1 && dovrik_agentq_push(queue, &event) == -1,
+      dovrik_agentq_barrier_wait(queue, "never", 2, 0) == -1 && send(one, nullptr, "6") == -1,
       "a closed queue keeps nobody waiting");
   dovrik_agentq_free(queue);
   return dovrik_test_done();

@@ -537,3 +537,12 @@ size_t dovrik_session_cleanup_old(const char* folder, const char* spared) {
       removed += session.has_transcript;
   return removed;
 }
+
+void dovrik_session_write_message(dovrik_json_buf_t* w, const dovrik_api_message_t* message) {
+  write_message(w, *message);
+}
+
+bool dovrik_session_read_message(const dovrik_json_t* object, dovrik_arena_t* arena,
+                                 dovrik_context_t* context) {
+  return read_message(object, arena, context);
+}

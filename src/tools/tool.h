@@ -101,6 +101,9 @@ struct dovrik_tool_def_t {
   bool hidden = false;                       // the agent loop handles its calls itself
   bool never_stored = false;  // its result is a page of a stored one and must not go there again
   dovrik_tool_touches_t touches = {};
+  // Asked about only where a rule says so: it changes nothing but what the agents of the run share,
+  // or only through further calls, each of which is decided on its own.
+  bool needs_no_approval = false;
 };
 
 struct dovrik_tool_call_t {
@@ -178,8 +181,8 @@ struct dovrik_harness_services_t {
   dovrik_context_t* (*session_context)(void* session);
 
   size_t (*message_count)(dovrik_context_t* context);
-  size_t (*token_estimate)(dovrik_context_t* context);
-  size_t (*window)(dovrik_context_t* context);
+  size_t (*token_estimate)(dovrik_context_t* context);  // of the messages
+  size_t (*window)(dovrik_context_t* context);          // the room that they have
   size_t (*byte_size)(dovrik_context_t* context);
   size_t (*byte_budget)(dovrik_context_t* context);
   unsigned (*compaction_count)(dovrik_context_t* context);
@@ -218,8 +221,8 @@ struct dovrik_attach_queue_t {
 
 // The state of the conversation, as the turn loop last counted it.
 struct dovrik_tool_stats_t {
-  size_t budget;  // in tokens, like the estimate
-  size_t token_estimate;
+  size_t budget;          // the room that the messages have, in tokens
+  size_t token_estimate;  // what they take of it
   int bytes_per_token;
   int rounds;
   int64_t tokens_in;

@@ -52,34 +52,46 @@ std::string_view tail_of(std::string_view content, size_t max) {
   return content.substr(start);
 }
 
+char* with_ends(const char* title, std::string_view content, size_t excerpt,
+                dovrik_arena_t* arena) {
+  excerpt = std::min(excerpt, content.size() / 2);
+  const std::string_view head = excerpt ? head_of(content, excerpt) : "";
+  const std::string_view tail = tail_of(content, excerpt);
+  if (!title) return nullptr;
+  return dovrik_arena_sprintf(
+      arena, "%s\n%.*s[… %zu bytes elided …]\n%.*s", title, int(head.size()), head.data(),
+      content.size() - head.size() - tail.size(), int(tail.size()), tail.data());
+}
+
 }  // namespace
+
+char* dovrik_tools_store_result(std::string_view content, size_t excerpt, dovrik_arena_t* arena) {
+  const std::string folder = store_folder();
+  const unsigned long id = dovrik_fnv1a64(DOVRIK_FNV1A64_BASIS, content.data(), content.size());
+  char name[20];
+  snprintf(name, sizeof name, "/%016lx", id);
+  if (dovrik_data_dir_make(folder) != 0 || !store(folder + name, content)) return nullptr;
+  return with_ends(
+      dovrik_arena_sprintf(arena, "[dovrik-tool-result: id=%016lx bytes=%zu]", id, content.size()),
+      content, excerpt, arena);
+}
 
 int dovrik_tools_spill_result(dovrik_tool_result_t* result, dovrik_arena_t* arena) {
   if (!result || !result->content) return 0;
   const std::string_view content = result->content;
   if (content.size() <= DOVRIK_TOOL_RESULT_MAX) return 0;
+  if (char* marked = dovrik_tools_store_result(content, 1000, arena)) {
+    result->content = marked;
+    return 0;
+  }
+  if (content.size() <= unstored_max) return -1;
 
-  const std::string folder = store_folder();
-  const unsigned long id = dovrik_fnv1a64(DOVRIK_FNV1A64_BASIS, content.data(), content.size());
-  char name[20];
-  snprintf(name, sizeof name, "/%016lx", id);
-  const bool stored = dovrik_data_dir_make(folder) == 0 && store(folder + name, content);
-  if (!stored && content.size() <= unstored_max) return -1;
-
-  const size_t excerpt = stored ? 1000 : DOVRIK_TOOL_RESULT_MAX / 2;
-  const std::string_view head = head_of(content, excerpt), tail = tail_of(content, excerpt);
-  const char* title =
-      stored ? dovrik_arena_sprintf(arena, "[dovrik-tool-result: id=%016lx bytes=%zu]", id,
-                                    content.size())
-             : dovrik_tools_truncation_marker(arena, "output", head.size() + tail.size(),
-                                              content.size(),
-                                              "the rest could not be stored; narrow the call");
-  char* shown = dovrik_arena_sprintf(
-      arena, "%s\n%.*s[… %zu bytes elided …]\n%.*s", title, int(head.size()), head.data(),
-      content.size() - head.size() - tail.size(), int(tail.size()), tail.data());
-  if (!title || !shown) return -1;
-  result->content = shown;
-  return stored ? 0 : -1;
+  constexpr size_t excerpt = DOVRIK_TOOL_RESULT_MAX / 2;
+  const size_t kept = head_of(content, excerpt).size() + tail_of(content, excerpt).size();
+  const char* title = dovrik_tools_truncation_marker(
+      arena, "output", kept, content.size(), "the rest could not be stored; narrow the call");
+  result->content = with_ends(title, content, excerpt, arena) ?: result->content;
+  return -1;
 }
 
 int dovrik_tools_tool_result_path(const char* id, char* buf, size_t cap) {

@@ -79,6 +79,16 @@ void dovrik_read_paths_record(dovrik_read_paths_t* r, const char* path, int64_t 
   if (char* copy = strdup(key.path)) r->entries[r->count++] = {copy, mtime};
 }
 
+void dovrik_read_paths_forget(dovrik_read_paths_t* r, const char* path) {
+  if (!r || !path || !*path) return;
+  const path_key_t key(path);
+  dovrik_mutex_scope_t hold(r->lock);
+  auto* entry = find(r, key.path);
+  if (!entry) return;
+  free(entry->path);
+  std::copy(entry + 1, r->entries + r->count--, entry);
+}
+
 int dovrik_read_paths_check(dovrik_read_paths_t* r, const char* path, int64_t mtime,
                             const char** reason) {
   if (!r || !path || !*path) return 0;

@@ -1,7 +1,7 @@
 // tools/files/read_paths.h — remembers which files the session has read, and in which state, so
 // that the editing tools can insist on reading first.
 //
-// One registry a run, shared by all threads. Modification times are in seconds. A NULL registry
+// One registry an agent, shared by its threads. Modification times are in seconds. A NULL registry
 // means that the rule is off.
 #pragma once
 
@@ -29,13 +29,16 @@ void dovrik_read_paths_clear(dovrik_read_paths_t* r);
 // Notes a read; a file that is known gets the new time.
 void dovrik_read_paths_record(dovrik_read_paths_t* r, const char* path, int64_t mtime);
 
+// The file counts as never read: what was seen of it is no longer true.
+void dovrik_read_paths_forget(dovrik_read_paths_t* r, const char* path);
+
 // 0 when the file was read in this state; -1 when it never was, -2 when it changed since, each with
 // a sentence in *reason (may be NULL).
 int dovrik_read_paths_check(dovrik_read_paths_t* r, const char* path, int64_t mtime,
                             const char** reason);
 
 size_t dovrik_read_paths_count(const dovrik_read_paths_t* r);
-// 0 with the entry, or -1. The path stays valid until the registry is cleared.
+// 0 with the entry, or -1. The path stays valid until it is forgotten or cleared.
 int dovrik_read_paths_entry(const dovrik_read_paths_t* r, size_t i, const char** path,
                             int64_t* mtime);
 // Names the known path that ends most like this one, for error texts. 1, or 0 without a buffer.

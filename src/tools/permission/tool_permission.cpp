@@ -139,7 +139,10 @@ int call_t::decide(std::string* why) {
   if (changes_files && in_group(def, "edit") && !def->check_permission &&
       facts.rule == DOVRIK_PERM_NO_RULE)
     return answer;
-  return dovrik_perm_stricter(answer, dovrik_perm_answer(facts, ctx.perm));
+  const int own = dovrik_perm_answer(facts, ctx.perm);
+  if (own == ASK && def && def->needs_no_approval && facts.rule == DOVRIK_PERM_NO_RULE)
+    return answer;
+  return dovrik_perm_stricter(answer, own);
 }
 
 // Joins the write scopes of several paths of one call.

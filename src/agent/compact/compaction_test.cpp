@@ -1,0 +1,289 @@
+#include "agent/compact/compaction.h"
+
+#include <cstdio>
+#include <cstring>
+#include <thread>
+
+#include "agent/compact/compact_front.h"
+#include "agent/harness_testing.h"
+#include "base/io_interrupt.h"
+#include "base/time.h"
+#include "selftest/tap.h"
+#include "tools/tool_results.h"
+#include "tools/tool_testing.h"
+
+namespace {
+
+constexpr char last_sentence[] = "Never touch the file named heirloom.";
+constexpr char full_summary[] =
+    "## Compaction Summary\n### Objective\nwork\n### Next Action\nnext step\n"
+    "### Key Decisions\nuse tabs\n### Files Modified\nnone";
+
+bool has(const std::string& text, std::string_view part) {
+  return text.find(part) != text.npos;
+}
+
+bool asks_for_summary(const std::string& body) {
+  return has(body, "Create a dovrik compaction summary");
+}
+
+dovrik_model_reply_t fetch(size_t bytes, int number) {
+  return {.calls = {{"bulk",
+                     R"({"x":")" + std::to_string(bytes) + " " + std::to_string(number) + "\"}"}}};
+}
+
+// A model that fetches so many results and then answers, before a strict server.
+struct long_work_t : dovrik_test_turn_t {
+  long_work_t(int its_rounds, size_t window, dovrik_model_reply_t its_summary = {full_summary})
+      : dovrik_test_turn_t([this](const dovrik_model_question_t& q) { return answer(q); }),
+        rounds(its_rounds),
+        summary(std::move(its_summary)) {
+    server.enforce_window(window);
+    api.context_tokens = static_cast<int>(window);
+    config.whitelist = tools;
+    config.whitelist_count = 1;
+    config.max_rounds = rounds + 1;
+    config.stop_auto_continue = false;
+    config.presenter = &silent;
+    silent.info_msg = [](const char*, int, void*) {};
+  }
+  ~long_work_t() { dovrik_context_drop_checkpoint(session->context); }
+
+  dovrik_model_reply_t answer(const dovrik_model_question_t& q) {
+    if (asks_for_summary(q.body)) return summaries++, summary;
+    return ++round > rounds ? dovrik_model_reply_t{.text = "done"} : fetch(result_bytes, round);
+  }
+
+  std::vector<std::string> own_requests() const {
+    std::vector<std::string> requests = server.requests();
+    std::erase_if(requests, asks_for_summary);
+    return requests;
+  }
+
+  int rounds, round = 0;
+  std::atomic<int> summaries = 0;
+  size_t result_bytes = 1750;
+  dovrik_model_reply_t summary;
+  const char* tools[1] = {"bulk"};
+  dovrik_presenter_t silent = {};
+};
+
+// What a server can answer from its cache: the request begins with all messages of the last one.
+bool continues(const std::string& request, const std::string& last) {
+  const size_t end = last.find("],\"tools\"");
+  return end != last.npos && request.compare(0, end, last, 0, end) == 0;
+}
+
+void test_long_work() {
+  const struct {
+    const char* label;
+    dovrik_model_reply_t summary;
+    bool window_is_known = true;
+    size_t rounds = 120;
+  } cases[] = {
+      {"500 rounds fit the window and keep the prompt", {.text = full_summary}, true, 500},
+      {"also with summaries that forget everything", {.text = "Nothing happened."}},
+      {"also with summaries that fail", {.text = "no", .status = 400}},
+      {"also with summaries that are cut", {.text = full_summary, .finish = "length"}},
+      {"also in a window that nobody tells", {.text = full_summary}, false},
+  };
+  for (const auto& c : cases) {
+    long_work_t work(static_cast<int>(c.rounds), 16000, c.summary);
+    if (!c.window_is_known) work.api.context_tokens = 0;
+    dovrik_session_todo_set(work.session, 0, "polish the knobs", "pending");
+    struct {
+      std::string text;
+      int errors = 0;
+    } heard;
+    dovrik_harness_hooks_t hooks = {};
+    hooks.on_content = [](const char* text, void* user) {
+      return static_cast<decltype(heard)*>(user)->text += text, 0;
+    };
+    hooks.on_error = [](int, const char*, void* u) { static_cast<decltype(heard)*>(u)->errors++; };
+    hooks.user = &heard;
+    const std::string prompt = std::string(3000, 'p') + last_sentence;
+    int rc;
+    {
+      const dovrik_test_quiet_t quiet;
+      rc = work.run(prompt.c_str(), &hooks);
+    }
+    const std::vector<std::string> requests = work.own_requests();
+    size_t with_prompt = 0, cached = 0;
+    for (size_t i = 0; i < requests.size(); i++) {
+      with_prompt += has(requests[i], prompt);
+      cached += i > 0 && continues(requests[i], requests[i - 1]);
+    }
+    const bool fails = c.summary.status != 200 || c.summary.finish;
+    const bool ok = rc == 0 && heard.text == "done" && heard.errors == 0 &&
+                    work.server.refusals() <= (c.window_is_known ? 0 : 2) &&
+                    with_prompt == c.rounds + 1 && cached >= c.rounds * 4 / 5 &&
+                    dovrik_context_round_count(work.session->context) == work.rounds + 1 &&
+                    has(requests.back(), "polish the knobs") && (!fails || work.summaries == 3);
+    dovrik_test_ok(ok, c.label);
+    if (!ok)
+      printf("# rc %d, %d refusals, %zu with the prompt, %zu cached, %d summaries\n", rc,
+             work.server.refusals(), with_prompt, cached, work.summaries.load());
+  }
+}
+
+void test_what_stays() {
+  long_work_t work(60, 8000);
+  work.config.compact.double_buffer = false;
+  const std::string task = std::string(2000, 't') + last_sentence;
+  work.run(task.c_str());
+  work.round = 0;
+  work.run("go on");
+  const auto all = work.server.requests();
+  const auto last_summary = std::find_if(all.rbegin(), all.rend(), asks_for_summary);
+  dovrik_context_t* context = work.session->context;
+  dovrik_test_ok(has(work.own_requests().back(), task) &&
+                     has(dovrik_context_task_state(context)->objective, "ttt"),
+                 "the task outlives a \"go on\"");
+  dovrik_test_ok(work.summaries > 1 && has(*last_summary, "use tabs"),
+                 "a summary is made from the one before");
+
+  const dovrik_compactor_t compactor(work.session, &work.config);
+  dovrik_context_collapse(context, nullptr);
+  for (int i = 0; i < 10; i++) dovrik_context_undo(context);
+  const char* summary = dovrik_context_message(context, 0)->content;
+  int essence[5];
+  dovrik_context_verify_essence(summary, essence);
+  dovrik_test_ok(dovrik_context_message_count(context) == 1 && has(summary, "use tabs") &&
+                     essence[4] && dovrik_context_collapse(context, "x") == -1400,
+                 "neither a placeholder nor undo takes the last summary away");
+}
+
+void test_too_large() {
+  {
+    long_work_t work(2, 3000);
+    work.result_bytes = 15000;
+    const int rc = work.run("hi");
+    char id[17], path[4096];
+    const dovrik_arena_scope_t arena;
+    const bool marked = dovrik_test_parse_spill_marker(work.own_requests()[1].c_str(), id, nullptr);
+    dovrik_test_ok(rc == 0 && work.server.refusals() == 0 && marked &&
+                       dovrik_tools_tool_result_path(id, path, sizeof path) == 0 &&
+                       strlen(dovrik_test_read_file(path, arena) ?: "") == 15000,
+                   "a result that exceeds the room is stored, not dropped");
+  }
+  for (const size_t bytes : {11000, 40000}) {
+    long_work_t work(0, 4000);
+    const std::string prompt = "Start." + std::string(bytes, 'p') + last_sentence;
+    const int rc = work.run(prompt.c_str());
+    const std::string request = rc == 0 ? work.own_requests()[0] : "";
+    dovrik_test_ok(has(request, "Start.") && has(request, last_sentence) &&
+                       has(request, prompt) == (bytes == 11000),
+                   "a prompt is cut only when it does not fit, and keeps both ends");
+  }
+  long_work_t work(0, 1000);
+  const std::string rules(3500, 'r');
+  work.config.system_prompt = rules.c_str();
+  std::string told;
+  dovrik_harness_hooks_t hooks = {};
+  hooks.on_error = [](int, const char* text, void* u) { *static_cast<std::string*>(u) = text; };
+  hooks.user = &told;
+  dovrik_test_ok(work.run("hi", &hooks) == DOVRIK_ERR_API_CONTEXT_OVERFLOW &&
+                     work.server.refusals() == 0 && has(told, "--tool-schema-mode compact"),
+                 "without room nothing is sent, and the user learns what helps");
+}
+
+void test_refusals() {
+  {
+    long_work_t work(150, 8000);
+    work.config.compact.enabled = false;
+    dovrik_test_ok(work.run("hi") == 0 && work.server.refusals() > 2,
+                   "every refusal is overcome, also with automatic compaction off");
+  }
+  long_work_t work(150, 8000);
+  work.config.compact.locked = true;
+  dovrik_test_ok(work.run("hi") == DOVRIK_ERR_API_CONTEXT_OVERFLOW && work.summaries == 0 &&
+                     !has(work.conversation(), "[pruned") &&
+                     !*dovrik_context_task_state(work.session->context)->objective,
+                 "a locked turn changes neither messages nor task state");
+}
+
+// Ten exchanges that fill 60% of the room and that pruning cannot shorten.
+void fill_with_talk(long_work_t* work) {
+  work->api.context_bytes_per_token = 4;
+  const std::string text(1900, 'a');
+  const dovrik_api_message_t answer = {.role = DOVRIK_API_ROLE_ASSISTANT, .content = text.c_str()};
+  for (int i = 0; i < 10; i++) {
+    dovrik_context_add_user(work->session->context, "and?");
+    dovrik_context_add(work->session->context, &answer);
+  }
+}
+
+void test_checkpoint() {
+  {
+    long_work_t work(0, 8000);
+    fill_with_talk(&work);
+    work.run("first");
+    while (work.summaries == 0) dovrik_time_sleep_ms(2);
+    const bool untouched = dovrik_context_compaction_count(work.session->context) == 0;
+    work.run(std::string(4000, 'q').c_str());
+    dovrik_test_ok(untouched && work.summaries == 1 && has(work.own_requests().back(), "use tabs"),
+                   "a summary made ahead serves when the conversation is full");
+  }
+  long_work_t work(0, 8000, {.text = full_summary, .pause_ms = 60000});
+  fill_with_talk(&work);
+  const int first = work.run("first");
+  std::thread user([&work] {
+    while (work.summaries == 0) dovrik_time_sleep_ms(2);
+    dovrik_time_sleep_ms(50);
+    dovrik_flag_set(&work.session->interrupt, 1);
+  });
+  const int64_t start = dovrik_time_now_ms();
+  const int second = work.run(std::string(4000, 'q').c_str());
+  user.join();
+  dovrik_test_ok(first == 0 && second == DOVRIK_ERR_API_INTERRUPTED &&
+                     dovrik_time_now_ms() - start < 20000 &&
+                     dovrik_context_message_count(work.session->context) == 23,
+                 "no answer waits for it, and an interrupt ends the wait with nothing lost");
+}
+
+void test_zones() {
+  long_work_t work(0, 100000);
+  fill_with_talk(&work);
+  work.config.compact.recent_zone_turns = 4;
+  work.config.compact.middle_zone_turns = 10;
+  dovrik_context_t* context = work.session->context;
+  const dovrik_compactor_t compactor(work.session, &work.config);
+  const int rc = dovrik_context_compact_3zone(context, nullptr, 0);
+  const auto share = [context](size_t i) {
+    return (dovrik_context_message_bytes(context, i) + 10) * 100 / 1900;
+  };
+  dovrik_test_ok(rc == 0 && share(1) == 20 && share(11) == 50 && share(17) == 100,
+                 "zones shorten the old more than the middle, and the recent not at all");
+}
+
+void test_body_limit() {
+  dovrik_test_turn_t turn({{.text = "seen"}});
+  const std::string url = "data:image/png;base64," + std::string(60000, 'A');
+  const dovrik_api_part_t image = {.kind = DOVRIK_API_PART_IMAGE_URL, .url = url.c_str()};
+  const dovrik_api_message_t message = {
+      .role = DOVRIK_API_ROLE_USER, .parts = &image, .part_count = 1};
+  dovrik_context_add(turn.session->context, &message);
+  turn.config.no_tools = true;
+  setenv("DOVRIK_REQUEST_BODY_LIMIT_BYTES", "50000", 1);
+  const int rc = turn.run("hi");
+  unsetenv("DOVRIK_REQUEST_BODY_LIMIT_BYTES");
+  dovrik_test_ok(rc == 0 && has(turn.server.requests()[0], "[attachment removed]"),
+                 "old attachments go when the body is too large");
+}
+
+}  // namespace
+
+int test_compaction() {
+  dovrik_test_plan(18);
+  dovrik_test_register_tool("bulk", true, [](const std::string& x, auto*) {
+    return (x + std::string(std::stoul(x), 'x')).substr(0, std::stoul(x));
+  });
+  test_long_work();
+  test_what_stays();
+  test_too_large();
+  test_refusals();
+  test_checkpoint();
+  test_zones();
+  test_body_limit();
+  return dovrik_test_done();
+}

@@ -1,0 +1,28 @@
+// agent/compact/file_snapshots.h — shows the model again the files that it was working on.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+struct dovrik_context_t;
+struct dovrik_harness_config_t;
+
+inline constexpr char DOVRIK_SNAPSHOT_MARK[] = "[restored file snapshot: ";
+
+struct dovrik_snapshot_t {
+  std::string path;
+  int64_t mtime;
+  std::string message;  // the text of a user message
+};
+
+// Reads up to `count` of the conversation's noted files, modified ones first, then read, then
+// listed ones; the messages take at most `bytes` together. What is no text, no regular file, or not
+// for the model's eyes is passed over.
+std::vector<dovrik_snapshot_t> dovrik_snapshots_take(const dovrik_context_t* context,
+                                                     const dovrik_harness_config_t* config,
+                                                     int count, size_t bytes);
+
+// For a snapshot that went into the conversation: the file counts as read.
+void dovrik_snapshot_note_seen(const dovrik_snapshot_t& snapshot, dovrik_context_t* context,
+                               const dovrik_harness_config_t* config);

@@ -1,0 +1,105 @@
+#include "agent/turn_room.h"
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "agent/compact/compact_prune.h"
+#include "agent/compact/compaction.h"
+#include "agent/turn_output.h"
+#include "agent/turn_request.h"
+#include "state/context.h"
+#include "state/session.h"
+#include "term/view.h"
+
+namespace {
+
+constexpr size_t least_room = 256;  // tokens
+
+bool has_no_room(const dovrik_turn_t* turn) {
+  return dovrik_context_fill(turn->context).room < least_room;
+}
+
+size_t body_limit() {
+  const long long bytes = atoll(getenv("DOVRIK_REQUEST_BODY_LIMIT_BYTES") ?: "");
+  return bytes > 0 ? static_cast<size_t>(bytes) : 24 << 20;
+}
+
+dovrik_compact_kind_t compact(dovrik_turn_t* turn, dovrik_compact_occasion_t occasion) {
+  static constexpr const char* tiers[] = {"",           "prune",       "api-summary",
+                                          "short-tail", "placeholder", "essence"};
+  const size_t messages = dovrik_context_message_count(turn->context);
+  const size_t tokens = dovrik_context_fill(turn->context).used;
+  const dovrik_compact_outcome_t outcome = dovrik_compact_check(turn->compactor, occasion);
+  char text[200];
+  if (outcome.failure != 0 && !dovrik_turn_interrupted(turn)) {
+    snprintf(text, sizeof text, "[Compaction: summary API failed (rc=%d)]", outcome.failure);
+    dovrik_turn_info(turn, 1, text);
+  }
+  if (outcome.kind == DOVRIK_COMPACT_NONE) return outcome.kind;
+  snprintf(text, sizeof text,
+           "[context compacted: %zu→%zu messages, ~%zu→~%zu tokens, tier=%s, path=auto]", messages,
+           dovrik_context_message_count(turn->context), tokens,
+           dovrik_context_fill(turn->context).used, tiers[outcome.kind]);
+  dovrik_turn_info(turn, 0, text);
+  if (outcome.cut_prompt)
+    dovrik_turn_info(turn, 1,
+                     "The prompt does not fit the model's context window: only its beginning and "
+                     "end are sent.");
+  if (!turn->session->parent) dovrik_view_footer_compact(turn->session, outcome.kind);
+  return outcome.kind;
+}
+
+// After the server's refusal. False when there is no point in asking again.
+bool shrink(dovrik_turn_t* turn, int* tries) {
+  // Images may have been too many bytes rather than too many tokens.
+  const dovrik_context_fill_t fill = dovrik_context_fill(turn->context);
+  if (!turn->has_media) dovrik_compact_note_refusal(turn->compactor, fill.fixed + fill.used);
+  while (*tries < 2 && !has_no_room(turn) && !dovrik_turn_interrupted(turn))
+    if (compact(turn, (*tries)++ == 0 ? DOVRIK_COMPACT_REFUSED : DOVRIK_COMPACT_REFUSED_AGAIN))
+      return true;
+  return false;
+}
+
+}  // namespace
+
+int dovrik_turn_make_room(dovrik_turn_t* turn) {
+  if (has_no_room(turn)) return DOVRIK_ERR_API_CONTEXT_OVERFLOW;
+  const dovrik_compact_kind_t kind = compact(turn, DOVRIK_COMPACT_BEFORE_REQUEST);
+  if (dovrik_turn_interrupted(turn)) return DOVRIK_ERR_API_INTERRUPTED;
+  if (kind < DOVRIK_COMPACT_SUMMARY || turn->config->compact_auto_continue || turn->requests == 0)
+    return DOVRIK_TURN_GOES_ON;
+  dovrik_turn_info(turn, 0, "Stopped after the compaction, since compact_auto_continue is off.");
+  return DOVRIK_TURN_ENDS;
+}
+
+int dovrik_turn_ask_fitting(dovrik_turn_t* turn, dovrik_arena_t* arena,
+                            dovrik_api_response_t* response) {
+  const size_t limit = turn->config->compact.locked ? SIZE_MAX : body_limit();
+  int rc = dovrik_turn_ask(turn, limit, arena, response);
+  if (rc == DOVRIK_ERR_API_BODY_TOO_LARGE && limit != SIZE_MAX) {
+    if (!dovrik_compact_drop_attachments(turn->context)) compact(turn, DOVRIK_COMPACT_REFUSED);
+    rc = dovrik_turn_ask(turn, SIZE_MAX, arena, response);
+  }
+  for (int tries = 0; rc == DOVRIK_ERR_API_CONTEXT_OVERFLOW;) {
+    // The refusal may have named the real window.
+    dovrik_compact_measure(turn->context, turn->config);
+    if (!shrink(turn, &tries))
+      return dovrik_turn_interrupted(turn) ? DOVRIK_ERR_API_INTERRUPTED : rc;
+    rc = dovrik_turn_ask(turn, SIZE_MAX, arena, response);
+  }
+  return rc;
+}
+
+void dovrik_turn_tidy_up(dovrik_turn_t* turn) {
+  if (turn->config->compact.preemptive && !turn->session->parent)
+    compact(turn, DOVRIK_COMPACT_AFTER_ANSWER);
+}
+
+std::string dovrik_turn_overflow_text(const dovrik_turn_t* turn) {
+  if (!has_no_room(turn)) return "The conversation no longer fits the model's context window";
+  return "System prompt, tool schemas and reply take " +
+         std::to_string(dovrik_context_fill(turn->context).fixed) + " of the model's " +
+         std::to_string(dovrik_context_window(turn->context)) +
+         " tokens and leave no room. Try --tool-schema-mode compact and --minimal" +
+         (turn->config->max_tokens > 0 ? ", or a smaller --max-tokens" : "");
+}
