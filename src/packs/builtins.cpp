@@ -13,6 +13,7 @@ int dovrik_tools_register_interaction() WEAK;
 int dovrik_tools_register_meta() WEAK;
 int dovrik_tools_register_env() WEAK;
 int dovrik_tools_register_memory() WEAK;
+int dovrik_tools_register_context() WEAK;
 int dovrik_tools_register_process() WEAK;
 int dovrik_tools_register_bash() WEAK;
 int dovrik_tools_register_file_tools() WEAK;
@@ -53,35 +54,21 @@ const struct {
   const char* program;
 } families[] = {
     {dovrik_tools_register_results, nullptr},  // the readers of stored results
-    {dovrik_tools_register_tasks, nullptr},
-    {dovrik_tools_register_media, nullptr},
-    {dovrik_tools_register_todo, nullptr},
-    {dovrik_tools_register_interaction, nullptr},
-    {dovrik_tools_register_meta, nullptr},
-    {dovrik_tools_register_env, nullptr},
-    {dovrik_tools_register_memory, nullptr},
-    {dovrik_tools_register_process, nullptr},
-    {dovrik_tools_register_bash, nullptr},
-    {dovrik_tools_register_file_tools, nullptr},
-    {dovrik_tools_register_file_info, nullptr},
-    {dovrik_tools_register_watch, nullptr},
-    {dovrik_tools_register_archive, nullptr},
-    {dovrik_tools_register_pdf, nullptr},
-    {dovrik_tools_register_image_convert, nullptr},
-    {dovrik_tools_register_run_tests, nullptr},
-    {dovrik_tools_register_json, nullptr},
-    {dovrik_tools_register_text, nullptr},
-    {dovrik_tools_register_codec, nullptr},
-    {dovrik_tools_register_calculate, nullptr},
-    {dovrik_tools_register_build, nullptr},
-    {dovrik_tools_register_yaml, nullptr},
-    {dovrik_tools_register_web, nullptr},
-    {dovrik_tools_register_attach_file, nullptr},
-    {dovrik_tools_register_diff_dirs, nullptr},
-    {dovrik_tools_register_diff_files, nullptr},
-    {dovrik_tools_register_git, "git"},
-    {dovrik_tools_register_svn, "svn"},
-    {dovrik_tools_register_agent_coord, nullptr},
+    {dovrik_tools_register_tasks, nullptr},       {dovrik_tools_register_media, nullptr},
+    {dovrik_tools_register_todo, nullptr},        {dovrik_tools_register_interaction, nullptr},
+    {dovrik_tools_register_meta, nullptr},        {dovrik_tools_register_env, nullptr},
+    {dovrik_tools_register_memory, nullptr},      {dovrik_tools_register_context, nullptr},
+    {dovrik_tools_register_process, nullptr},     {dovrik_tools_register_bash, nullptr},
+    {dovrik_tools_register_file_tools, nullptr},  {dovrik_tools_register_file_info, nullptr},
+    {dovrik_tools_register_watch, nullptr},       {dovrik_tools_register_archive, nullptr},
+    {dovrik_tools_register_pdf, nullptr},         {dovrik_tools_register_image_convert, nullptr},
+    {dovrik_tools_register_run_tests, nullptr},   {dovrik_tools_register_json, nullptr},
+    {dovrik_tools_register_text, nullptr},        {dovrik_tools_register_codec, nullptr},
+    {dovrik_tools_register_calculate, nullptr},   {dovrik_tools_register_build, nullptr},
+    {dovrik_tools_register_yaml, nullptr},        {dovrik_tools_register_web, nullptr},
+    {dovrik_tools_register_attach_file, nullptr}, {dovrik_tools_register_diff_dirs, nullptr},
+    {dovrik_tools_register_diff_files, nullptr},  {dovrik_tools_register_git, "git"},
+    {dovrik_tools_register_svn, "svn"},           {dovrik_tools_register_agent_coord, nullptr},
     {dovrik_tools_register_parallel, nullptr},
 };
 

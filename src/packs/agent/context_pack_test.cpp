@@ -1,0 +1,93 @@
+// context_compact and todo_write in running turns, and the files that come back after a compaction.
+#include <cstring>
+
+#include "agent/compact/file_snapshots.h"
+#include "agent/harness_testing.h"
+#include "packs/builtins.h"
+#include "selftest/tap.h"
+#include "tools/tool_testing.h"
+
+namespace {
+
+bool has(const std::string& text, std::string_view part) {
+  return text.find(part) != text.npos;
+}
+
+void test_modified_files() {
+  std::vector<dovrik_model_reply_t> replies(2);
+  replies[0].calls = {{"write_file", R"({"file_path":"changed.txt","content":"a ```` b"})"}};
+  for (int i = 0; i < 40; i++) {
+    const std::string name = "f" + std::to_string(i);
+    dovrik_test_write_file(name, "text");
+    for (int again = 0; again < 2; again++)
+      replies[1].calls.push_back({"read_file", R"({"file_path":")" + name + "\"}"});
+  }
+  replies.push_back(
+      {.calls = {{"context_compact", R"({"strategy":"placeholder","summary":"we read"})"},
+                 {"read_file", R"({"file_path":"f0"})"}}});
+  replies.push_back({.text = "done"});
+  dovrik_test_turn_t turn(replies);
+  turn.server.enforce_window(100000);
+  turn.run("change a file");
+  const std::string last = turn.server.requests().back();
+  dovrik_test_ok(has(last, "we read") && has(last, "/changed.txt") && !has(last, "f39\\\"") &&
+                     has(last, "context_compact success") && turn.server.refusals() == 0,
+                 "the model compacts in mid-round; its summary gains the modified files");
+
+  dovrik_context_t* context = turn.session->context;
+  dovrik_context_clear_files(context);
+  dovrik_test_write_file(".netrc", "KEY=1");
+  dovrik_test_write_file("denied.txt", "no");
+  dovrik_test_write_file("binary", std::string("a\0b", 3));
+  dovrik_test_write_file("long.txt", std::string(60000, 'l'));
+  for (const char* path : {"long.txt", ".netrc", "denied.txt", "binary", "missing"})
+    dovrik_context_note_file(context, path, DOVRIK_NOTED_READ);
+  dovrik_context_note_file(context, "changed.txt", DOVRIK_NOTED_MODIFIED);
+  dovrik_perm_rule_t rule = {};
+  strcpy(rule.tool, "read_file");
+  strcpy(rule.pattern, "*denied.txt");
+  rule.decision = DOVRIK_PERM_DECISION_DENY;
+  turn.config.rules = &rule;
+  turn.config.rule_count = 1;
+  const auto snapshots = dovrik_snapshots_take(context, &turn.config, 5, 100000);
+  dovrik_test_ok(snapshots.size() == 2 && snapshots[0].message.ends_with("a ```` b\n`````") &&
+                     has(snapshots[1].message, "[dovrik-truncated"),
+                 "only text that may be read is restored, modified first, fenced and marked");
+}
+
+void test_answers() {
+  const struct {
+    const char *label, *tool, *arguments, *expected;
+  } cases[] = {
+      {"todo items keep their places", "todo_write",
+       R"({"todos":[{"content":"A","status":"pending"},{"content":"","status":"pending"},)"
+       R"({"content":"C","status":"completed"}]})",
+       "3 total (1 pending, 0 in_progress, 1 done)\n\n[ ] A\n[ ] \n[x] C\n"},
+      {"a dry run reports the size", "context_compact", R"({"dry_run":true})",
+       "[context_compact dry-run]\n  messages: 2\n"},
+      {"a fresh conversation has nothing to compact", "context_compact", "{}",
+       "rc=-1400, strategy=auto]\\n  message: nothing to compact"},
+  };
+  for (const auto& c : cases) {
+    dovrik_test_turn_t turn({{.calls = {{c.tool, c.arguments}}}, {.text = "done"}});
+    turn.run("hi");
+    dovrik_test_ok(has(turn.conversation(), c.expected), c.label);
+  }
+  const dovrik_arena_scope_t arena;
+  dovrik_tool_result_t result;
+  dovrik_tool_ctx_t ctx = {};
+  ctx.perm.auto_approve = true;
+  dovrik_test_tool_call(&result, "context_compact", R"({"dry_run":true})", arena, &ctx);
+  dovrik_test_ok(result.is_error && has(result.content, "no active context found"),
+                 "outside a turn there is no conversation");
+}
+
+}  // namespace
+
+int test_context_pack() {
+  dovrik_test_plan(6);
+  dovrik_tools_register_builtins();
+  test_modified_files();
+  test_answers();
+  return dovrik_test_done();
+}
