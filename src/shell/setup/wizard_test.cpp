@@ -36,7 +36,7 @@ void test_first_run(const std::string& base) {
   bool went = run.answer("Pick a provider", "7") && run.answer("Profile name [local]", "a b\r") &&
               run.answer("Profile name [local]", "\r") && run.answer("API base URL", base + "\r") &&
               run.answer("Credential source", "1") && run.answer("API key: ", "sesame\r") &&
-              run.answer("Select a model", "\r") && run.answer("Max tokens", "9000\r") &&
+              run.answer("Select a model", "\r") && run.answer("Max tokens", "99000\r") &&
               run.expect("Active provider") && decline_tool_server(run) &&
               run.answer("Select permission mode", "5") && run.answer("behavior (", "\r");
   const std::string stored = config_text();
@@ -44,7 +44,7 @@ void test_first_run(const std::string& base) {
   dovrik_test_ok(went && has(config_text(), "permission_mode = plan") &&
                      has(stored, "provider = local") &&
                      has(stored, "api_key = sesame\nmodel = scripted\n") &&
-                     has(stored, "context_limit = 9000"),
+                     has(stored, "context_limit = 99000"),
                  "from an empty home to an answer");
 }
 
@@ -64,7 +64,7 @@ void test_second_run() {
   dovrik_test_program_t edit("setup", "OPENAI_API_KEY=from-outside DOVRIK_YES=1");
   const bool edited = edit.answer("Which provider?", "\r") && edit.answer("API base URL", "\r") &&
                       edit.answer("Credentials", "4") && edit.answer("Select a model", "\r") &&
-                      edit.answer("Max tokens [9000]", "\r") && edit.expect("Updated") &&
+                      edit.answer("Max tokens [99000]", "\r") && edit.expect("Updated") &&
                       decline_tool_server(edit) && edit.answer("behavior (", "y\r") &&
                       edit.answer("Done to save", "\r") && edit.answer("timeout_ms [", "1234\r") &&
                       edit.answer("Done to save", "q") && edit.finish() == 0;
