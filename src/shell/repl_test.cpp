@@ -14,7 +14,7 @@ namespace {
 // Answers "fail" with an error, "slow" slowly, and anything else with "re: " and the question.
 dovrik_model_reply_t reply(const dovrik_model_question_t& q) {
   if (q.question == "fail") return {.text = "no", .status = 400};
-  if (q.question == "slow") return {.text = std::string(400, '@'), .pause_ms = 100};
+  if (q.question.ends_with("slow")) return {.text = std::string(400, '@'), .pause_ms = 100};
   return {.text = "re: " + q.question};
 }
 
