@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/teamwork.h"
 #include "servers/lsp/lsp_set.h"
-#include "servers/server_threads.h"
 #include "tools/tool_output.h"
 
 namespace {
@@ -58,8 +58,8 @@ int dovrik_lsp_is_active() {
 void dovrik_lsp_shutdown() {
   dovrik_lsp_set_t& set = dovrik_lsp_set();
   const std::lock_guard hold(set.lock);
-  dovrik_servers_side_by_side(set.instances.size(),
-                              [&set](size_t i) { dovrik_lsp_stop(set.instances[i].get()); });
+  dovrik_side_by_side(set.instances.size(),
+                      [&set](size_t i) { dovrik_lsp_stop(set.instances[i].get()); });
   set.instances.clear();
   set.deaths.clear();
   set.followed.clear();
@@ -69,7 +69,7 @@ void dovrik_lsp_shutdown() {
 }
 
 void dovrik_lsp_follow_file(const char* path) {
-  const dovrik_servers_turn_t turn(dovrik_lsp_set().lock);
+  const dovrik_turn_lock_t turn(dovrik_lsp_set().lock);
   if (turn && dovrik_lsp_route(path)) dovrik_lsp_set().followed.insert(path);
 }
 

@@ -4,9 +4,9 @@
 // Steps return 0, or the operation's result with the answer's error set.
 #pragma once
 
+#include "platform/teamwork.h"
 #include "servers/lsp/lsp.h"
 #include "servers/lsp/lsp_documents.h"
-#include "servers/server_threads.h"
 
 class dovrik_lsp_call_t {
  public:
@@ -41,7 +41,7 @@ class dovrik_lsp_call_t {
  private:
   dovrik_lsp_position_t for_server(int line, int character) const;
 
-  dovrik_servers_turn_t turn_;
+  dovrik_turn_lock_t turn_;
   dovrik_lsp_answer_t* answer_;
   dovrik_rpc_reply_t reply_;
   std::set<const dovrik_lsp_server_def_t*> synced_;

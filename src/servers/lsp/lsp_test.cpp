@@ -3,10 +3,10 @@
 
 #include <atomic>
 
+#include "platform/teamwork.h"
 #include "servers/lsp/lsp_edits.h"
 #include "servers/lsp/lsp_fixture_testing.h"
 #include "servers/lsp/lsp_queries.h"
-#include "servers/server_threads.h"
 
 namespace {
 
@@ -85,7 +85,7 @@ void test_queries() {
                  "columns are converted both ways, also in files that are not open");
   c.reply("hover", R"({"contents":["one",{"value":"two"}]})");
   std::atomic<int> right = 0;
-  dovrik_servers_side_by_side(4, [&](size_t) {
+  dovrik_side_by_side(4, [&](size_t) {
     dovrik_lsp_answer_t own;
     right += dovrik_lsp_hover({a.c_str()}, &own) == 0 && own.text == "one\ntwo\n";
   });

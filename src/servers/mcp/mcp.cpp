@@ -7,10 +7,10 @@
 #include "base/fnmatch.h"
 #include "base/io_interrupt.h"
 #include "base/strutils.h"
+#include "platform/teamwork.h"
 #include "platform/ui_hooks.h"
 #include "servers/mcp/mcp_risk.h"
 #include "servers/mcp/mcp_server.h"
-#include "servers/server_threads.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 
@@ -67,7 +67,7 @@ int dovrik_mcp_tool_call(const dovrik_json_t* args, dovrik_arena_t* arena, dovri
     return answer(DOVRIK_ERR_MCP_PROTOCOL, "MCP request serialisation failed (out of memory)");
   const std::string params =
       R"({"name":)" + dovrik_rpc_quote(tool->tool_name) + R"(,"arguments":)" + arguments + "}";
-  const dovrik_servers_turn_t turn(table.lock);
+  const dovrik_turn_lock_t turn(table.lock);
   dovrik_rpc_reply_t reply;
   switch (turn ? dovrik_mcp_server_request(tool->server, "tools/call", params, 0, &reply)
                : -EINTR) {
@@ -133,7 +133,7 @@ void unregister_tools() {
 }
 
 void for_all(const servers_t& servers, const std::function<void(dovrik_mcp_server_t*)>& work) {
-  dovrik_servers_side_by_side(servers.size(), [&](size_t i) { work(servers[i].get()); });
+  dovrik_side_by_side(servers.size(), [&](size_t i) { work(servers[i].get()); });
 }
 
 void start_server(dovrik_mcp_server_t* server) {

@@ -8,8 +8,8 @@
 
 #include "base/arena.h"
 #include "platform/fileio.h"
+#include "platform/teamwork.h"
 #include "selftest/tap.h"
-#include "servers/server_threads.h"
 
 namespace {
 
@@ -98,8 +98,8 @@ void test_writers(dovrik_arena_t* arena) {
   const std::string path = dovrik_mcp_config_path();
   unlink(path.c_str());
   const bool linked = symlink("elsewhere.json", path.c_str()) == 0;
-  dovrik_servers_side_by_side(
-      6, [](size_t i) { add({.name = std::to_string(i).c_str(), .command = "x"}); });
+  dovrik_side_by_side(6,
+                      [](size_t i) { add({.name = std::to_string(i).c_str(), .command = "x"}); });
   config_t records[DOVRIK_MCP_CONFIG_MAX];
   size_t count = 0;
   struct stat status;

@@ -1,4 +1,4 @@
-#include "servers/server_threads.h"
+#include "platform/teamwork.h"
 
 #include <chrono>
 #include <condition_variable>
@@ -38,13 +38,12 @@ void* work_one(void* arg) {
 
 }  // namespace
 
-dovrik_servers_turn_t::dovrik_servers_turn_t(std::timed_mutex& lock)
-    : hold_(lock, std::try_to_lock) {
+dovrik_turn_lock_t::dovrik_turn_lock_t(std::timed_mutex& lock) : hold_(lock, std::try_to_lock) {
   while (!hold_ && !dovrik_is_interrupted() && !hold_.try_lock_until(slice_end()))
     dovrik_platform_ui_poll();
 }
 
-void dovrik_servers_side_by_side(size_t count, const std::function<void(size_t)>& work) {
+void dovrik_side_by_side(size_t count, const std::function<void(size_t)>& work) {
   team_t team = {work};
   std::vector<dovrik_thread_t> threads;
   for (size_t i = 0; i < count; i++) {
