@@ -27,6 +27,7 @@ dovrik_model_reply_t answer(const dovrik_model_question_t& question) {
   if (verb == "bash") return {.calls = {{"bash", "{\"command\":\"" + rest + "\"}"}}};
   if (verb == "leave")
     return {.calls = {{"bash", "{\"command\":\"" + rest + "\",\"run_in_background\":true}"}}};
+  if (verb == "silent") dovrik_test_write_file("asked", "");
   static int drops = 0;
   return {.text = rest,
           .pause_ms = verb == "silent" ? 20000 : 0,
@@ -75,7 +76,9 @@ constexpr struct {
      "Error -1110:\n"},
     {"an answer that cannot be written", "$D -p 'say x' 2>/dev/null > /dev/full", 1, ""},
     {"an interrupt ends the run and leaves nothing behind",
-     "$D -p silent & sleep 0.5; kill -INT $!; sleep 0.9; find tmp -mindepth 2; wait $!", 1, ""},
+     "$D -p silent 2>/dev/null & until [ -e asked ]; do sleep 0.05; done; kill -INT $!; wait $!; "
+     "code=$?; find tmp -mindepth 2; exit $code",
+     1, ""},
     {"a closed terminal ends the tools, too",
      "$D --auto-approve -p 'bash echo $$ > pid; exec sleep 60' >/dev/null 2>&1 & "
      "until [ -s pid ]; do sleep 0.05; done; "
