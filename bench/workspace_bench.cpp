@@ -1,6 +1,6 @@
 // The patch engine and the file and git tools beside the programs that a user would run instead.
 // Every time includes the start of a process.
-// needs: patch openssl git
+// needs: patch openssl git ripgrep
 #include "bench.h"
 
 namespace {
@@ -48,4 +48,12 @@ DOVRIK_BENCH(trees) {
   dovrik_bench_commands("diff_dirs, 2 × 20,000 files", "find",
                         tool("diff_dirs", R"({"path_a":"a","path_b":"b"})"),
                         "find a b -printf '%P %s\\n'", options);
+}
+
+DOVRIK_BENCH(search) {
+  dovrik_bench_commands(
+      "search_files, built in, /usr/include", "ripgrep",
+      "export DOVRIK_SEARCH_FILES_NO_RG=1; " +
+          tool("search_files", R"({"path":"/usr/include","pattern":"pthread_yield"})"),
+      "rg -n pthread_yield /usr/include", {.runs = 21});
 }

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <optional>
 
+#include "base/arena.h"
 #include "base/strutils.h"
 #include "text/regex.h"
 #include "text/regex_dialect.h"
@@ -139,6 +140,8 @@ dovrik_line_search_t::~dovrik_line_search_t() {
 
 int dovrik_line_search_t::open(const char* pattern, const dovrik_line_search_opts_t& opts,
                                dovrik_arena_t* arena, const char** out_msg) {
+  pattern_ = pattern;
+  opts_ = opts;
   const std::string text = opts.literal ? pattern : dovrik_regex_to_posix(pattern, nullptr);
   const char* expression =
       opts.literal ? dovrik_regex_escape_ere(arena, pattern, text.size()) : text.c_str();
@@ -164,6 +167,12 @@ int dovrik_line_search_t::open(const char* pattern, const dovrik_line_search_opt
     for (auto& needle : needles_)
       std::transform(needle.begin(), needle.end(), needle.begin(), dovrik_ascii_lower);
   return 0;
+}
+
+int dovrik_line_search_t::open_like(const dovrik_line_search_t& other) {
+  const dovrik_arena_scope_t scratch;
+  const char* message;
+  return open(other.pattern_.c_str(), other.opts_, scratch, &message);
 }
 
 void dovrik_line_search_t::set_text(std::string_view text) {

@@ -28,6 +28,9 @@ class dovrik_line_search_t {
   int open(const char* pattern, const dovrik_line_search_opts_t& opts, dovrik_arena_t* arena,
            const char** out_msg);
 
+  // In place of that: the pattern of an open one, for another thread.
+  int open_like(const dovrik_line_search_t& other);
+
   // The text that the next calls search; it must stay as it is meanwhile.
   void set_text(std::string_view text);
 
@@ -41,6 +44,8 @@ class dovrik_line_search_t {
  private:
   size_t next_candidate(size_t from);
 
+  std::string pattern_;
+  dovrik_line_search_opts_t opts_ = {};
   dovrik_regex_t* regex_ = nullptr;
   std::vector<std::string> needles_;  // every match contains one of them; none: unknown
   bool plain_ = false;                // and each of them is a match

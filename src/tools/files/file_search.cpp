@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
@@ -15,6 +16,7 @@
 #include "base/fnmatch.h"
 #include "base/utf8.h"
 #include "platform/shim.h"
+#include "platform/teamwork.h"
 #include "term/keys.h"
 #include "tools/files/ignore_rules.h"
 #include "tools/permission/tool_paths.h"
@@ -61,6 +63,7 @@ struct search_t {
   dovrik_line_search_t& pattern;
   const dovrik_tool_ctx_t* ctx;
   dovrik_buffer_t& out;
+  bool shows = true;  // else only `total` is looked at, and nobody is asked about the files
   int total = 0;
   block_t block = {};
 
@@ -166,7 +169,7 @@ class file_t {
 
   // Notes a match that covers the lines in [start, end). False when the file needs no more.
   bool add(size_t start, size_t end) {
-    if (count_ == 0 && !dovrik_file_search_may_show(path_.c_str(), s_.root, s_.ctx)) {
+    if (count_ == 0 && s_.shows && !dovrik_file_search_may_show(path_.c_str(), s_.root, s_.ctx)) {
       done_ = true;
       return false;
     }
@@ -264,14 +267,13 @@ class collector_t {
       const bool enters = entry->is_dir && s_.opts.recursive;
       if (!enters && !entry->is_reg) continue;
       std::string path = (folder == "/" ? "" : folder) + "/" + entry->name;
-      struct stat status;
       if (ignored_.ignores(path, entry->name, enters)) continue;
       if (enters) {
         ignored_.enter(path);
         walk(path, depth + 1);
         ignored_.leave();
-      } else if (wanted(path, entry->name) && lstat(path.c_str(), &status) == 0) {
-        files.push_back({status.st_mtim, std::move(path)});
+      } else if (wanted(path, entry->name)) {
+        files.push_back({{}, std::move(path)});
       }
     }
   }
@@ -290,6 +292,36 @@ class collector_t {
   const size_t root_length_;
   dovrik_ignore_rules_t ignored_;
 };
+
+// Leaves the files that have a match, newest first. Nearly all the work of a search is reading
+// those that have none, and that needs no order: all processors share it.
+void sieve(const search_t& search, std::vector<candidate_t>* files) {
+  constexpr size_t files_a_thread = 64, most_threads = 8;
+  const size_t processors = std::clamp<size_t>(sysconf(_SC_NPROCESSORS_ONLN), 1, most_threads);
+  dovrik_file_search_opts_t opts = search.opts;
+  opts.mode = DOVRIK_SEARCH_NAMES;
+  opts.before = opts.after = 0;
+  opts.max_results = 1;
+  std::atomic<size_t> next = 0;
+  dovrik_side_by_side(std::min(processors, files->size() / files_a_thread + 1), [&](size_t) {
+    dovrik_line_search_t pattern;
+    const bool can_tell = pattern.open_like(search.pattern) == 0;
+    dovrik_buffer_t unseen;
+    search_t probe = {search.root, opts, pattern, search.ctx, unseen, false};
+    for (size_t i; (i = next++) < files->size() && !probe.interrupted(); unseen.clear()) {
+      candidate_t& file = (*files)[i];
+      probe.total = 0;
+      if (can_tell) file_t(probe, file.path.c_str()).search();
+      struct stat status;
+      if ((probe.total || !can_tell) && lstat(file.path.c_str(), &status) == 0)
+        file.changed = status.st_mtim;
+      else
+        file.path.clear();
+    }
+  });
+  std::erase_if(*files, [](const candidate_t& file) { return file.path.empty(); });
+  std::sort(files->begin(), files->end());
+}
 
 }  // namespace
 
@@ -315,7 +347,7 @@ int dovrik_file_search_run(const char* path, const dovrik_file_search_opts_t& op
   } else {
     collector_t collector(search, path);
     collector.walk(path, 0);
-    std::sort(collector.files.begin(), collector.files.end());
+    sieve(search, &collector.files);
     for (const auto& file : collector.files) {
       if (search.full() || dovrik_tools_interrupted(ctx)) break;
       file_t(search, file.path.c_str()).search();
