@@ -390,7 +390,8 @@ int road_t::obey_pre_hook(int status, const char* out, const char* err) {
   const std::string_view decision = dovrik_json_str(dovrik_json_object_get(reply, "decision"), "");
   if (status == 1 || status < 0 || decision == "deny") {
     const char* reason = dovrik_json_str(dovrik_json_object_get(reply, "reason"), "");
-    if (!*reason) reason = *err ? err : "hook timed out or was killed";
+    if (!*reason)
+      reason = *err ? err : status < 0 ? "hook timed out or was killed" : "no reason given";
     return refuse(DENY, "HOOK_DENIED",
                   "Operator-configured PreToolUse hook blocked this call.  Try a different tool or "
                   "argument shape.",
