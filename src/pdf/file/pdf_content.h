@@ -23,6 +23,7 @@ class dovrik_pdf_content_t {
   dovrik_pdf_value_t operands[max_operands];
   size_t count = 0;
   std::string_view picture;
+  bool cut_short = false;  // by an inline picture that never ends
 
  private:
   bool read_picture();

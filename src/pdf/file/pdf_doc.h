@@ -27,7 +27,9 @@ int dovrik_pdf_open(const char* path, dovrik_arena_t* arena, dovrik_pdf_doc_t** 
 int dovrik_pdf_open_with_password(const char* path, dovrik_arena_t* arena, const char* password,
                                   dovrik_pdf_doc_t** out);
 
-// As the two above, for bytes that outlive the document. With a NULL password it stays locked.
+// As the two above, for an open file (the descriptor stays the caller's) and for bytes that outlive
+// the document. With a NULL password it stays locked.
+int dovrik_pdf_open_fd(int fd, const char* password, dovrik_pdf_doc_t** out);
 int dovrik_pdf_open_memory(std::string_view bytes, const char* password, dovrik_pdf_doc_t** out);
 
 void dovrik_pdf_close(dovrik_pdf_doc_t* doc);  // NULL is fine

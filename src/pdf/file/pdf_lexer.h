@@ -44,6 +44,8 @@ struct dovrik_pdf_value_t {
 
 // ---- Scanning. A cursor is the text that is left; it moves past what was read.
 
+bool dovrik_pdf_is_space(char c);  // NUL is white space too
+
 // Moves past white space and comments.
 void dovrik_pdf_skip_space(std::string_view* cursor);
 

@@ -12,7 +12,8 @@ struct dovrik_pdf_page_t {
   dovrik_pdf_value_t resources;      // a dictionary or null
   double box[4] = {0, 0, 612, 792};  // the MediaBox: x0 y0 x1 y1, lower left corner first
   bool has_box = false;
-  int rotation = 0;  // clockwise: 0, 90, 180 or 270
+  int rotation = 0;              // clockwise: 0, 90, 180 or 270
+  int32_t written_rotation = 0;  // such as -90 or 450
 
   // As it is shown, after the rotation: the space of spans and lines.
   double width() const { return rotation % 180 ? box[3] - box[1] : box[2] - box[0]; }

@@ -25,12 +25,19 @@ int dovrik_pdf_encode_winansi(uint32_t code_point);
 // "f_i" and "a.sc". Empty for a name that says nothing, such as "g17".
 std::u32string dovrik_pdf_glyph_to_unicode(std::string_view name);
 
+// The code point of a glyph of ZapfDingbats, whose names are "a1", "a2", ...; 0 for other names.
+uint32_t dovrik_pdf_dingbat_to_unicode(std::string_view name);
+
 // Appends a code point as UTF-8. Control characters but tab and line feed add nothing; what is no
 // character becomes U+FFFD.
 void dovrik_pdf_utf8_append(uint32_t code_point, std::string* out);
 
 // The code points of UTF-16BE, with surrogate pairs joined; an odd last byte is left out.
 std::u32string dovrik_pdf_utf16_decode(std::string_view bytes);
+
+// A text string, name or URI as clean UTF-8, with "\n" for its line ends. It is UTF-16 when marked
+// so, UTF-8 when it is valid as that, else PDFDocEncoding.
+std::string dovrik_pdf_bytes_to_text(std::string bytes);
 
 struct dovrik_pdf_standard_font_t;
 

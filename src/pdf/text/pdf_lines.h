@@ -6,7 +6,7 @@
 #include "pdf/text/pdf_spans.h"
 
 struct dovrik_pdf_text_line_t {
-  char* text;   // its spans, with a space at each gap; never blank, no white space at its end
+  char* text;   // its spans, with a space at each gap; never empty, no white space at its ends
   double x, y;  // where the baseline starts
   double width;
   double height;          // 1.2 times the font size
@@ -14,7 +14,7 @@ struct dovrik_pdf_text_line_t {
   const char* font_name;  // name, size and flags are those of most of its text
   double font_size;
   int32_t flags;
-  const dovrik_pdf_span_t* spans;  // from left to right
+  const dovrik_pdf_span_t* spans;  // in the order of `text`
   size_t span_count;
   // The first line of the page or of a column, or after a step clearly above the usual one.
   bool starts_paragraph;

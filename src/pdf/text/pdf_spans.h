@@ -24,6 +24,7 @@ struct dovrik_pdf_span_t {
   double dx, dy;          // the direction of writing, of length 1: (1, 0) for upright text
   const char* font_name;  // without a subset's prefix; "" when unknown
   int32_t flags;          // DOVRIK_PDF_FONT_...
+  int32_t spaces_before;  // space characters that the file shows right before it
 };
 
 // The spans in the order of the file, those of forms included. The array is the caller's to free

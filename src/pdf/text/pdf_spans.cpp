@@ -1,0 +1,116 @@
+#include "pdf/text/pdf_spans.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cmath>
+#include <cstdlib>
+
+#include "pdf/file/pdf_doc_state.h"
+#include "pdf/text/pdf_glyphs.h"
+
+namespace {
+
+constexpr size_t span_limit = 1 << 20;
+
+// Glyphs to spans. Spaces are never glyphs of a span: they wait, and the next gap judges them.
+class span_builder_t final : public dovrik_pdf_glyph_sink_t {
+ public:
+  explicit span_builder_t(dovrik_arena_t* arena) : arena_(arena) {}
+
+  void show(const dovrik_pdf_glyph_t& glyph) override {
+    if (spaces_ && !follows_spaces(glyph)) spaces_ = 0;
+    if (glyph.character->is_space) {
+      spaces_++;
+      space_end_x_ = glyph.x + glyph.width * glyph.dx;
+      space_end_y_ = glyph.y + glyph.width * glyph.dy;
+      return;
+    }
+    if (!extend(glyph)) begin(glyph);
+    text_ += glyph.character->text;
+    spaces_ = 0;
+  }
+
+  int finish(dovrik_pdf_span_t** out, size_t* count) {
+    close();
+    if (error_ || spans_.empty()) return error_;
+    auto* array = static_cast<dovrik_pdf_span_t*>(malloc(spans_.size() * sizeof spans_[0]));
+    if (!array) return -ENOMEM;
+    std::copy(spans_.begin(), spans_.end(), array);
+    *out = array;
+    *count = spans_.size();
+    return 0;
+  }
+
+ private:
+  bool follows_spaces(const dovrik_pdf_glyph_t& g) const {
+    const auto offset = dovrik_pdf_offset(space_end_x_, space_end_y_, g.dx, g.dy, g.x, g.y);
+    return std::abs(offset.across) < g.size / 2 && std::abs(offset.along) < g.size;
+  }
+
+  bool extend(const dovrik_pdf_glyph_t& g) {
+    const double size = span_.font_size;
+    if (g.font != font_ || std::abs(g.size - size) > size / 100 ||
+        g.dx * span_.dx + g.dy * span_.dy < 0.999)
+      return false;
+    const auto offset = dovrik_pdf_offset(span_.x, span_.y, span_.dx, span_.dy, g.x, g.y);
+    const double gap = offset.along - span_.width;
+    if (std::abs(offset.across) > size / 20 || gap > size || gap < -size) return false;
+    // A font that gives no widths leaves no gaps: there its spaces are all we have.
+    if (gap > size * (spaces_ ? dovrik_pdf_least_space : dovrik_pdf_word_gap) ||
+        (spaces_ && g.width == 0))
+      text_.append(std::max(1, spaces_), ' ');
+    span_.width = std::max(span_.width, offset.along + g.width);
+    return true;
+  }
+
+  void begin(const dovrik_pdf_glyph_t& g) {
+    close();
+    font_ = g.font;
+    const char*& name = font_names_[font_];
+    if (!name && !(name = dovrik_arena_strdup(arena_, font_->name().c_str()))) error_ = -ENOMEM;
+    span_ = {nullptr, g.x,  g.y,  g.size,         std::max(0.0, g.width),
+             g.dx,    g.dy, name, font_->flags(), spaces_};
+  }
+
+  void close() {
+    if (!text_.empty() && !error_) {
+      span_.text = dovrik_arena_strndup(arena_, text_.data(), text_.size());
+      spans_.push_back(span_);
+      if (!span_.text) error_ = -ENOMEM;
+      if (spans_.size() > span_limit)
+        error_ =
+            dovrik_pdf_fail(DOVRIK_ERR_PDF_UNSUPPORTED, "a page has over a million runs of text");
+    }
+    text_.clear();
+  }
+
+  dovrik_arena_t* arena_;
+  std::vector<dovrik_pdf_span_t> spans_;
+  std::unordered_map<const dovrik_pdf_font_t*, const char*> font_names_;
+  dovrik_pdf_span_t span_ = {};  // the open one, with `text_` and `font_`
+  std::string text_;
+  const dovrik_pdf_font_t* font_ = nullptr;
+  int32_t spaces_ = 0;
+  double space_end_x_ = 0, space_end_y_ = 0;
+  int error_ = 0;
+};
+
+}  // namespace
+
+int dovrik_pdf_page_spans(dovrik_pdf_doc_t* doc, size_t page_index, dovrik_arena_t* arena,
+                          dovrik_pdf_span_t** out_spans, size_t* out_count) {
+  if (!doc || !arena || !out_spans || !out_count) return -EINVAL;
+  *out_spans = nullptr;
+  *out_count = 0;
+  span_builder_t builder(arena);
+  const int rc = dovrik_pdf_page_glyphs(doc, page_index, &builder);
+  return rc ? rc : builder.finish(out_spans, out_count);
+}
+
+const char* dovrik_pdf_text_note(const dovrik_pdf_doc_t* doc) {
+  if (doc->pages_read && !doc->text_seen)
+    return "the pages hold no text; if they are scans, they need OCR";
+  if (doc->unmapped_seen)
+    return "a font does not say what its glyphs mean; they are written as U+FFFD";
+  return nullptr;
+}
