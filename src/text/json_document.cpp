@@ -45,6 +45,7 @@ class compactor_t {
   }
 
   bool value(int depth) {
+    if (depth > max_depth) return false;
     drop_blanks();
     const bool ok = take('{')   ? container('}', depth)
                     : take('[') ? container(']', depth)
@@ -55,7 +56,6 @@ class compactor_t {
   }
 
   bool container(char closing, int depth) {
-    if (depth == max_depth) return false;
     drop_blanks();
     if (take(closing)) return true;
     do {

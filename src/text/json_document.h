@@ -29,7 +29,7 @@ class dovrik_json_document_t {
     std::string_view spelling() const { return {text, size}; }
   };
 
-  // Takes a copy. False unless the text is one JSON value of less than 4 GiB and 129 levels.
+  // Takes a copy. False unless the text is one JSON value below 4 GiB, at most 128 levels deep.
   bool load(std::string_view text);
 
   node_t* root() { return &root_; }

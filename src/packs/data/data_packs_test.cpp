@@ -34,6 +34,7 @@ constexpr struct {
     {"json_validate", R"({"text":"{\"a\":1}"})", "valid: root_type=object, bytes=7"},
     {"json_validate", R"({"text":"{}\u0000junk"})", "invalid: syntax error (rc=-1000)"},
     {"json_validate", "{\"text\":\"\\\"\xFF\\\"\"}", "invalid: syntax error (rc=-1000)"},
+    {"json_validate", R"({"text":"[-.0, 1e]"})", "invalid: syntax error (rc=-1000)"},
     {"json_validate", R"({"text":"[1,"})", "invalid: input truncated mid-stream (rc=-1002)"},
     {"text_transform", R"({"op":"base64_encode","input":"a\u0000b"})", "YQBi"},
     {"text_transform", R"({"op":"base64_decode","input":"aGVsbG8="})",

@@ -8,6 +8,7 @@
 #include "base/url_escape.h"
 #include "base/utf8.h"
 #include "packs/data/inline_text.h"
+#include "text/json_document.h"
 #include "text/regex_dialect.h"
 #include "text/regex_isolated.h"
 #include "tools/tool_output.h"
@@ -294,7 +295,9 @@ int dovrik_tool_json_validate(call_t call) {
   if (!scratch) return call.answer(-1, "json_validate: arena_alloc failed");
   dovrik_json_t* root = nullptr;
   int rc = dovrik_json_parse(text.data(), text.size(), scratch, &root);
-  if (rc == 0 && !is_text(text)) rc = DOVRIK_ERR_JSON_SYNTAX;
+  // The parser forgives what other readers don't: "-.5", "1e", bytes that are no UTF-8.
+  if (rc == 0 && !(is_text(text) && dovrik_json_document_t().load(text)))
+    rc = DOVRIK_ERR_JSON_SYNTAX;
   if (rc == 0)
     return call.answer(0, "valid: root_type=%s, bytes=%zu", types[root->type], text.size());
   const auto error = static_cast<size_t>(DOVRIK_ERR_JSON_SYNTAX - rc);
