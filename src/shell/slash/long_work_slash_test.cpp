@@ -117,6 +117,9 @@ void test_agents() {
                      has(repl.run("/agent-show tiny"), "Tools whitelist: (default read-only)"),
                  "hidden agents are listed on request, without their escapes");
   for (int i = 0; i < 3; i++) talk(&repl);
+  // All the tools that read would not fit into that model's window.
+  dovrik_test_write_file(".dovrik/agents/tiny.md",
+                         "---\nmodel: gpt-4\ntools: read_file\n---\n=== RULES ===");
   repl.run("/agent-run tiny hello");
   const dovrik_context_t* context = repl.session->context;
   dovrik_test_ok(dovrik_context_compaction_count(context) == 0 &&
