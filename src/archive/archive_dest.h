@@ -1,0 +1,66 @@
+// archive/archive_dest.h — the folder that members are extracted into. Every reader writes through
+// this, and nothing else decides what a name may do.
+//
+// Folders are entered by descriptor, one component at a time and never through a link, so nothing
+// lands outside, even while another program changes the tree. Missing ones are made. What exists is
+// replaced only by renaming a complete sibling; a member that fails leaves nothing.
+#pragma once
+
+#include <sys/stat.h>
+
+#include <optional>
+
+#include "archive/archive.h"
+#include "compress/compress.h"
+#include "platform/shim.h"
+
+class dovrik_archive_dest_t {
+ public:
+  // Writes a member's data and checks it; its error is the member's.
+  using fill_fn = std::function<int(dovrik_sink_t* out)>;
+
+  // Without `overwrite`, a member whose name is taken is passed over. `watch` may be NULL.
+  explicit dovrik_archive_dest_t(bool overwrite, dovrik_archive_watch_t* watch = nullptr)
+      : overwrite_(overwrite), watch_(watch) {}
+  ~dovrik_archive_dest_t() { discard(false); }
+
+  int open(const char* folder);  // and makes it, where it is missing
+
+  // Names are as the archive has them; one that is refused is DOVRIK_ERR_ARCHIVE_UNSAFE_PATH. Of a
+  // mode only the nine permission bits count. A file without one keeps that of its predecessor.
+  int add_folder(std::string_view name, mode_t mode = 0755);
+  int add_file(std::string_view name, const fill_fn& fill, std::optional<mode_t> mode = {},
+               std::optional<int64_t> mtime = {});
+  int add_symlink(std::string_view name, const std::string& target);
+  int add_hard_link(std::string_view name, std::string_view target);
+
+  // For an archive whose checksum comes last. From now on, members that replace something wait
+  // beside it until commit. discard removes them, and if `all`, the new files and links too.
+  void hold_back() { holds_back_ = true; }
+  int commit();
+  void discard(bool all);
+
+ private:
+  // Creates an entry exclusively, or returns -EEXIST. `old` is what it will replace, or NULL.
+  using make_fn = std::function<int(const char* leaf, const struct stat* old)>;
+
+  int enter(std::string_view folder, bool make);
+  int enter_parent(std::string_view name, bool make, std::string* leaf);
+  int admit(dovrik_archive_kind_t kind, std::string_view name, const std::string& target,
+            std::string* clean);
+  int place(const std::string& name, const make_fn& make);
+  int put_in_place(const std::string& leaf);
+  std::string sibling_of(std::string_view leaf) const;
+  template <class F>
+  void drain(std::string* names, F act);
+
+  const bool overwrite_;
+  dovrik_archive_watch_t* const watch_;
+  bool holds_back_ = false;
+  size_t root_length_ = 0;
+  uint64_t token_ = 0;
+  dovrik_fd_t root_, here_;
+  std::string here_name_;          // the folder last entered: most members share it with the next
+  std::string waiting_, created_;  // names, each with a NUL behind it
+  dovrik_arena_scope_t scratch_{256};
+};
