@@ -1,0 +1,66 @@
+// subcmd_gnu/compress/tar_cli.h — between tar's command line (tar_cmd.cpp) and its operations
+// (tar_cli_read.cpp, tar_cli_write.cpp), each of which returns the exit code.
+#pragma once
+
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "archive/tar_writer.h"
+#include "subcmd_gnu/command.h"
+
+inline constexpr dovrik_command_t dovrik_tar_command = {"tar", 1};
+inline constexpr dovrik_command_t dovrik_tar_usage = {"tar", 2};
+
+struct dovrik_tar_cli_opts_t {
+  int (*operation)(const dovrik_tar_cli_opts_t& opts) = nullptr;
+  const char* archive = "-";
+  const char* directory = nullptr;
+  unsigned compressions = 0;  // a bit for each kind asked for
+  bool verbose = false, keep_old_files = false, no_recursion = false, to_stdout = false;
+  bool touch = false, version = false, help = false;
+  long strip_components = 0;
+  dovrik_tar_writer_t::overrides_t overrides;
+  std::vector<const char*> files_from, excludes;
+  std::vector<std::string> operands;  // with the names of the lists
+
+  bool is_piped() const { return strcmp(archive, "-") == 0; }
+  bool names_members() const { return !operands.empty() || !files_from.empty(); }
+};
+
+int dovrik_tar_cli_extract(const dovrik_tar_cli_opts_t& opts);
+int dovrik_tar_cli_list(const dovrik_tar_cli_opts_t& opts);
+int dovrik_tar_cli_compare(const dovrik_tar_cli_opts_t& opts);
+
+int dovrik_tar_cli_create(const dovrik_tar_cli_opts_t& opts);
+int dovrik_tar_cli_append(const dovrik_tar_cli_opts_t& opts);
+int dovrik_tar_cli_update(const dovrik_tar_cli_opts_t& opts);
+int dovrik_tar_cli_catenate(const dovrik_tar_cli_opts_t& opts);
+int dovrik_tar_cli_delete(const dovrik_tar_cli_opts_t& opts);
+
+// The kind to write, by the options or else the archive's name; -1 when options conflict.
+int dovrik_tar_cli_compression(const dovrik_tar_cli_opts_t& opts);
+
+// Does a pattern match the path, or its last component?
+bool dovrik_tar_cli_is_excluded(const dovrik_tar_cli_opts_t& opts, const std::string& path);
+
+std::string_view dovrik_tar_cli_without_end_slashes(std::string_view name);
+
+// Says "SUBJECT: words for the code", or "interrupted", and returns 1.
+int dovrik_tar_cli_fail(const char* subject, int code);
+
+// A line of -v: on standard error while standard output carries data.
+void dovrik_tar_cli_show(const std::string& line, bool beside_data = false);
+
+// The operands as names of members; each also names what is below it.
+class dovrik_tar_cli_names_t {
+ public:
+  explicit dovrik_tar_cli_names_t(const std::vector<std::string>& operands);
+
+  bool match(std::string_view member);
+  bool report_missing() const;  // false when every operand has matched
+
+ private:
+  const std::vector<std::string>& operands_;
+  std::unordered_map<std::string_view, bool> matched_;
+};
