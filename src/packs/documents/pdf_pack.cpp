@@ -58,16 +58,22 @@ struct reading_t : dovrik_pack_call_t {
   std::string text = {};
   bool full = false;  // something didn't fit into `text`
 
+  // NULL when it is missing: an empty password is a password.
+  const char* given(const char* key) const {
+    const dovrik_json_t* value = dovrik_json_object_get(args, key);
+    return value && value->type == DOVRIK_JSON_STRING ? str(key) : nullptr;
+  }
+
   int open() {
     char path[DOVRIK_PATH_CAP];
-    if (const char* written = str("path"); written && !*written)
+    if (const char* written = given("path"); written && !*written)
       return answer(-EINVAL, "path resolve failed");
     int rc = dovrik_tools_resolve_path(tool, "path", dovrik_tools_arg_str(args, "path"),
                                        dovrik_tools_path_check_proc, path, arena, out_text);
     if (rc) return rc;
     dovrik_pdf_doc_t* opened = nullptr;
     const dovrik_file_ptr_t file(dovrik_tools_open_read(path));
-    rc = file ? dovrik_pdf_open_fd(fileno(file.get()), str("password"), &opened)
+    rc = file ? dovrik_pdf_open_fd(fileno(file.get()), given("password"), &opened)
               : dovrik_pdf_fail(-errno, "%s", strerror(errno));
     doc.reset(opened);
     if (rc == DOVRIK_ERR_PDF_PASSWORD) return answer(rc, "%s: wrong password for '%s'", tool, path);
@@ -105,9 +111,10 @@ struct reading_t : dovrik_pack_call_t {
   int add_page(size_t page) {
     const dovrik_arena_scope_t scratch;
     char* page_text;
-    const int rc = dovrik_tools_interrupted(ctx)
-                       ? -EINTR
-                       : dovrik_pdf_page_text(doc.get(), page, str("format"), scratch, &page_text);
+    const int rc =
+        dovrik_tools_interrupted(ctx)
+            ? -EINTR
+            : dovrik_pdf_page_text(doc.get(), page, given("format"), scratch, &page_text);
     if (rc == 0) text += page_text;
     return rc;
   }
@@ -208,7 +215,8 @@ int dovrik_tool_pdf_read(const dovrik_pack_call_t& call) {
     return dovrik_pdf_pack_fail(call, rc, "pdf_read: extract failed: %d", rc);
   const size_t count = dovrik_pdf_page_count(reading.doc.get());
   if (count == 0) return call.answer(0, "%s", "");
-  if (dovrik_tools_arg_int64(call.args, "page_index", INT64_MAX) != INT64_MAX)
+  if (const dovrik_json_t* index = dovrik_json_object_get(call.args, "page_index");
+      index && index->type != DOVRIK_JSON_NULL)
     return reading.read_one_page();
   const std::string_view range = dovrik_pack_text(call.args, "page_range");
   if (range.empty())
