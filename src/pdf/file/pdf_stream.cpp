@@ -180,12 +180,15 @@ int dovrik_pdf_unfilter(dovrik_pdf_doc_t* doc, std::string_view filter,
     rc = dovrik_pdf_fail(DOVRIK_ERR_PDF_UNSUPPORTED, "filter %s is not supported",
                          std::string(filter).c_str());
   }
+  // Work that yields nothing is counted, or a file could ask for it over and over.
+  if (rc || plain.size() < data->size() / 4) doc->spent += data->size() + plain.size();
   if (rc == 0) *data = std::move(plain);
   return rc;
 }
 
 int dovrik_pdf_read_stream(dovrik_pdf_doc_t* doc, const dovrik_pdf_loaded_t& stream,
                            std::string* out) {
+  if (const int rc = dovrik_pdf_spend(doc, stream.value.text.size())) return rc;
   auto filter = dovrik_pdf_dict_get(doc, stream.value, "Filter");
   if (filter.is_array() && !dovrik_pdf_array_get(doc, filter, 1).is_null())
     return refuse_chain(doc, filter);

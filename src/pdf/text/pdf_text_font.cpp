@@ -156,7 +156,7 @@ void dovrik_pdf_font_t::load_own_encoding() {
   ask_font_file_ = false;
   const auto file = dovrik_pdf_dict_get(doc_, descriptor_, "FontFile");
   std::string program;
-  if (!file.is_dict() || dovrik_pdf_spend(doc_, 0) || dovrik_pdf_get_stream(doc_, file, &program) ||
+  if (!file.is_dict() || dovrik_pdf_get_stream(doc_, file, &program) ||
       dovrik_pdf_spend(doc_, program.size()))
     return;
   std::string_view rest = std::string_view(program).substr(0, program.find("eexec"));
