@@ -127,20 +127,30 @@ void dovrik_tls_srv_ctx_free(dovrik_tls_srv_ctx_t* ctx) {
   delete ctx;
 }
 
+dovrik_tls_srv_session_t* dovrik_tls_srv_open(dovrik_tls_srv_ctx_t* ctx, int socket) {
+  SSL* ssl = ctx ? SSL_new(ctx->ctx) : nullptr;
+  dovrik_tls_srv_session_t* session = ssl && SSL_set_fd(ssl, socket) == 1
+                                          ? new (std::nothrow) dovrik_tls_srv_session_t{ssl, socket}
+                                          : nullptr;
+  if (session)
+    SSL_set_accept_state(ssl);
+  else
+    SSL_free(ssl);
+  return session;
+}
+
 dovrik_tls_srv_session_t* dovrik_tls_srv_accept(dovrik_tls_srv_ctx_t* ctx, int socket,
                                                 int timeout_ms, dovrik_tls_cancel_fn cancel,
                                                 void* user) {
   if (socket < 0) return nullptr;
-  dovrik_tls_srv_session_t* session =
-      new (std::nothrow) dovrik_tls_srv_session_t{ctx ? SSL_new(ctx->ctx) : nullptr, socket};
+  dovrik_tls_srv_session_t* session = dovrik_tls_srv_open(ctx, socket);
   if (!session) {
     close(socket);
     return nullptr;
   }
   SSL* ssl = session->ssl;
   const int flags = fcntl(socket, F_GETFL);
-  if (ssl && flags >= 0 && fcntl(socket, F_SETFL, flags | O_NONBLOCK) == 0 &&
-      SSL_set_fd(ssl, socket) == 1 &&
+  if (flags >= 0 && fcntl(socket, F_SETFL, flags | O_NONBLOCK) == 0 &&
       run(ssl, socket, waiter(timeout_ms, cancel, user), [&] { return SSL_accept(ssl); }) == 1)
     return session;
   dovrik_tls_srv_close(session);
@@ -169,13 +179,15 @@ ssize_t dovrik_tls_srv_write(dovrik_tls_srv_session_t* session, const void* buf,
   return static_cast<ssize_t>(n);
 }
 
+void dovrik_tls_srv_shutdown(dovrik_tls_srv_session_t* session) {
+  ERR_clear_error();
+  if (!(SSL_get_shutdown(session->ssl) & SSL_SENT_SHUTDOWN)) SSL_shutdown(session->ssl);
+}
+
 void dovrik_tls_srv_close(dovrik_tls_srv_session_t* session) {
   if (!session) return;
-  if (session->ssl) {
-    ERR_clear_error();
-    SSL_shutdown(session->ssl);
-    SSL_free(session->ssl);
-  }
+  dovrik_tls_srv_shutdown(session);
+  SSL_free(session->ssl);
   close(session->socket);
   delete session;
 }

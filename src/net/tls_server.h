@@ -23,6 +23,10 @@ dovrik_tls_srv_session_t* dovrik_tls_srv_accept(dovrik_tls_srv_ctx_t* ctx, int s
                                                 int timeout_ms, dovrik_tls_cancel_fn cancel,
                                                 void* user);
 
+// The same without the handshake, which the first reads then carry out: with a timeout of 0 none of
+// them waits. The socket must be non-blocking. NULL without memory; the socket stays open then.
+dovrik_tls_srv_session_t* dovrik_tls_srv_open(dovrik_tls_srv_ctx_t* ctx, int socket);
+
 // Bytes read, 0 once the peer closed the session, -ETIMEDOUT, -EINTR (cancelled), another negative
 // errno, or DOVRIK_ERR_TLS_IO.
 ssize_t dovrik_tls_srv_read(dovrik_tls_srv_session_t* session, void* buf, size_t n, int timeout_ms,
@@ -31,6 +35,9 @@ ssize_t dovrik_tls_srv_read(dovrik_tls_srv_session_t* session, void* buf, size_t
 // n once everything is written, else negative as for reading. Only `cancel` ends a wait.
 ssize_t dovrik_tls_srv_write(dovrik_tls_srv_session_t* session, const void* buf, size_t n,
                              dovrik_tls_cancel_fn cancel, void* user);
+
+// Tells the peer that nothing more will be written.
+void dovrik_tls_srv_shutdown(dovrik_tls_srv_session_t* session);
 
 // Ends the session, closes the socket and frees the record; NULL does nothing.
 void dovrik_tls_srv_close(dovrik_tls_srv_session_t* session);
