@@ -505,6 +505,8 @@ char** dovrik_bash_build_env(dovrik_arena_t* arena, const dovrik_json_t* extra) 
 }
 
 bool dovrik_bash_env_name_is_secret(std::string_view name) {
+  const char* mirror_password = getenv("DOVRIK_WEB_PASS_ENV");
+  if (name == "DOVRIK_WEB_PASS" || (mirror_password && name == mirror_password)) return true;
   return std::find(std::begin(secret_names), std::end(secret_names), name) !=
              std::end(secret_names) ||
          has(name, {"TOKEN", "SECRET", "PASSWORD", "PASSWD", "PASSPHRASE", "API_KEY", "PRIVATE_KEY",

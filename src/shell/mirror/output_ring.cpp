@@ -1,0 +1,44 @@
+#include "shell/mirror/output_ring.h"
+
+#include <algorithm>
+#include <chrono>
+
+void dovrik_output_ring_t::feed(std::string_view bytes) {
+  const std::lock_guard hold(lock_);
+  while (!closed_ && !bytes.empty()) {
+    const size_t at = total_ % capacity, count = bytes.copy(&bytes_[at], capacity - at);
+    bytes.remove_prefix(count);
+    total_ += count;
+  }
+  moved_.notify_all();
+}
+
+void dovrik_output_ring_t::set_closed(bool closed) {
+  const std::lock_guard hold(lock_);
+  closed_ = closed;
+  moved_.notify_all();
+}
+
+uint64_t dovrik_output_ring_t::cursor_begin() {
+  const std::lock_guard hold(lock_);
+  return oldest();
+}
+
+int dovrik_output_ring_t::drain(uint64_t* cursor, size_t most, int timeout_ms, std::string* out) {
+  std::unique_lock hold(lock_);
+  moved_.wait_for(hold, std::chrono::milliseconds(timeout_ms),
+                  [&] { return closed_ || *cursor < total_; });
+  if (*cursor == total_) return closed_ ? -1 : 0;
+  overruns_ += *cursor < oldest();
+  *cursor = std::max(*cursor, oldest());
+  const size_t at = *cursor % capacity, count = std::min<uint64_t>(most, total_ - *cursor);
+  out->assign(bytes_, at, count);
+  out->append(bytes_, 0, count - out->size());
+  *cursor += count;
+  return 1;
+}
+
+uint64_t dovrik_output_ring_t::overrun_count() {
+  const std::lock_guard hold(lock_);
+  return overruns_;
+}

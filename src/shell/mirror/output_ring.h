@@ -1,0 +1,34 @@
+// shell/mirror/output_ring.h — the last megabyte of a stream, for any number of readers on any
+// threads. The writer never waits for them: who falls behind loses bytes.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+class dovrik_output_ring_t {
+ public:
+  static constexpr size_t capacity = 1 << 20;
+
+  void feed(std::string_view bytes);  // dropped while closed
+  void set_closed(bool closed);
+
+  uint64_t cursor_begin();  // the oldest place that is still there
+
+  // Takes up to `most` bytes from the reader's place on. 1 with some, 0 after the time-out, -1 when
+  // the ring is closed and read to its end.
+  int drain(uint64_t* cursor, size_t most, int timeout_ms, std::string* out);
+
+  uint64_t overrun_count();  // how often a reader was moved forward
+
+ private:
+  uint64_t oldest() const { return total_ > capacity ? total_ - capacity : 0; }
+
+  std::mutex lock_;
+  std::condition_variable moved_;
+  std::string bytes_ = std::string(capacity, '\0');
+  uint64_t total_ = 0, overruns_ = 0;
+  bool closed_ = false;
+};

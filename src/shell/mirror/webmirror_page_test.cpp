@@ -1,0 +1,108 @@
+// The page in a real browser, driven through WebDriver.
+#include <chrono>
+#include <csignal>
+#include <thread>
+
+#include "selftest/shell.h"
+#include "selftest/tap.h"
+#include "shell/mirror/webmirror.h"
+
+namespace {
+
+using namespace std::literals;
+
+// What an editor and a footer do to a terminal, and text that must not become markup.
+constexpr char output[] =
+    "first\r\n\x1b[1;32m日本語\x1b[0m <b>x</b>\r\nwrong\r\x1b[Kright\r\n"
+    "\x1b[A\x1b[5C!\x1b[B\rspinner\r\n\x1b[A\x1b[Jlast";
+constexpr char shown[] = "first~日本語 <b>x</b>~right!~last~~";
+
+std::string run(const std::string& command) {
+  int code;
+  return dovrik_test_shell(command, &code);
+}
+
+template <class Condition>
+bool eventually(Condition holds) {
+  for (const auto end = std::chrono::steady_clock::now() + 30s; !holds();) {
+    if (std::chrono::steady_clock::now() > end) return false;
+    std::this_thread::sleep_for(50ms);
+  }
+  return true;
+}
+
+std::string between(const std::string& text, std::string_view before, char after) {
+  const size_t at = text.find(before);
+  if (at == text.npos) return "";
+  const size_t start = at + before.size();
+  return text.substr(start, text.find(after, start) - start);
+}
+
+class browser_t {
+ public:
+  browser_t() : driver_(atoi(run("chromedriver --port=0 >log 2>&1 & echo $!").c_str())) {
+    eventually([&] { return !(port_ = between(run("cat log"), "fully on port ", '.')).empty(); });
+    const std::string made = ask("", R"({"capabilities":{"alwaysMatch":{"goog:chromeOptions":
+        {"args":["--headless","--no-sandbox"]}}}})");
+    session_ = "/" + between(made, R"("sessionId":")", '"');
+  }
+  ~browser_t() {
+    ask("", "{}", "DELETE");
+    if (driver_ > 0) kill(driver_, SIGTERM);
+  }
+
+  std::string ask(const char* path, const std::string& json, const char* method = "POST") const {
+    return run("curl -s -m 60 -X "s + method + " -d '" + json + "' 127.0.0.1:" + port_ +
+               "/session" + session_ + path);
+  }
+
+  // The rows, with "~" between them.
+  std::string screen() const {
+    const std::string answer =
+        ask("/execute/sync", R"js({"args":["screen","~"],"script":
+        "return encodeURI([...document.getElementById(arguments[0]).children])js"
+                             R"js(.map(row => row.textContent.trimEnd()).join(arguments[1]))"})js");
+    const std::string encoded = between(answer, R"("value":")", '"');
+    std::string rows;
+    for (size_t i = 0; i < encoded.size(); i += encoded[i] == '%' ? 3 : 1)
+      rows += encoded[i] == '%' ? char(stoi(encoded.substr(i + 1, 2), nullptr, 16)) : encoded[i];
+    return rows;
+  }
+
+ private:
+  pid_t driver_;
+  std::string port_, session_;
+};
+
+}  // namespace
+
+int test_webmirror_page() {
+  if (run("command -v chromedriver >/dev/null && command -v curl").empty())
+    return dovrik_test_skip_all("chromedriver or curl is missing");
+  dovrik_test_plan(2);
+  dovrik_webmirror_t* mirror = dovrik_webmirror_alloc();
+  dovrik_webmirror_set_credentials(mirror, "user", "secret");
+  dovrik_webmirror_start(mirror, nullptr, 0);
+  const browser_t browser;
+  // The second visit has the credentials from the browser's memory, as after its question.
+  for (const char* login : {"user:secret@", ""})
+    browser.ask("/url", R"({"url":"http://)"s + login +
+                            "127.0.0.1:" + std::to_string(dovrik_webmirror_port(mirror)) + "/\"}");
+
+  dovrik_webmirror_feed(mirror, output);
+  dovrik_test_ok(eventually([&] { return browser.screen().starts_with(shown); }),
+                 "the page shows what a terminal shows");
+
+  std::string strokes, keys;
+  for (const char* key : {"a", "é", "\\ue012", "\\ue007"})  // the last two: left and Enter
+    strokes += (strokes.empty() ? "" : ",") + R"({"type":"keyDown","value":")"s + key + "\"}";
+  browser.ask("/actions", R"({"actions":[{"type":"key","id":"k","actions":[)" + strokes + "]}]}");
+  dovrik_test_ok(eventually([&] {
+                   for (char c; read(dovrik_webmirror_input_fd(mirror), &c, 1) == 1;) keys += c;
+                   return keys == "aé\x1b[D\r";
+                 }),
+                 "keys arrive as a terminal sends them");
+  dovrik_webmirror_stop(mirror);
+  dovrik_webmirror_free(mirror);
+  return dovrik_test_done();
+}
