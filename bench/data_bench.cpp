@@ -14,10 +14,12 @@
 #include "bench.h"
 #include "net/loopback.h"
 #include "net/netpolicy.h"
-#include "packs/builtins.h"
+#include "packs/web/web_tools.h"
 #include "text/html_text.h"
 #include "text/yaml.h"
 #include "tools/tool_registry.h"
+
+int dovrik_tools_register_json();
 
 namespace {
 
@@ -93,7 +95,6 @@ cost_t measure(const std::string& before, const std::function<bool()>& work) {
 
 void compare(const std::string& work, const char* peer, const std::string& before, const char* tool,
              const std::string& arguments, const std::string& command) {
-  dovrik_tools_register_builtins();
   const cost_t ours = measure(before, [&] {
     const dovrik_arena_scope_t arena;
     dovrik_json_t* args = nullptr;
@@ -110,6 +111,7 @@ void compare(const std::string& work, const char* peer, const std::string& befor
 }  // namespace
 
 DOVRIK_BENCH(json_patch) {
+  dovrik_tools_register_json();
   dovrik_bench_shell(
       R"((echo '{"rows":['; seq 650000 | sed 's/.*/{"id": &, "name": "item &", "price": 19.99, "tags": ["a", "b"]},/'; echo '0]}') > original)");
   std::string patch;
@@ -122,6 +124,7 @@ DOVRIK_BENCH(json_patch) {
 }
 
 DOVRIK_BENCH(web_save) {
+  dovrik_tools_register_web();
   const dovrik_loopback_t server([](int fd) {
     dovrik_loopback_request(fd);
     dovrik_loopback_send(fd, "HTTP/1.1 200 OK\r\nContent-Length: 250000000\r\n\r\n");
