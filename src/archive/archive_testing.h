@@ -4,6 +4,9 @@
 #include <cstdlib>
 #include <string>
 
+#include "platform/fileio.h"
+#include "selftest/tap.h"
+
 inline bool dovrik_test_sh(const std::string& line) {
   return system(("{ " + line + "\n} >/dev/null 2>&1").c_str()) == 0;
 }
@@ -18,4 +21,11 @@ inline bool dovrik_test_archive_tree() {
 // Overwrites four bytes in the first of an archive's members.
 inline bool dovrik_test_damage(const std::string& path) {
   return dovrik_test_sh("printf XXXX | dd of=" + path + " bs=1 seek=5000 conv=notrunc");
+}
+
+// "missing" when there is no such file.
+inline std::string dovrik_test_contents(const std::string& path) {
+  std::string text = "missing";
+  dovrik_fileio_read_text(path.c_str(), 1 << 24, &text);
+  return text;
 }
