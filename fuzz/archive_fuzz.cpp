@@ -8,9 +8,31 @@
 #include "archive/archive_7z.h"
 #include "archive/archive_tar.h"
 #include "archive/archive_zip.h"
+#include "base/byte_order.h"
+#include "base/crc.h"
 #include "fuzz.h"
 
-DOVRIK_FUZZ(input) {
+// Headers get right checksums, or hardly a changed one would be parsed.
+static std::string with_checksums(std::string bytes) {
+  if (bytes.starts_with("7z") && bytes.size() > 32) {
+    const size_t offset = dovrik_load_le64(&bytes[12]) % (bytes.size() - 32);
+    const size_t size = bytes.size() - 32 - offset;
+    dovrik_store_le64(&bytes[12], offset);
+    dovrik_store_le64(&bytes[20], size);
+    dovrik_store_le32(&bytes[28], dovrik_crc32(~0u, &bytes[32 + offset], size));
+    dovrik_store_le32(&bytes[8], dovrik_crc32(~0u, &bytes[12], 20));
+    return bytes;
+  }
+  for (size_t at = 0; at + dovrik_tar_block <= bytes.size(); at += dovrik_tar_block) {
+    auto* header = reinterpret_cast<dovrik_tar_header_t*>(&bytes[at]);
+    if (header->magic[0] == 'u')
+      snprintf(header->chksum, sizeof header->chksum, "%o", dovrik_tar_checksum(*header));
+  }
+  return bytes;
+}
+
+DOVRIK_FUZZ(given) {
+  const std::string input = with_checksums(std::string(given));
   namespace fs = std::filesystem;
   constexpr uint64_t max_bytes = 1 << 20;
   constexpr int max_members = 16;
