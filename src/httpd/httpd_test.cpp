@@ -25,33 +25,33 @@ std::string last(const std::string& line, const std::string& rest = "\r\n") {
   return line + " HTTP/1.1\r\nHost: h\r\nConnection: close\r\n" + rest;
 }
 
-const struct {
-  const char* what;
-  std::string request;
-  const char *status, *end;
-  const char* holds = "";
-} cases[] = {
-    {"a path is decoded", last("GET /a%20b?q"), "200", "</a b|>"},
-    {"and has one spelling", last("GET //./%2e/a///.b/./"), "200", "</a/.b/|>"},
-    {"requests in one piece",
-     "POST /1 HTTP/1.1\r\nHost: h\r\nContent-Length: 2\r\n\r\nab" + last("GET /2"), "200", "</2|>",
-     "</1|ab>"},
-    {"HEAD has a length and no body", last("HEAD /a"), "200", "\r\n\r\n", "Content-Length: 5\r\n"},
-    {"a stream ends with its last chunk", "GET /stream HTTP/1.1\r\nHost: h\r\n\r\n", "200",
-     "piece\r\n0\r\n\r\n"},
-    {"a broken one does not", "GET /stream/cut HTTP/1.1\r\nHost: h\r\n\r\n", "200", "piece\r\n"},
-    {"HTTP/1.0 gets no chunks", "GET /stream HTTP/1.0\r\n\r\n", "200", "\r\n\r\npiece"},
-    {"304 gets no body", last("GET /stream/304"), "304", "close\r\n\r\n"},
-    {"a handler that fails", last("GET /fail"), "500", ""},
-    {"a path that climbs", "GET /a/%2e%2E/b HTTP/1.1\r\nHost: h\r\n\r\n", "400", ""},
-    {"a path with a NUL", "GET /a%00 HTTP/1.1\r\nHost: h\r\n\r\n", "400", ""},
-    {"a refusal outlives the unread body",
-     last("POST /", "Content-Length: 9000000\r\n\r\n" + std::string(9000000, 'x')), "413", ""},
-};
-
 }  // namespace
 
 int test_httpd() {
+  const struct {
+    const char* what;
+    std::string request;
+    const char *status, *end;
+    const char* holds = "";
+  } cases[] = {
+      {"a path is decoded", last("GET /a%20b?q"), "200", "</a b|>"},
+      {"and has one spelling", last("GET //./%2e/a///.b/./"), "200", "</a/.b/|>"},
+      {"requests in one piece",
+       "POST /1 HTTP/1.1\r\nHost: h\r\nContent-Length: 2\r\n\r\nab" + last("GET /2"), "200",
+       "</2|>", "</1|ab>"},
+      {"HEAD has a length and no body", last("HEAD /a"), "200", "\r\n\r\n",
+       "Content-Length: 5\r\n"},
+      {"a stream ends with its last chunk", "GET /stream HTTP/1.1\r\nHost: h\r\n\r\n", "200",
+       "piece\r\n0\r\n\r\n"},
+      {"a broken one does not", "GET /stream/cut HTTP/1.1\r\nHost: h\r\n\r\n", "200", "piece\r\n"},
+      {"HTTP/1.0 gets no chunks", "GET /stream HTTP/1.0\r\n\r\n", "200", "\r\n\r\npiece"},
+      {"304 gets no body", last("GET /stream/304"), "304", "close\r\n\r\n"},
+      {"a handler that fails", last("GET /fail"), "500", ""},
+      {"a path that climbs", "GET /a/%2e%2E/b HTTP/1.1\r\nHost: h\r\n\r\n", "400", ""},
+      {"a path with a NUL", "GET /a%00 HTTP/1.1\r\nHost: h\r\n\r\n", "400", ""},
+      {"a refusal outlives the unread body",
+       last("POST /", "Content-Length: 9000000\r\n\r\n" + std::string(9000000, 'x')), "413", ""},
+  };
   dovrik_test_plan(std::size(cases) + 1);
   dovrik_httpd_config_t config;
   dovrik_httpd_config_default(&config);

@@ -17,19 +17,6 @@ std::string request(const char* line, const std::string& fields, const std::stri
          "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
 }
 
-const struct {
-  const char* line;
-  std::string fields;
-  const char* answer;
-} cases[] = {
-    {"GET /", "", "realm=\"dovrik webmirror\""},
-    {"GET /stream", "Authorization: Basic dXNlcjpzOmNyZQ==\r\n", " 401 "},
-    {"POST /input", "Authorization: Basic\r\n", " 401 "},
-    {"POST /input", right + std::string("Origin: http://here:2\r\n"), " 403 "},
-    {"POST /input", right + std::string("Origin: null\r\n"), " 403 "},
-    {"GET /", right, "<title>dovrik terminal</title>"},
-};
-
 std::string typed(const dovrik_webmirror_t* mirror) {
   char keys[64];
   return {keys,
@@ -39,6 +26,18 @@ std::string typed(const dovrik_webmirror_t* mirror) {
 }  // namespace
 
 int test_webmirror_http() {
+  const struct {
+    const char* line;
+    std::string fields;
+    const char* answer;
+  } cases[] = {
+      {"GET /", "", "realm=\"dovrik webmirror\""},
+      {"GET /stream", "Authorization: Basic dXNlcjpzOmNyZQ==\r\n", " 401 "},
+      {"POST /input", "Authorization: Basic\r\n", " 401 "},
+      {"POST /input", right + std::string("Origin: http://here:2\r\n"), " 403 "},
+      {"POST /input", right + std::string("Origin: null\r\n"), " 403 "},
+      {"GET /", right, "<title>dovrik terminal</title>"},
+  };
   dovrik_test_plan(std::size(cases) + 5);
   dovrik_webmirror_t* mirror = dovrik_webmirror_alloc();
   dovrik_test_ok(dovrik_webmirror_set_credentials(mirror, "user", " \t") == -1 &&
