@@ -58,6 +58,8 @@ int dovrik_tool_git_stash(const call_t& call) {
     git.flags({{"keep_index", "--keep-index"}, {"staged", "--staged"}, {"all", "--all"}});
     if (!call.flag("all")) git.flags({{"include_untracked", "--include-untracked"}});
     git.separate("message", "-m");
+    if (call.flag("all") || call.flag("include_untracked"))
+      dovrik_git_screen_untracked(&git, {}, call.flag("all"));
   } else if (op == "pop" || op == "apply") {
     git.flags({{"apply_index", "--index"}, {"quiet", "--quiet"}});
   } else if (op == "drop") {

@@ -1,10 +1,14 @@
 #include "packs/vcs/git_run.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 
 #include "base/fnmatch.h"
+#include "tools/permission/secret_places.h"
+#include "tools/permission/tool_paths.h"
+#include "tools/permission/tool_permission.h"
 
 namespace {
 
@@ -121,6 +125,38 @@ dovrik_vcs_output_t dovrik_git_run(const dovrik_vcs_words_t& words, dovrik_git_t
   const std::vector<char*> settings = environment(offline);
   program.environment = settings.data();
   return dovrik_vcs_run(program, "--max-count");
+}
+
+void dovrik_git_screen_untracked(dovrik_vcs_command_t* command, const dovrik_vcs_words_t& pathspecs,
+                                 bool ignored_too) {
+  if (command->error()) return;
+  dovrik_program_t program =
+      dovrik_vcs_program({"git", "-c", "core.fsmonitor=", "ls-files", "-z", "--others"}, 60000);
+  if (!ignored_too) program.words.push_back("--exclude-standard");
+  program.words.push_back("--");
+  program.words.insert(program.words.end(), pathspecs.begin(), pathspecs.end());
+  if (pathspecs.empty()) program.words.push_back(":/");
+  program.cap = 64 << 20;
+  program.drops_errors = true;
+  const dovrik_program_result_t listed = dovrik_program_run(program);
+  // No git, no repository or a bad pathspec: the command itself fails too, and says why.
+  if (!listed.started || (listed.status == DOVRIK_PROC_OK && listed.exit_code == 128)) return;
+  if (listed.status != DOVRIK_PROC_OK || listed.exit_code != 0)
+    return void(command->refuse("the untracked files could not be listed", -1));
+
+  const dovrik_secret_snapshot_t secrets;
+  const std::string& names = listed.output;
+  for (size_t at = 0; at < names.size();) {
+    const std::string name = names.c_str() + at, path = "./" + name;
+    at += name.size() + 1;
+    // Of a link git keeps only where it points.
+    if (struct stat info; lstat(path.c_str(), &info) == 0 && !S_ISREG(info.st_mode)) continue;
+    if (!dovrik_tools_perm_may_read(command->call.ctx, path.c_str(), dovrik_tools_project_root()))
+      return void(command->refuse(
+          "'" + name +
+              "' may not be read, and git would show it; leave it out or have git ignore it",
+          DENY));
+  }
 }
 
 int dovrik_git_answer(const dovrik_vcs_command_t& command, dovrik_git_trust_t trust,

@@ -21,6 +21,11 @@ dovrik_vcs_output_t dovrik_git_run(const dovrik_vcs_words_t& words, dovrik_git_t
 int dovrik_git_answer(const dovrik_vcs_command_t& command, dovrik_git_trust_t trust,
                       const std::string& lead = "");
 
+// Refuses a command that would take in an untracked file which the model may not read: from the
+// index or a stash the reading tools would show it. No `pathspecs` stands for the whole work tree.
+void dovrik_git_screen_untracked(dovrik_vcs_command_t* command, const dovrik_vcs_words_t& pathspecs,
+                                 bool ignored_too);
+
 // git's configuration for the working directory, by who has set it.
 struct dovrik_git_config_t {
   std::map<std::string, std::string> user, repository;

@@ -22,10 +22,12 @@ int dovrik_tool_git_add(const call_t& call) {
     git.add("--update");
   } else if (call.flag("all")) {
     git.add("--all");
+    dovrik_git_screen_untracked(&git, {}, call.flag("force"));
   } else if (dovrik_vcs_paths(call.args, "paths").empty()) {
     git.refuse("'paths' is required when 'update'/'all' is false");
   } else {
     git.paths("paths");
+    dovrik_git_screen_untracked(&git, dovrik_vcs_paths(call.args, "paths"), call.flag("force"));
   }
   return dovrik_git_answer(
       git, DOVRIK_GIT_TRUSTED,

@@ -49,6 +49,15 @@ constexpr dovrik_pack_case_t work[] = {
     {"a fetch", "git -C ../bare branch far main", "git_fetch", "{}", "origin/far", "", plan},
     {"a remote is shown", "", "git_remote", R"({"op":"show","name":"origin"})", "far", "", plan},
     {"but no URL", "", "git_remote", R"({"op":"show","name":"http://127.0.0.1:1/"})", "!not a URL"},
+    {"a secret is not staged", "mkdir new; echo s >new/é.pem; echo n >new/ok", "git_add",
+     R"({"paths":"n*"})", "!'new/é.pem' may not be read", "test -z \"$(git ls-files new)\""},
+    {"nor announced", "", "git_add", R"({"all":true,"intent_to_add":true})", "!may not be read"},
+    {"nor stashed", "", "git_stash", R"({"include_untracked":true})", "!may not be read"},
+    {"an ignored one is not in the way", "echo '*.pem' >.git/info/exclude", "git_add",
+     R"({"paths":"new"})", "", "git ls-files --error-unmatch new/ok"},
+    {"and can't be forced", "", "git_add", R"({"paths":"new","force":true})", "!may not be read"},
+    {"nor stashed with all", "", "git_stash", R"({"all":true})", "!may not be read",
+     "git rm -qf new/ok && rm -r new"},
     {"too much output", "seq 200000 >src/f", "git_diff", "{}", "git output exceeded cap"},
 };
 
