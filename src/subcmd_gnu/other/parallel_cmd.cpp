@@ -317,7 +317,7 @@ void catch_signals() {
     signal(SIGALRM, [](int) { _exit(interrupted); });
     alarm(2);
   };
-  for (const int sig : {SIGINT, SIGTERM, SIGHUP})
+  for (const int sig : {SIGINT, SIGQUIT, SIGTERM, SIGHUP})
     if (signal(sig, handler) == SIG_IGN) signal(sig, SIG_IGN);  // nohup, or a background job
 }
 

@@ -60,6 +60,9 @@ constexpr command_case_t cases[] = {
     ours({"'echo $$ > pid; exec sleep {}' ::: 60 & until [ -s pid ]; do sleep 0.02; done; kill $!; "
           "wait $!; echo $?; kill -0 $(cat pid) 2>&-",
           "", "130\n", 1}),
+    ours(
+        {"'echo $$ > pid; kill -QUIT $PPID; exec sleep {}' ::: 2; echo $?; kill -0 $(cat pid) 2>&-",
+         "", "130\n", 1}),
     ours({"echo $(for i in $(seq 65); do echo ::: a b; done)", "", "", 1, "too many jobs"}),
     ours({"-j2x echo ::: a", "", "", 2, "invalid value '2x' for --jobs"}),
     ours({"--halt now,fail=5% echo ::: a", "", "", 2, "--halt"}),
