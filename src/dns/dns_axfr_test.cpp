@@ -1,3 +1,5 @@
+#include <poll.h>
+
 #include <iterator>
 #include <utility>
 
@@ -44,7 +46,7 @@ constexpr struct {
 }  // namespace
 
 int test_dns_axfr() {
-  dovrik_test_plan(std::size(cases));
+  dovrik_test_plan(std::size(cases) + 1);
   for (const auto& c : cases) {
     const dovrik_test_dns_server_t server([&](const dovrik_dns_msg_t& query, bool) {
       return messages(query.authority.size() == (c.ours != 0) ? c.plan : "", query);
@@ -57,5 +59,13 @@ int test_dns_axfr() {
                           : dovrik_dns_axfr(server.address(), {}, "test", count);
     dovrik_test_ok(rc == c.rc && records == c.records, c.plan);
   }
+
+  const dovrik_test_dns_server_t idler([](const dovrik_dns_msg_t& query, bool) {
+    return messages("3" + std::string(30, ' ') + "3", query);
+  });
+  const auto slowly = [](const dovrik_dns_msg_t&) { return poll(nullptr, 0, 20), 0; };
+  dovrik_test_ok(dovrik_dns_axfr(idler.address(), {.timeout_ms = 200}, "test", slowly) ==
+                     DOVRIK_ERR_DNS_TRUNCATED,
+                 "messages without records don't put off the time-out");
   return dovrik_test_done();
 }

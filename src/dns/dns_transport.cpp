@@ -123,6 +123,7 @@ int dovrik_dns_stream_t::open(const dovrik_socket_address_t& server,
   dovrik_dns_append_number(&framed, query.size(), 2);
   framed += query;
   const ssize_t sent = io_->write(io_, framed.data(), framed.size());
+  renew_timeout();
   return sent < 0 ? code_of(sent) : 0;
 }
 
@@ -137,8 +138,11 @@ int dovrik_dns_stream_t::read(std::string* bytes, size_t count) {
   return 0;
 }
 
-int dovrik_dns_stream_t::receive(dovrik_dns_msg_t* msg) {
+void dovrik_dns_stream_t::renew_timeout() {
   io_->deadline_ms = dovrik_io_until(timeout_ms_);
+}
+
+int dovrik_dns_stream_t::receive(dovrik_dns_msg_t* msg) {
   std::string bytes;
   if (const int rc = read(&bytes, 2)) return rc;
   if (const int rc = read(&bytes, dovrik_load_be16(bytes.data()))) return rc;

@@ -42,6 +42,9 @@ class dovrik_dns_stream_t {
            const std::string& query);
   int receive(dovrik_dns_msg_t* msg);  // -1137 when the stream ends before a whole one
 
+  // All receiving shares one time-out, which runs from the opening. This starts it anew.
+  void renew_timeout();
+
  private:
   int read(std::string* bytes, size_t count);
 

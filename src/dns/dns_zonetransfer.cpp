@@ -78,6 +78,8 @@ int dovrik_dns_zone_transfer(const dovrik_socket_address_t& server, const dovrik
     for (const dovrik_dns_rr_t& rr : msg.answers)
       if (!progress.add(serial_of(msg, rr))) return DOVRIK_ERR_DNS_FORMAT;
     if (deliver(msg) != 0) return DOVRIK_ERR_DNS_IO;
+    // Empty and foreign messages buy no time, or a server could hold us for ever.
+    if (!msg.answers.empty()) stream.renew_timeout();
   }
   return 0;
 }
