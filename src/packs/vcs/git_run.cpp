@@ -135,7 +135,10 @@ void dovrik_git_screen_untracked(dovrik_vcs_command_t* command, const dovrik_vcs
   if (!ignored_too) program.words.push_back("--exclude-standard");
   program.words.push_back("--");
   program.words.insert(program.words.end(), pathspecs.begin(), pathspecs.end());
-  if (pathspecs.empty()) program.words.push_back(":/");
+  if (pathspecs.empty()) {
+    program.words.insert(program.words.begin() + 1, "--no-literal-pathspecs");
+    program.words.push_back(":/");
+  }
   program.cap = 64 << 20;
   program.drops_errors = true;
   const dovrik_program_result_t listed = dovrik_program_run(program);
