@@ -40,7 +40,8 @@ class pass_t {
     failed = true;
     if (stream.error() || code == -EINTR) return;
     if (code != DOVRIK_ERR_ARCHIVE_METHOD) return void(dovrik_tar_cli_fail(entry.name, code));
-    command.say("%s: not extracted: sparse files, devices and pipes are not supported", entry.name);
+    command.say("%s: not extracted: sparse files, devices and pipes are not supported",
+                dovrik_tar_cli_printable(entry.name).c_str());
   }
 
   int finish() {
@@ -213,7 +214,8 @@ int dovrik_tar_cli_compare(const opts_t& opts) {
     if (entry.is_label()) continue;
     struct stat info;
     if (lstat((base + entry.name).c_str(), &info) != 0) {
-      pass.failed = command.fail("%s: Warning: Cannot stat: %s", entry.name, strerror(errno));
+      pass.failed = command.fail("%s: Warning: Cannot stat: %s",
+                                 dovrik_tar_cli_printable(entry.name).c_str(), strerror(errno));
       continue;
     }
     const std::string found = difference(pass, entry, base, info);

@@ -35,6 +35,9 @@ constexpr command_case_t cases[] = {
          "-rw-r----- 1000/7        4 1970-01-01 00:33 t\n"),
 
     // Creating
+    {R"sh(cf a "$n"; tar tf a; tar xvf a -C x; test -f "x/$n")sh", "",
+     "é\\033[2J\\nb\\302\\233\né\\033[2J\\nb\\302\\233\n", 0, nullptr,
+     R"sh(n=$(printf 'é\033[2J\nb\302\233'); touch "$n")sh", false},
     ours("cjf j t; tar cJf J t; tar cZf Z t; tar cf s --zstd t; tar cf a.tbz t; "
          "for a in j J Z s a.tbz; do od -An -tx1 -N2 $a; cat $a | tar xO; done | xargs",
          "42 5a top fd 37 top 1f 9d top 28 b5 top 42 5a top\n"),
