@@ -274,6 +274,11 @@ void list_changed(const dovrik_json_t* args, dovrik_touches_t* out) {
   list_targets(args, "paths", DOVRIK_TOUCH_WRITE, out);
 }
 
+// svn_diff shows what was added.
+void list_added(const dovrik_json_t* args, dovrik_touches_t* out) {
+  list_targets(args, "paths", DOVRIK_TOUCH_READ_ALL, out);
+}
+
 void list_deleted(const dovrik_json_t* args, dovrik_touches_t* out) {
   list_targets(args, "path", DOVRIK_TOUCH_REMOVE, out);
 }
@@ -378,7 +383,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .handler = dovrik_pack_handler<dovrik_tool_svn_add>,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "edit",
-        .touches = {.others = "paths"},
+        .touches = {.list = list_added, .others = "paths"},
     },
     {
         .name = "svn_revert",

@@ -37,6 +37,7 @@ constexpr struct {
   const char *tool, *arguments;
   int answer;
 } decisions[] = {
+    {"svn_add", R"({"paths":["f","key.pem@"]})", DENY},
     {"svn_copy", R"({"src":"f","dst":"g"})", 0},
     {"svn_copy", R"({"src":"f","dst":"^/trunk"})", DENY},
     {"svn_move", R"({"src":"svn+tunnel://h/a","dst":"g"})", DENY},
