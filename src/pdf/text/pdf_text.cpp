@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "base/utf8.h"
+#include "pdf/pdf_append.h"
 #include "pdf/text/pdf_glyphs.h"
 #include "pdf/text/pdf_lines.h"
 
@@ -57,14 +58,7 @@ void write_layout(lines_t lines, std::string* out) {
 void write_html(lines_t lines, std::string* out) {
   for (const auto& line : lines) {
     *out += "<p>";
-    for (const char& c : std::string_view(line.text)) {
-      const char* entity = c == '<'   ? "&lt;"
-                           : c == '>' ? "&gt;"
-                           : c == '&' ? "&amp;"
-                           : c == '"' ? "&quot;"
-                                      : nullptr;
-      *out += entity ? entity : std::string_view(&c, 1);
-    }
+    dovrik_pdf_append_html(out, line.text);
     *out += "</p>\n";
   }
 }
