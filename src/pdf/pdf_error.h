@@ -19,6 +19,7 @@ enum : int {
   DOVRIK_ERR_PDF_UNSUPPORTED = -1156,  // a construct that isn't supported, or a limit
   DOVRIK_ERR_PDF_ENCRYPTED = -1157,    // locked, or encrypted in a way that isn't supported
   DOVRIK_ERR_PDF_PASSWORD = -1158,
+  DOVRIK_ERR_PDF_PAGE_LIMIT = -1159,  // a writer holds 100,000 pages already
   DOVRIK_ERR_PDF_NOT_ENCRYPTED = -1160,
 };
 
