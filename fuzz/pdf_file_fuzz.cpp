@@ -1,7 +1,8 @@
-// A whole file, through its text and its metadata.
+// A whole file, through its text, its metadata and its pictures.
 #include "base/utf8.h"
 #include "fuzz.h"
 #include "pdf/file/pdf_metadata.h"
+#include "pdf/pictures/pdf_image.h"
 #include "pdf/text/pdf_text.h"
 
 namespace {
@@ -38,6 +39,11 @@ DOVRIK_FUZZ(input) {
   const dovrik_pdf_doc_ptr_t owner(doc);
   const dovrik_arena_scope_t arena;
   read_metadata(doc, arena);
+  std::vector<dovrik_pdf_image_ref_t> pictures;
+  dovrik_pdf_page_image_list(doc, 0, &pictures);
+  dovrik_pdf_image_file_t file;
+  for (size_t i = 0; i < pictures.size() && i < 8; i++)
+    dovrik_pdf_image_extract(doc, pictures[i], false, &file);
   for (size_t page = 0; page < dovrik_pdf_page_count(doc) && page < 4; page++)
     if (char* text; !dovrik_pdf_page_text(doc, page, page % 2 ? "layout" : "text", arena, &text))
       require_clean(text);
