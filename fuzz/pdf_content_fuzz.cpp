@@ -1,6 +1,9 @@
-// A content stream, in every format of text.
+// A content stream, in every format of text and through the converter.
+#include "base/json.h"
 #include "base/utf8.h"
 #include "fuzz.h"
+#include "pdf/convert/pdf_export.h"
+#include "pdf/convert/pdf_layout.h"
 #include "pdf/pdf_testing.h"
 
 DOVRIK_FUZZ(input) {
@@ -10,4 +13,15 @@ DOVRIK_FUZZ(input) {
   const std::string bytes = file.bytes();
   for (const char* format : {"text", "raw", "layout", "markdown", "html"})
     dovrik_fuzz_require(dovrik_utf8_valid(dovrik_pdf_test_text(bytes, format).c_str(), 0));
+
+  dovrik_pdf_doc_t* doc;
+  if (dovrik_pdf_open_memory(bytes, nullptr, &doc)) return;
+  const dovrik_pdf_doc_ptr_t owner(doc);
+  const dovrik_arena_scope_t arena;
+  dovrik_pdf_converter_document_t document = {};
+  if (dovrik_pdf_converter_text_blocks(doc, 0, true, arena, &document.root)) return;
+  for (const char* format : {"markdown", "html", "chunks"})
+    dovrik_fuzz_require(
+        dovrik_utf8_valid(dovrik_pdf_converter_exporter(format)(document, true).c_str(), 0));
+  dovrik_fuzz_require(dovrik_json_is_valid(dovrik_pdf_converter_export_json(document).c_str(), 0));
 }

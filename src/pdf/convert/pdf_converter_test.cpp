@@ -1,0 +1,113 @@
+#include "pdf/convert/pdf_converter.h"
+
+#include "base/json.h"
+#include "pdf/convert/pdf_classify.h"
+#include "pdf/convert/pdf_export.h"
+#include "pdf/pdf_testing.h"
+#include "selftest/tap.h"
+
+namespace {
+
+using document_t = dovrik_pdf_converter_document_t;
+using enum dovrik_pdf_block_type_t;
+
+std::string at(int x, int y, const char* text, const char* font = "/F1 10") {
+  return "BT " + std::string(font) + " Tf " + std::to_string(x) + " " + std::to_string(y) +
+         " Td (" + text + ") Tj ET\n";
+}
+
+document_t* convert(const std::string& content, dovrik_arena_t* arena) {
+  dovrik_test_write_file(
+      "a.pdf",
+      dovrik_pdf_test_file_t(content, "/Font<</F1 5 0 R/F2<</BaseFont/Courier>>>>").bytes());
+  document_t* document = dovrik_pdf_document_new(arena);
+  dovrik_pdf_converter_convert({.mode = dovrik_pdf_mode_t::STRUCTURE}, "a.pdf", arena, &document);
+  return document;
+}
+
+bool holds(const std::string& text, std::initializer_list<const char*> parts) {
+  for (const char* part : parts)
+    if (text.find(part) == text.npos) return dovrik_pdf_test_is(text, part);
+  return true;
+}
+
+const struct {
+  const char* what;
+  std::string content;
+  const char* markdown;
+} cases[] = {
+    {"spans join to lines and lines to paragraphs, and two indents are no table",
+     at(90, 700, "one") + at(110, 700, "two") + at(72, 688, "well-known") + at(72, 676, "<b>") +
+         at(72, 650, "next"),
+     "one two\nwell\\-known\n\\<b>\n\n\nnext\n\n\n"},
+    {"each marker starts an item and is written once",
+     at(72, 700, "Do:") + at(72, 688, "\\225") + at(100, 688, "this") + at(100, 676, "too") +
+         at(72, 664, "\\225") + at(100, 664, "that") + at(72, 652, "12. count") +
+         at(72, 620, "-v is none"),
+     "Do:\n\n\n  - this\n    too\n  - that\n  12. count\n\n\\-v is none\n\n\n"},
+    {"a table stands in place of its lines, with its columns from the left",
+     at(72, 730, "Before") + at(200, 700, "Age") + at(300, 700, "City") + at(72, 688, "Al|ice") +
+         at(200, 688, "30") + at(300, 688, "New") + at(300, 676, "York") + at(72, 640, "After"),
+     "Before\n\n\n|         | Age | City     |\n|--------|----|---------|\n"
+     "| Al\\|ice | 30  | New York |\n\nAfter\n\n\n"},
+    {"code keeps its indentation and stays inside its fence",
+     at(72, 700, "def f:   ```", "/F2 10") + at(84, 688, "- x    ```", "/F2 10"),
+     "````python\ndef f:   ```\n  - x    ```\n````\n"},
+    {"headings go by their size", at(260, 700, "A title", "/F1 24") + at(72, 600, "USAGE"),
+     "# A title\n\n### USAGE\n\n"},
+    {"a centred formula is an equation, centred words are not",
+     at(285, 400, "a = b + 1") + at(270, 300, "well-known words"),
+     "\n$$a = b + 1$$\n\nwell\\-known words\n\n\n"},
+};
+
+void check_exports(dovrik_arena_t* arena) {
+  const document_t* list = convert(cases[1].content, arena);
+  const std::string html = dovrik_pdf_converter_export_html(*list);
+  dovrik_test_ok(holds(html, {"<ul>\n<li>this\ntoo</li>\n<li>that</li>\n", ">12. count"}) &&
+                     html.find("<script") == html.npos,
+                 "HTML has the list, and no script");
+  dovrik_test_ok(holds(dovrik_pdf_converter_export_html(*convert(cases[5].content, arena)),
+                       {"integrity=\"sha384-", "well-known words"}),
+                 "an equation brings a checked script");
+  const std::string json = dovrik_pdf_converter_export_json(*convert(cases[2].content, arena));
+  dovrik_test_ok(dovrik_json_is_valid(json.c_str(), 0) &&
+                     holds(json, {R"([null, "Age", "City"],)", R"("text": "After\n")"}),
+                 "JSON has the cells");
+  const std::string chunks =
+      dovrik_pdf_converter_export_chunks(*list, {.min_chars = 9, .doc_id = "\""});
+  dovrik_test_ok(dovrik_json_is_valid(chunks.c_str(), 0) && holds(chunks, {"-p1-ListItem"}) &&
+                     chunks.find("Do:") == chunks.npos,
+                 "blocks that are long enough give chunks");
+}
+
+void check_utilities(dovrik_arena_t* arena) {
+  document_t* document = convert(
+      at(72, 760, "head") + at(72, 600, "one") + at(72, 500, "two") + at(72, 40, "foot"), arena);
+  dovrik_pdf_converter_detect_headers_footers(document);
+  dovrik_pdf_converter_merge_text_blocks(document, arena);
+  dovrik_pdf_block_t** found;
+  size_t count;
+  char* path;
+  dovrik_test_ok(!dovrik_pdf_converter_find_blocks(document, TEXT, arena, &found, &count) &&
+                     count == 1 && !dovrik_pdf_converter_get_block_path(*found, arena, &path) &&
+                     path == std::string("Page1/Text") &&
+                     dovrik_pdf_converter_export_markdown(*document) == "one\n two\n\n\n",
+                 "heads and feet are left out, the rest merges");
+  dovrik_test_ok(dovrik_pdf_latex_from_text("α ≤ Ω", arena) == std::string("\\alpha  \\leq  Ω"),
+                 "LaTeX");
+}
+
+}  // namespace
+
+int test_pdf_converter() {
+  dovrik_test_plan(std::size(cases) + 6);
+  const dovrik_arena_scope_t arena;
+  for (const auto& c : cases)
+    dovrik_test_ok(
+        dovrik_pdf_test_is(dovrik_pdf_converter_export_markdown(*convert(c.content, arena)),
+                           c.markdown),
+        c.what);
+  check_exports(arena);
+  check_utilities(arena);
+  return dovrik_test_done();
+}

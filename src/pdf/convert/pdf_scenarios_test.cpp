@@ -1,0 +1,84 @@
+// The converter with a scripted model.
+// needs: poppler-utils
+#include <unistd.h>
+
+#include "api/api.h"
+#include "pdf/convert/pdf_converter.h"
+#include "pdf/convert/pdf_export.h"
+#include "pdf/pdf_testing.h"
+#include "selftest/model_server.h"
+#include "selftest/tap.h"
+
+namespace {
+
+constexpr char blocks[] = R"(Here:
+```json
+[{"type":"PageHeader","content":"running"},{"type":"List","content":"3. item"},
+ {"type":"Table","content":"cells"},{"type":"Caption","content":"said"},{"type":"Text"},
+ {"type":"Footnote","content":"foot"},{"type":"Figure","content":"a\"><b).png"}]
+```)";
+
+struct outcome_t {
+  std::string text;  // the export and the note, or "!" and the reason
+  std::vector<std::string> requests;
+
+  bool has(const char* part) const {
+    return text.find(part) != text.npos || dovrik_pdf_test_is(text, part);
+  }
+};
+
+outcome_t run(const char* path, std::vector<dovrik_model_reply_t> replies,
+              const char* format = "markdown",
+              dovrik_pdf_converter_options_t options = {.mode = dovrik_pdf_mode_t::OCR}) {
+  const dovrik_test_quiet_t quiet;
+  dovrik_model_server_t server(std::move(replies));
+  const dovrik_api_config_t api = {.api_base = server.base(), .api_key = "k", .model = "eyes"};
+  options.api = &api;
+  const dovrik_arena_scope_t arena;
+  dovrik_pdf_converter_document_t* document;
+  if (const int rc = dovrik_pdf_converter_convert(options, path, arena, &document))
+    return {"!" + std::string(dovrik_pdf_reason(rc)), server.requests()};
+  return {dovrik_pdf_converter_exporter(format)(*document, false) +
+              (document->note ? document->note : ""),
+          server.requests()};
+}
+
+}  // namespace
+
+int test_pdf_scenarios() {
+  dovrik_test_plan(6);
+  dovrik_pdf_test_file_t text, scan("");
+  text.add(2, "/Kids[3 0 R 3 0 R]/MediaBox[0 0 72 72]");
+  scan.add(2, "/MediaBox[0 0 72 72]");
+  dovrik_test_write_file("text.pdf", text.bytes());
+  dovrik_test_write_file("-scan.pdf", scan.bytes());
+
+  outcome_t got = run("text.pdf", {{blocks}}, "markdown", {.force_ocr = true, .last_page = 1});
+  dovrik_test_ok(
+      got.text.starts_with("  3. item\n\ncells\n\nsaid\n\nfoot\n\n![Figure](a%22%3E%3Cb%29.png)\n"),
+      "all that the model finds is exported, running heads aside");
+  got = run("text.pdf", {{blocks}}, "html");
+  dovrik_test_ok(got.has("<li value=\"3\">item</li>") && got.has("cells") && got.has("said") &&
+                     got.has("src=\"a&quot;&gt;&lt;b).png\""),
+                 "also as HTML");
+  got = run("text.pdf", {{.text = "no", .status = 401}});
+  dovrik_test_ok(got.has("Hello") && got.has("2 page(s) come from the text layer") &&
+                     got.requests.front() == got.requests.back(),
+                 "falling back is said, and a refused key is not tried on further pages");
+  dovrik_test_ok(
+      run("-scan.pdf", {{.text = "no", .status = 401}}).has("!page 1: it has no text layer"),
+      "a scan that nobody reads is an error");
+  got = run("text.pdf", {{blocks}}, "json", {.mode = dovrik_pdf_mode_t::VLM, .no_ocr = true});
+  dovrik_test_ok(got.has("Hello") && got.requests.empty(), "no_ocr keeps the model out");
+
+  if (access("/usr/bin/pdftoppm", X_OK) != 0) {
+    dovrik_test_skip("the model sees the page", "no pdftoppm");
+    return dovrik_test_done();
+  }
+  got = run("-scan.pdf", {{"plain words"}});
+  dovrik_test_ok(got.text == "plain words\n\n" &&
+                     got.requests[0].find("data:image/png;base64,iVBOR") != got.text.npos &&
+                     got.requests[0].find("\"eyes\"") != got.text.npos,
+                 "the model sees the page");
+  return dovrik_test_done();
+}

@@ -1,0 +1,27 @@
+// pdf/convert/pdf_table.h — finds tables among the lines of a page.
+//
+// A table is a run of neighbouring lines that wide gaps part into cells, with gutters that run
+// through all of them. Rules that are drawn play no part.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "pdf/convert/pdf_block.h"
+#include "pdf/text/pdf_lines.h"
+
+struct dovrik_pdf_table_t {
+  size_t begin, end;  // the lines that it is made of; it holds all their text
+  int32_t nrows, ncols;
+  std::vector<std::string> cells;  // row by row, from the left
+  double x, y, width, height;      // from its lower left corner
+};
+
+// Finds the first table of lines in reading order; false when there is none. A line without spans
+// is one cell.
+bool dovrik_pdf_converter_table_detect(std::span<const dovrik_pdf_text_line_t> lines,
+                                       dovrik_pdf_table_t* out);
+
+// A TABLE whose first row is its header. NULL when memory runs out.
+dovrik_pdf_block_t* dovrik_pdf_converter_table_to_block(const dovrik_pdf_table_t& table,
+                                                        int32_t page_id, dovrik_arena_t* arena);

@@ -1,0 +1,40 @@
+// pdf/convert/pdf_vision.h — has a model cut the pages of a PDF into blocks.
+//
+// The model is shown a picture of the page, which the program pdftoppm draws. Failing that it is
+// given the page's text, and failing that too, the page is read from its text layer alone.
+#pragma once
+
+#include <string>
+
+#include "api/api.h"
+#include "pdf/convert/pdf_block.h"
+#include "pdf/file/pdf_doc.h"
+
+// One pass over the pages of one document.
+class dovrik_pdf_vision_t {
+ public:
+  // `path` is the file of `doc`. `api` may be NULL: no model then. `model` replaces its model
+  // unless NULL. All must outlive the pass.
+  dovrik_pdf_vision_t(dovrik_pdf_doc_t* doc, const char* path, const dovrik_api_config_t* api,
+                      const char* model);
+
+  // A PAGE with its blocks. A page that the model doesn't read and that has no text layer is
+  // DOVRIK_ERR_PDF_UNSUPPORTED; other errors as dovrik_pdf_page_spans.
+  int read_page(size_t page_index, dovrik_arena_t* arena, dovrik_pdf_block_t** out);
+
+  // Tells of the pages so far whose picture the model did not read, and why; "" for none.
+  std::string note() const;
+
+ private:
+  int ask(std::span<const dovrik_api_message_t> messages, dovrik_arena_t* arena, char** answer);
+  int ask_with_picture(size_t page_index, dovrik_arena_t* arena, char** answer);
+  int ask_with_text(size_t page_index, const char* text, dovrik_arena_t* arena, char** answer);
+  int read_text(size_t page_index, dovrik_arena_t* scratch, dovrik_pdf_block_t** page);
+
+  dovrik_pdf_doc_t* doc_;
+  const char* path_;
+  dovrik_api_config_t api_;
+  bool out_of_reach_;    // asking again would only cost time
+  std::string trouble_;  // the latest
+  size_t from_text_ = 0, without_model_ = 0;
+};
