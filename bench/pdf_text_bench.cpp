@@ -1,4 +1,5 @@
 // pdftotext: its speed beside MuPDF and poppler, and how far its words agree with poppler's.
+// pdfconvert: its speed beside our pdftotext.
 // needs: poppler-utils mupdf-tools python3
 #include "bench.h"
 
@@ -48,4 +49,7 @@ DOVRIK_BENCH(pdf_text_speed) {
   dovrik_bench_commands("pdftotext, page 2,000 alone", "poppler",
                         "dovrik pdftotext -f 2000 -l 2000 fullrefman.pdf",
                         "pdftotext -f 2000 -l 2000 fullrefman.pdf -", options);
+  dovrik_bench_commands("pdfconvert -m structure, 2,415 pages", "own pdftotext",
+                        "dovrik pdfconvert -m structure fullrefman.pdf 2>/dev/null",
+                        "dovrik pdftotext fullrefman.pdf 2>/dev/null", options);
 }

@@ -16,7 +16,7 @@ long page_number(const char* text, long fallback) {
 int dovrik_pdf_command_parse(const dovrik_command_t& command, const char* usage, int argc,
                              char** argv, int word,
                              std::initializer_list<dovrik_pdf_option_t> options,
-                             std::vector<const char*>* operands) {
+                             std::vector<const char*>* operands, bool operand_optional) {
   const auto misuse = [&] {
     fputs(usage, stderr);
     return 2;
@@ -27,6 +27,9 @@ int dovrik_pdf_command_parse(const dovrik_command_t& command, const char* usage,
                                       [&](const auto& known) { return known.name == argument; });
     if (!argument.starts_with('-')) {
       operands->push_back(argv[i]);
+    } else if (argument == "--") {
+      operands->insert(operands->end(), argv + i + 1, argv + argc);
+      break;
     } else if (argument == "-h" || argument == "--help") {
       dovrik_command_stdout().write(usage);
       return command.finish(0);
@@ -40,7 +43,7 @@ int dovrik_pdf_command_parse(const dovrik_command_t& command, const char* usage,
       *option->value = argv[i];
     }
   }
-  return operands->empty() ? misuse() : -1;
+  return operands->empty() && !operand_optional ? misuse() : -1;
 }
 
 int dovrik_pdf_command_fail(const dovrik_command_t& command, int rc, const char* format, ...) {

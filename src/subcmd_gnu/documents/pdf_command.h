@@ -18,12 +18,13 @@ struct dovrik_pdf_option_t {
   const char** value = nullptr;
 };
 
-// Reads the arguments after argv[word], the command's name; there must be an operand. Returns -1 to
-// go on, or the exit code once it has answered "-h", "--help" or a mistake with the usage text.
+// Reads the arguments after argv[word], the command's name; all after "--" are operands. Returns
+// -1 to go on, or the exit code once it has answered "-h", "--help" or a mistake with the usage
+// text.
 int dovrik_pdf_command_parse(const dovrik_command_t& command, const char* usage, int argc,
                              char** argv, int word,
                              std::initializer_list<dovrik_pdf_option_t> options,
-                             std::vector<const char*>* operands);
+                             std::vector<const char*>* operands, bool operand_optional = false);
 
 // Says the formatted line and, in a second one, the library's reason for `rc`. Returns 1.
 int dovrik_pdf_command_fail(const dovrik_command_t& command, int rc, const char* format, ...)

@@ -1,10 +1,6 @@
-#include <unistd.h>
-
-#include <vector>
-
 #include "pdf/pdf_testing.h"
-#include "selftest/command_cases.h"
 #include "selftest/tap.h"
+#include "subcmd_gnu/documents/pdf_command_testing.h"
 
 namespace {
 
@@ -106,15 +102,6 @@ std::string full_document() {
   return file.bytes();
 }
 
-// The installed namesakes have other options and words, so they take no part.
-void run(const char* name, std::span<const command_case_t> cases) {
-  char here[4096];
-  const std::string fixture = "cp '" + std::string(getcwd(here, sizeof here)) + "'/*.pdf .";
-  std::vector<command_case_t> own(cases.begin(), cases.end());
-  for (command_case_t& c : own) c.peer = false;
-  dovrik_test_command_cases(name, own, fixture.c_str());
-}
-
 }  // namespace
 
 int test_pdftotext_cmd() {
@@ -127,9 +114,9 @@ int test_pdftotext_cmd() {
   dovrik_test_write_file("locked.pdf", locked.bytes());
   dovrik_test_plan(4 + std::size(pdftotext_cases) + std::size(pdftomd_cases) +
                    std::size(pdftohtml_cases) + std::size(pdfinfo_cases));
-  run("pdftotext", pdftotext_cases);
-  run("pdftomd", pdftomd_cases);
-  run("pdftohtml", pdftohtml_cases);
-  run("pdfinfo", pdfinfo_cases);
+  dovrik_pdf_test_command("pdftotext", pdftotext_cases);
+  dovrik_pdf_test_command("pdftomd", pdftomd_cases);
+  dovrik_pdf_test_command("pdftohtml", pdftohtml_cases);
+  dovrik_pdf_test_command("pdfinfo", pdfinfo_cases);
   return dovrik_test_done();
 }
