@@ -18,15 +18,9 @@
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 
-// Like a family, a tool that is not linked is simply absent.
-#pragma weak dovrik_tool_pdf_create_def
-#pragma weak dovrik_tool_pdf_image_extract_def
-#pragma weak dovrik_tool_pdf_embed_image_def
-#pragma weak dovrik_tool_pdf_convert_def
-
 namespace {
 
-constexpr size_t output_cap = 1 << 20, field_line_cap = 127;
+constexpr size_t output_cap = dovrik_pdf_pack_output_cap, field_line_cap = 127;
 
 struct page_run_t {
   size_t begin, end;  // indexes
@@ -58,24 +52,13 @@ struct reading_t : dovrik_pack_call_t {
   std::string text = {};
   bool full = false;  // something didn't fit into `text`
 
-  // NULL when it is missing: an empty password is a password.
-  const char* given(const char* key) const {
-    const dovrik_json_t* value = dovrik_json_object_get(args, key);
-    return value && value->type == DOVRIK_JSON_STRING ? str(key) : nullptr;
-  }
+  const char* given(const char* key) const { return dovrik_pdf_pack_given(*this, key); }
 
   int open() {
     char path[DOVRIK_PATH_CAP];
-    if (const char* written = given("path"); written && !*written)
-      return answer(-EINVAL, "path resolve failed");
-    int rc = dovrik_tools_resolve_path(tool, "path", dovrik_tools_arg_str(args, "path"),
-                                       dovrik_tools_path_check_proc, path, arena, out_text);
+    int rc = dovrik_pdf_pack_path(*this, tool, "path", dovrik_tools_path_check_proc, path);
     if (rc) return rc;
-    dovrik_pdf_doc_t* opened = nullptr;
-    const dovrik_file_ptr_t file(dovrik_tools_open_read(path));
-    rc = file ? dovrik_pdf_open_fd(fileno(file.get()), given("password"), &opened)
-              : dovrik_pdf_fail(-errno, "%s", strerror(errno));
-    doc.reset(opened);
+    rc = dovrik_pdf_pack_open(*this, path, &doc);
     if (rc == DOVRIK_ERR_PDF_PASSWORD) return answer(rc, "%s: wrong password for '%s'", tool, path);
     if (rc == DOVRIK_ERR_PDF_ENCRYPTED)
       return dovrik_pdf_pack_fail(*this, rc, "%s: '%s' is encrypted (unsupported algorithm)", tool,
@@ -97,15 +80,8 @@ struct reading_t : dovrik_pack_call_t {
 
   // `total` is 0 when it isn't known.
   int finish(size_t total, const char* hint) {
-    if (full || text.size() > output_cap) {
-      text.resize(dovrik_utf8_safe_len_n(text.data(), text.size(), output_cap));
-      const char* marker = dovrik_tools_truncation_marker(arena, "output", output_cap, total, hint);
-      if (!marker) return -ENOMEM;
-      text.append("\n").append(marker);
-    }
-    if (const char* note = dovrik_pdf_text_note(doc.get()))
-      text.append(text.empty() ? "[" : "\n[").append(tool).append(": ").append(note).append("]");
-    return answer(0, "%s", text.c_str());
+    return dovrik_pdf_pack_answer(*this, tool, std::move(text), full, total, hint,
+                                  dovrik_pdf_text_note(doc.get()));
   }
 
   int add_page(size_t page) {
@@ -311,6 +287,44 @@ constexpr dovrik_tool_def_t pdf_metadata = {
 
 }  // namespace
 
+const char* dovrik_pdf_pack_given(const dovrik_pack_call_t& call, const char* key) {
+  const dovrik_json_t* value = dovrik_json_object_get(call.args, key);
+  return value && value->type == DOVRIK_JSON_STRING ? call.str(key) : nullptr;
+}
+
+int dovrik_pdf_pack_path(const dovrik_pack_call_t& call, const char* tool, const char* key,
+                         int (*check)(const char*, const char**), char path[DOVRIK_PATH_CAP]) {
+  if (const char* written = dovrik_pdf_pack_given(call, key); written && !*written)
+    return call.answer(-EINVAL, "%s resolve failed", key);
+  return dovrik_tools_resolve_path(tool, key, dovrik_tools_arg_str(call.args, key), check, path,
+                                   call.arena, call.out_text);
+}
+
+int dovrik_pdf_pack_open(const dovrik_pack_call_t& call, const char* path,
+                         dovrik_pdf_doc_ptr_t* out) {
+  const dovrik_file_ptr_t file(dovrik_tools_open_read(path));
+  if (!file) return dovrik_pdf_fail(-errno, "%s", strerror(errno));
+  dovrik_pdf_doc_t* doc = nullptr;
+  const int rc =
+      dovrik_pdf_open_fd(fileno(file.get()), dovrik_pdf_pack_given(call, "password"), &doc);
+  out->reset(doc);
+  return rc;
+}
+
+int dovrik_pdf_pack_answer(const dovrik_pack_call_t& call, const char* tool, std::string text,
+                           bool incomplete, size_t total, const char* hint, const char* note) {
+  if (incomplete || text.size() > output_cap) {
+    text.resize(dovrik_utf8_safe_len_n(text.data(), text.size(), output_cap));
+    const char* marker =
+        dovrik_tools_truncation_marker(call.arena, "output", output_cap, total, hint);
+    if (!marker) return -ENOMEM;
+    text.append("\n").append(marker);
+  }
+  if (note)
+    text.append(text.empty() ? "[" : "\n[").append(tool).append(": ").append(note).append("]");
+  return call.answer(0, "%s", text.c_str());
+}
+
 int dovrik_pdf_pack_fail(const dovrik_pack_call_t& call, int rc, const char* format, ...) {
   char line[DOVRIK_PATH_CAP + 256];
   va_list args;
@@ -328,11 +342,7 @@ int dovrik_tools_register_pdf() {
                                             &dovrik_tool_pdf_image_extract_def,
                                             &dovrik_tool_pdf_embed_image_def,
                                             &dovrik_tool_pdf_convert_def};
-  int count = 0;
-  for (const dovrik_tool_def_t* tool : tools) {
-    if (!tool) continue;
+  for (const dovrik_tool_def_t* tool : tools)
     if (const int rc = dovrik_tools_register(tool)) return rc;
-    count++;
-  }
-  return count;
+  return std::size(tools);
 }
