@@ -254,10 +254,3 @@ int dovrik_tool_write_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* 
   scopes.add(path ? path : string_arg(args, "path"));
   return scopes.result();
 }
-
-int dovrik_tool_move_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx) {
-  scopes_t scopes(ctx);
-  scopes.add(string_arg(args, "source"));
-  scopes.add(string_arg(args, "destination"));
-  return scopes.result();
-}

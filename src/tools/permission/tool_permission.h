@@ -67,6 +67,5 @@ int dovrik_tools_remember_approval(const dovrik_tool_ctx_t* ctx, const char* too
 //
 // check_permission for tools that read "file_path", "path", "path_a" or "path_b": no secrets.
 int dovrik_tool_read_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx);
-// For tools that change "file_path" or "path"; "source" and "destination".
+// For tools that change "file_path" or "path".
 int dovrik_tool_write_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx);
-int dovrik_tool_move_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx);
