@@ -1,0 +1,136 @@
+#include "crypto/tls/tls_session.h"
+
+#include <openssl/ssl.h>
+#include <sys/socket.h>
+
+#include <csignal>
+#include <thread>
+
+#include "base/io_interrupt.h"
+#include "crypto/cert/cert_testing.h"
+#include "selftest/tap.h"
+
+using namespace crypto_testing;
+
+namespace {
+
+enum trick_t { honest, small_records, forged_close, cut, other_finished, wrong_host, unknown_root };
+
+constexpr struct {
+  const char* cipher;
+  trick_t trick;
+  const char* outcome;
+} cases[] = {
+    {"AES128-GCM-SHA256", honest, "closed"},
+    {"AES256-GCM-SHA384", small_records, "closed"},
+    {"AES128-SHA256", honest, "closed"},
+    {"AES128-SHA256", forged_close, "broken"},
+    {"AES128-GCM-SHA256", cut, "broken"},
+    {"AES128-GCM-SHA256", other_finished, "the server's Finished does not fit the handshake"},
+    {"AES128-GCM-SHA256", wrong_host, "hostname mismatch"},
+    {"AES128-GCM-SHA256", unknown_root, "no issuer found (untrusted or incomplete chain)"},
+    {"ECDHE-RSA-AES128-GCM-SHA256", honest, "ServerHello recv failed"},
+};
+
+constexpr size_t payload = 1 << 20;
+
+// Reads the payload and sends it back.
+void serve(SSL_CTX* ctx, int fd, trick_t trick, dovrik_tls_conn_t* client) {
+  sigset_t all;
+  sigfillset(&all);
+  pthread_sigmask(SIG_BLOCK, &all, nullptr);
+  const auto ssl = own(SSL_new(ctx), SSL_free);
+  SSL_set_fd(ssl.get(), fd);
+  if (trick == small_records) SSL_set_max_send_fragment(ssl.get(), 512);
+  if (trick == other_finished) {
+    // While the client waits, its next record is swapped for one with the right keys and a wrong
+    // proof.
+    SSL_set_msg_callback_arg(ssl.get(), client);
+    SSL_set_msg_callback(
+        ssl.get(), [](int writes, int, int type, const void* message, size_t, SSL* ssl, void* arg) {
+          if (writes || type != SSL3_RT_HANDSHAKE || *static_cast<const uint8_t*>(message) != 20)
+            return;
+          dovrik_tls_record_t keys = static_cast<dovrik_tls_conn_t*>(arg)->read_state;
+          const uint8_t finished[16] = {20, 0, 0, 12};
+          uint8_t records[51] = {20, 3, 3, 0, 1, 1, 22, 3, 3, 0, 40};
+          size_t len;
+          dovrik_tls_record_gcm_encrypt(&keys, 22, finished, 16, records + 11, 40, &len);
+          send(SSL_get_fd(ssl), records, sizeof records, 0);
+        });
+  }
+  bytes_t data(payload);
+  size_t got = 0;
+  if (SSL_accept(ssl.get()) == 1)
+    for (size_t n; got < payload && SSL_read_ex(ssl.get(), &data[got], payload - got, &n);)
+      got += n;
+  if (got == payload) {
+    SSL_write(ssl.get(), data.data(), payload);
+    if (trick == forged_close) send(fd, "\x15\3\3\0\2\1\0", 7, 0);
+    if (trick != forged_close && trick != cut) SSL_shutdown(ssl.get());
+  }
+  shutdown(fd, SHUT_RDWR);
+}
+
+std::string talk(dovrik_tls_conn_t* conn) {
+  if (dovrik_tls_conn_connect(conn)) return conn->error;
+  const bytes_t data = noise_t().bytes(payload);
+  bytes_t echo(payload + 5000);
+  dovrik_tls_conn_write(conn, data.data(), payload);
+  ssize_t got = 0, n;
+  while ((n = dovrik_tls_conn_read(conn, &echo[got], 5000)) > 0) got += n;
+  return got != payload || !equals(echo.data(), data) ? "other data" : n == 0 ? "closed" : "broken";
+}
+
+}  // namespace
+
+int test_tls_session() {
+  dovrik_test_plan(std::size(cases) + 2);
+  const dovrik_arena_scope_t arena;
+  const peer_cert_t root("root", nullptr), middle("middle", &root, {is_ca}),
+      leaf("a.test", &middle);
+  dovrik_x509_store_t store, empty = {};
+  dovrik_x509_store_init(&store, arena);
+  dovrik_x509_store_add_pem(&store, root.pem(arena));
+  const auto conn = std::make_unique<dovrik_tls_conn_t>();
+  int fds[2];
+  const auto prepare = [&](trick_t trick) {
+    socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, fds);
+    dovrik_tls_conn_init(conn.get());
+    conn->fd = fds[0];
+    conn->host = trick == wrong_host ? "b.test" : "a.test";
+    conn->store = trick == unknown_root ? &empty : &store;
+  };
+  for (const auto& c : cases) {
+    const auto ctx = own(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
+    SSL_CTX_set_security_level(ctx.get(), 0);  // for the short keys
+    SSL_CTX_set_cipher_list(ctx.get(), c.cipher);
+    SSL_CTX_use_certificate(ctx.get(), leaf.cert.get());
+    SSL_CTX_use_PrivateKey(ctx.get(), leaf.key.get());
+    SSL_CTX_add1_chain_cert(ctx.get(), middle.cert.get());
+    prepare(c.trick);
+    std::thread server(serve, ctx.get(), fds[1], c.trick, conn.get());
+    const std::string outcome = talk(conn.get());
+    shutdown(fds[0], SHUT_RDWR);
+    server.join();
+    close(fds[0]), close(fds[1]);
+    dovrik_test_ok(outcome == c.outcome, (c.cipher + (": " + outcome)).c_str());
+  }
+
+  prepare(honest);
+  conn->store = nullptr;
+  dovrik_test_ok(dovrik_tls_conn_connect(conn.get()) == DOVRIK_ERR_TLS_CONN_STATE,
+                 "there is no way around verification");
+  conn->store = &store;
+  int interrupted = 0;
+  const dovrik_interrupt_scope_t scope(&interrupted);
+  std::thread silent([&] {
+    char byte;
+    recv(fds[1], &byte, 1, 0);
+    dovrik_flag_set(&interrupted, 1);
+  });
+  dovrik_test_ok(dovrik_tls_conn_connect(conn.get()) == DOVRIK_ERR_TLS_CONN_HANDSHAKE,
+                 "an interrupt ends the wait for a silent server");
+  silent.join();
+  close(fds[0]), close(fds[1]);
+  return dovrik_test_done();
+}
