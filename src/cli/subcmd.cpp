@@ -6,7 +6,7 @@
 
 #include "cli/options.h"
 
-// Every name that there can be, in order. Rows of commands that aren't built are null.
+// In the order in which help lists them.
 // clang-format off
 #define SUBCMDS(ROW) \
   ROW(api_base) ROW(brotli) ROW(brotlicat) ROW(bunzip2) ROW(bzcat) ROW(bzip2) ROW(chat) \
@@ -19,24 +19,15 @@
   ROW(unxz) ROW(update) ROW(usage) ROW(version) ROW(wc) ROW(xz) ROW(xzcat) ROW(zcat) ROW(zdiff)
 // clang-format on
 
-#define ROW(id) extern const dovrik_subcmd_info_t dovrik_subcmd_##id __attribute__((weak));
+#define ROW(id) extern const dovrik_subcmd_info_t dovrik_subcmd_##id;
 SUBCMDS(ROW)
 #undef ROW
 
 std::span<const dovrik_subcmd_info_t* const> dovrik_subcmd_all() {
-  struct table_t {
-    const dovrik_subcmd_info_t* rows[64] = {};
-    size_t count = 0;
-  };
-  static const table_t table = [] {
-    table_t t;
-#define ROW(id) \
-  if (&dovrik_subcmd_##id) t.rows[t.count++] = &dovrik_subcmd_##id;
-    SUBCMDS(ROW)
+#define ROW(id) &dovrik_subcmd_##id,
+  static constexpr const dovrik_subcmd_info_t* rows[] = {SUBCMDS(ROW)};
 #undef ROW
-    return t;
-  }();
-  return {table.rows, table.count};
+  return rows;
 }
 
 const dovrik_subcmd_info_t* dovrik_subcmd_find(const char* name) {

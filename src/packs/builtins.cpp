@@ -3,48 +3,45 @@
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 
-// Packs are found by the linker alone: one that is not part of the build has a null address.
-#define WEAK __attribute__((weak))
-int dovrik_tools_register_results() WEAK;
-int dovrik_tools_register_tasks() WEAK;
-int dovrik_tools_register_media() WEAK;
-int dovrik_tools_register_todo() WEAK;
-int dovrik_tools_register_interaction() WEAK;
-int dovrik_tools_register_meta() WEAK;
-int dovrik_tools_register_env() WEAK;
-int dovrik_tools_register_memory() WEAK;
-int dovrik_tools_register_context() WEAK;
-int dovrik_tools_register_process() WEAK;
-int dovrik_tools_register_bash() WEAK;
-int dovrik_tools_register_file_tools() WEAK;
-int dovrik_tools_register_file_info() WEAK;
-int dovrik_tools_register_watch() WEAK;
-int dovrik_tools_register_archive() WEAK;
-int dovrik_tools_register_pdf() WEAK;
-int dovrik_tools_register_image_convert() WEAK;
-int dovrik_tools_register_run_tests() WEAK;
-int dovrik_tools_register_json() WEAK;
-int dovrik_tools_register_text() WEAK;
-int dovrik_tools_register_codec() WEAK;
-int dovrik_tools_register_calculate() WEAK;
-int dovrik_tools_register_build() WEAK;
-int dovrik_tools_register_yaml() WEAK;
-int dovrik_tools_register_web() WEAK;
-int dovrik_tools_register_attach_file() WEAK;
-int dovrik_tools_register_diff_dirs() WEAK;
-int dovrik_tools_register_diff_files() WEAK;
-int dovrik_tools_register_git() WEAK;
-int dovrik_tools_register_svn() WEAK;
-int dovrik_tools_register_agent_coord() WEAK;
-int dovrik_tools_register_parallel() WEAK;
+int dovrik_tools_register_results();
+int dovrik_tools_register_tasks();
+int dovrik_tools_register_media();
+int dovrik_tools_register_todo();
+int dovrik_tools_register_interaction();
+int dovrik_tools_register_meta();
+int dovrik_tools_register_env();
+int dovrik_tools_register_memory();
+int dovrik_tools_register_context();
+int dovrik_tools_register_process();
+int dovrik_tools_register_bash();
+int dovrik_tools_register_file_tools();
+int dovrik_tools_register_file_info();
+int dovrik_tools_register_watch();
+int dovrik_tools_register_archive();
+int dovrik_tools_register_pdf();
+int dovrik_tools_register_image_convert();
+int dovrik_tools_register_run_tests();
+int dovrik_tools_register_json();
+int dovrik_tools_register_text();
+int dovrik_tools_register_codec();
+int dovrik_tools_register_calculate();
+int dovrik_tools_register_build();
+int dovrik_tools_register_yaml();
+int dovrik_tools_register_web();
+int dovrik_tools_register_attach_file();
+int dovrik_tools_register_diff_dirs();
+int dovrik_tools_register_diff_files();
+int dovrik_tools_register_git();
+int dovrik_tools_register_svn();
+int dovrik_tools_register_agent_coord();
+int dovrik_tools_register_parallel();
 
-int dovrik_tools_git_count() WEAK;
-int dovrik_tools_svn_count() WEAK;
-int dovrik_lsp_tools_count() WEAK;
-void dovrik_tools_git_foreach(dovrik_tool_each_fn fn, void* user) WEAK;
-void dovrik_tools_svn_foreach(dovrik_tool_each_fn fn, void* user) WEAK;
-void dovrik_lsp_tools_foreach(dovrik_tool_each_fn fn, void* user) WEAK;
-#undef WEAK
+int dovrik_tools_git_count();
+int dovrik_tools_svn_count();
+int dovrik_lsp_tools_count();
+void dovrik_tools_git_foreach(dovrik_tool_each_fn fn, void* user);
+void dovrik_tools_svn_foreach(dovrik_tool_each_fn fn, void* user);
+void dovrik_lsp_tools_foreach(dovrik_tool_each_fn fn, void* user);
 
 namespace {
 
@@ -85,7 +82,7 @@ int dovrik_tools_register_builtins() {
   if (dovrik_tools_count()) return 0;
   int total = 0;
   for (const auto& family : families) {
-    if (!family.add || (family.program && !dovrik_tools_command_on_path(family.program))) continue;
+    if (family.program && !dovrik_tools_command_on_path(family.program)) continue;
     const int count = family.add();
     if (count < 0) return count;
     total += count;

@@ -15,7 +15,7 @@
 #include "term/terminal.h"
 #include "term/text_layout.h"
 
-// Every name that there can be, in order, with its section. Rows that aren't built are null.
+// In the order in which /help lists them, each with its section.
 // clang-format off
 #define COMMANDS(ROW) \
   ROW(help, Help) ROW(question, Help) ROW(exit, Quit) ROW(quit, Quit) ROW(clear, Session) \
@@ -31,8 +31,7 @@
   ROW(selftest, Other)
 // clang-format on
 
-#define ROW(id, section) \
-  extern const dovrik_slash_cmd_t dovrik_slash_row_##id __attribute__((weak));
+#define ROW(id, section) extern const dovrik_slash_cmd_t dovrik_slash_row_##id;
 COMMANDS(ROW)
 #undef ROW
 
@@ -57,12 +56,9 @@ std::string form_of(const dovrik_slash_cmd_t* command) {
 }  // namespace
 
 std::span<const dovrik_slash_cmd_t* const> dovrik_slash_all() {
-  static const auto all = [] {
-    std::vector<const dovrik_slash_cmd_t*> built;
-    for (const auto& row : rows)
-      if (row.command) built.push_back(row.command);
-    return built;
-  }();
+#define ROW(id, section) &dovrik_slash_row_##id,
+  static constexpr const dovrik_slash_cmd_t* all[] = {COMMANDS(ROW)};
+#undef ROW
   return all;
 }
 
@@ -91,7 +87,7 @@ void dovrik_slash_print_commands(FILE* stream) {
   for (const std::string_view section : sections) {
     bool first = true;
     for (const auto& row : rows) {
-      if (!row.command || row.section != section) continue;
+      if (row.section != section) continue;
       if (first)
         dovrik_out_printf(stream, "%s\n%s\n%s", styled ? dovrik_style_dim() : "",
                           styled ? section.data() : ("[" + std::string(section) + "]").c_str(),

@@ -24,8 +24,7 @@
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 
-// Further tools of the family; a null address when they are not part of the build.
-__attribute__((weak)) int dovrik_tools_register_multi_edit();
+int dovrik_tools_register_multi_edit();
 
 namespace {
 
@@ -329,7 +328,7 @@ constexpr dovrik_tool_def_t edit_tools[] = {
 
 int dovrik_tools_register_edit() {
   const int count = dovrik_tools_register_all(edit_tools, std::size(edit_tools));
-  if (count < 0 || !dovrik_tools_register_multi_edit) return count;
+  if (count < 0) return count;
   const int more = dovrik_tools_register_multi_edit();
   return more < 0 ? more : count + more;
 }
