@@ -5,6 +5,8 @@
 #include "api/api.h"
 #include "pdf/convert/pdf_converter.h"
 #include "pdf/convert/pdf_export.h"
+#include "pdf/convert/pdf_regions.h"
+#include "pdf/convert/pdf_vision.h"
 #include "pdf/pdf_testing.h"
 #include "selftest/model_server.h"
 #include "selftest/tap.h"
@@ -43,10 +45,25 @@ outcome_t run(const char* path, std::vector<dovrik_model_reply_t> replies,
           server.requests()};
 }
 
+// Their texts; "^" marks a header, "_" a footer.
+std::string regions(const char* content) {
+  dovrik_test_write_file("regions.pdf", dovrik_pdf_test_file_t(content).bytes());
+  const dovrik_arena_scope_t arena;
+  dovrik_pdf_doc_t* doc;
+  dovrik_pdf_converter_document_t* document;
+  std::string all;
+  if (dovrik_pdf_open("regions.pdf", arena, &doc)) return all;
+  if (dovrik_pdf_converter_layout_analyze(doc, arena, &document) == 0)
+    for (const dovrik_pdf_block_t* b : document->pages[0]->kids())
+      all.append(b->is_page_header ? "^" : b->is_page_footer ? "_" : "").append(b->text) += '|';
+  dovrik_pdf_close(doc);
+  return all;
+}
+
 }  // namespace
 
 int test_pdf_scenarios() {
-  dovrik_test_plan(6);
+  dovrik_test_plan(8);
   dovrik_pdf_test_file_t text, scan("");
   text.add(2, "/Kids[3 0 R 3 0 R]/MediaBox[0 0 72 72]");
   scan.add(2, "/MediaBox[0 0 72 72]");
@@ -70,6 +87,21 @@ int test_pdf_scenarios() {
       "a scan that nobody reads is an error");
   got = run("text.pdf", {{blocks}}, "json", {.mode = dovrik_pdf_mode_t::VLM, .no_ocr = true});
   dovrik_test_ok(got.has("Hello") && got.requests.empty(), "no_ocr keeps the model out");
+
+  dovrik_test_ok(
+      regions("BT/F1 10 Tf 72 50 Td(foot)Tj 0 438 Td(two)Tj 0 12 Td(one)Tj 0 250 Td(head)Tj ET") ==
+          "^head|one two|_foot|",
+      "regions come from the top down");
+  {
+    const dovrik_arena_scope_t arena;
+    const dovrik_model_server_t server({{.text = "a curve"}});
+    const dovrik_api_config_t api = {.api_base = server.base(), .api_key = "k", .model = "eyes"};
+    const char* answer = dovrik_pdf_converter_vlm_describe_figure("png", &api, arena);
+    dovrik_test_ok(answer && answer == std::string("a curve") &&
+                       server.requests()[0].find("base64,cG5n") != std::string::npos &&
+                       !dovrik_pdf_converter_vlm_extract_table("png", nullptr, arena),
+                   "a question about one picture");
+  }
 
   if (access("/usr/bin/pdftoppm", X_OK) != 0) {
     dovrik_test_skip("the model sees the page", "no pdftoppm");

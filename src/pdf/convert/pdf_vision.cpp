@@ -159,10 +159,15 @@ int dovrik_pdf_vision_t::ask_with_picture(size_t page_index, dovrik_arena_t* are
     trouble_ = "pdftoppm (of poppler) is missing or could not draw the page";
     return rc;
   }
+  return show(picture_prompt, png, arena, answer);
+}
+
+int dovrik_pdf_vision_t::show(const char* prompt, std::string_view png, dovrik_arena_t* arena,
+                              char** answer) {
   const char* encoded = dovrik_base64_encode(arena, png.data(), png.size(), false);
   if (!encoded) return -ENOMEM;
   const std::string url = std::string("data:image/png;base64,") + encoded;
-  const dovrik_api_part_t parts[] = {{.kind = DOVRIK_API_PART_TEXT, .text = picture_prompt},
+  const dovrik_api_part_t parts[] = {{.kind = DOVRIK_API_PART_TEXT, .text = prompt},
                                      {.kind = DOVRIK_API_PART_IMAGE_URL, .url = url.c_str()}};
   const dovrik_api_message_t message = {
       .role = DOVRIK_API_ROLE_USER, .parts = parts, .part_count = std::size(parts)};
@@ -222,4 +227,31 @@ std::string dovrik_pdf_vision_t::note() const {
         &note, "%zu page(s) come from the text layer, %zu of them without the model: %s",
         from_text_ + without_model_, without_model_, trouble_.c_str());
   return note;
+}
+
+const char* dovrik_pdf_vision_t::ask_about(const dovrik_api_config_t* api, const char* prompt,
+                                           std::string_view png, dovrik_arena_t* arena) {
+  char* answer;
+  if (!arena || png.empty()) return nullptr;
+  return dovrik_pdf_vision_t(nullptr, nullptr, api, nullptr).show(prompt, png, arena, &answer)
+             ? nullptr
+             : answer;
+}
+
+const char* dovrik_pdf_converter_vlm_describe_figure(std::string_view png,
+                                                     const dovrik_api_config_t* api,
+                                                     dovrik_arena_t* arena) {
+  constexpr char prompt[] =
+      "Describe this figure in detail. Include title, axes labels, data trends, and key insights. "
+      "Output as concise paragraph.";
+  return dovrik_pdf_vision_t::ask_about(api, prompt, png, arena);
+}
+
+const char* dovrik_pdf_converter_vlm_extract_table(std::string_view png,
+                                                   const dovrik_api_config_t* api,
+                                                   dovrik_arena_t* arena) {
+  constexpr char prompt[] =
+      "Extract this table as structured JSON. Include headers, data rows, and cell content. "
+      "Preserve merged cells if present.";
+  return dovrik_pdf_vision_t::ask_about(api, prompt, png, arena);
 }

@@ -22,11 +22,16 @@ class dovrik_pdf_vision_t {
   // DOVRIK_ERR_PDF_UNSUPPORTED; other errors as dovrik_pdf_page_spans.
   int read_page(size_t page_index, dovrik_arena_t* arena, dovrik_pdf_block_t** out);
 
+  // The model's answer about one picture; NULL when it gives none.
+  static const char* ask_about(const dovrik_api_config_t* api, const char* prompt,
+                               std::string_view png, dovrik_arena_t* arena);
+
   // Tells of the pages so far whose picture the model did not read, and why; "" for none.
   std::string note() const;
 
  private:
   int ask(std::span<const dovrik_api_message_t> messages, dovrik_arena_t* arena, char** answer);
+  int show(const char* prompt, std::string_view png, dovrik_arena_t* arena, char** answer);
   int ask_with_picture(size_t page_index, dovrik_arena_t* arena, char** answer);
   int ask_with_text(size_t page_index, const char* text, dovrik_arena_t* arena, char** answer);
   int read_text(size_t page_index, dovrik_arena_t* scratch, dovrik_pdf_block_t** page);
@@ -38,3 +43,12 @@ class dovrik_pdf_vision_t {
   std::string trouble_;  // the latest
   size_t from_text_ = 0, without_model_ = 0;
 };
+
+// A paragraph about a figure, and a table as JSON of the model's own making; NULL without an
+// answer.
+const char* dovrik_pdf_converter_vlm_describe_figure(std::string_view png,
+                                                     const dovrik_api_config_t* api,
+                                                     dovrik_arena_t* arena);
+const char* dovrik_pdf_converter_vlm_extract_table(std::string_view png,
+                                                   const dovrik_api_config_t* api,
+                                                   dovrik_arena_t* arena);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "image/image_bmp.h"
+#include "image/image_gif.h"
 #include "image/image_jpeg.h"
 #include "image/image_png.h"
 #include "pdf/pdf_append.h"
@@ -52,7 +54,10 @@ int add_picture(dovrik_pdf_writer_t* w, std::string_view file, dovrik_image_deco
 }  // namespace
 
 int dovrik_pdf_writer_add_page_image(dovrik_pdf_writer_t* writer, std::string_view file) {
-  return add_picture(writer, file, dovrik_image_png_decode_memory);
+  return add_picture(writer, file,
+                     file.starts_with("BM")    ? dovrik_image_bmp_decode_memory
+                     : file.starts_with("GIF") ? dovrik_image_gif_decode_memory
+                                               : dovrik_image_png_decode_memory);
 }
 
 int dovrik_pdf_writer_add_page_jpeg(dovrik_pdf_writer_t* writer, std::string_view file) {

@@ -9,7 +9,7 @@
 
 inline constexpr size_t dovrik_pdf_picture_limit = size_t{256} << 20;  // a file, and its pixels
 
-// PNG: the pixels are stored without loss.
+// PNG, BMP or GIF: the pixels are stored without loss.
 int dovrik_pdf_writer_add_page_image(dovrik_pdf_writer_t* writer, std::string_view file);
 
 // The file goes in unchanged.
