@@ -5,6 +5,7 @@
 #include "packs/vcs/git_run.h"
 #include "packs/vcs/git_tools.h"
 #include "tools/permission/tool_paths.h"
+#include "tools/permission/tool_permission.h"
 #include "tools/tool_output.h"
 
 namespace {
@@ -103,8 +104,28 @@ int dovrik_tool_git_show(const call_t& call) {
   return dovrik_git_answer(git, DOVRIK_GIT_READING);
 }
 
+// git quotes a line of blame.ignoreRevsFile that is no commit, so the file counts as read.
+void screen_ignored_revs(command_t* git) {
+  const dovrik_git_config_t config;
+  constexpr char key[] = "blame.ignorerevsfile";
+  if (!config.repository.count(key) && !config.user.count(key)) return;
+  git->add("--no-ignore-revs-file");
+  const char* root = dovrik_tools_project_root();
+  for (const auto* owner : {&config.user, &config.repository}) {
+    const auto setting = owner->find(key);
+    if (!root || setting == owner->end() || setting->second.empty()) continue;
+    const std::string& name = setting->second;
+    const std::string written = strchr("/~", name[0]) ? name : std::string(root) + "/" + name;
+    char path[DOVRIK_PATH_CAP];
+    if (dovrik_tools_path_normalize(written.c_str(), path) == 0 &&
+        dovrik_tools_perm_may_read(git->call.ctx, written.c_str(), root))
+      git->add(std::string("--ignore-revs-file=") + path);
+  }
+}
+
 int dovrik_tool_git_blame(const call_t& call) {
   command_t git(call, "git_blame", {"blame", "--no-textconv"});
+  screen_ignored_revs(&git);
   git.require("path")
       .flags({{"porcelain", "--porcelain"},
               {"show_email", "--show-email"},

@@ -71,6 +71,22 @@ bool overrule(const dovrik_git_config_t& config, dovrik_vcs_words_t* words) {
   return true;
 }
 
+// With core.worktree a repository can make any folder its work tree, the home folder too, and a
+// clone can bring such a repository along as plain files. Submodules set it to their own folder.
+bool works_outside_project() {
+  if (getenv("GIT_DIR") || getenv("GIT_WORK_TREE")) return false;  // the user's own choice
+  dovrik_program_t program = dovrik_vcs_program({"git", "rev-parse", "--show-toplevel"}, 10000);
+  program.drops_errors = true;
+  dovrik_program_result_t top = dovrik_program_run(program);
+  // No git or no work tree: the command itself says so, if it needs one.
+  if (!top.started || (top.status == DOVRIK_PROC_OK && top.exit_code == 128)) return false;
+  if (top.output.ends_with('\n')) top.output.pop_back();
+  return !dovrik_tools_path_in_project(top.output.c_str());
+}
+
+constexpr char foreign_work_tree[] =
+    "the repository's work tree (core.worktree) is not within the project";
+
 }  // namespace
 
 dovrik_git_config_t::dovrik_git_config_t() {
@@ -113,9 +129,13 @@ dovrik_vcs_output_t dovrik_git_run(const dovrik_vcs_words_t& words, dovrik_git_t
   dovrik_program_t program = dovrik_vcs_program(
       {"git", "--no-pager", "-c", "color.ui=never", "-c", "core.pager=cat"}, timeout_ms);
   bool offline = false;
-  if (trust != DOVRIK_GIT_TRUSTED) {
+  if (trust == DOVRIK_GIT_TRUSTED) {
+    if (works_outside_project()) return {-1, foreign_work_tree};
+  } else {
     const dovrik_git_config_t config;
     if (!config.error.empty()) return {-1, config.error};
+    if (config.repository.count("core.worktree") && works_outside_project())
+      return {-1, foreign_work_tree};
     if (!overrule(config, &program.words))
       return {-1, "the repository's configuration names a program that can't be switched off"};
     // A partial clone fetches what it lacks also while it reads.

@@ -14,6 +14,7 @@ enum dovrik_git_trust_t {
   DOVRIK_GIT_CONNECTING  // the same, but for those that reach a remote: the caller has seen to them
 };
 
+// Whatever the trust, fails in a repository that puts its work tree outside the project.
 dovrik_vcs_output_t dovrik_git_run(const dovrik_vcs_words_t& words, dovrik_git_trust_t trust,
                                    int timeout_ms = 60000);
 

@@ -87,6 +87,16 @@ constexpr dovrik_pack_case_t hostile[] = {
      "{}", "+uifjst", unsprung},
     {"a filter that can't be named", "git config filter.a=b.clean x", "git_status", "{}",
      "!can't be switched off", "git config --unset filter.a=b.clean"},
+    {"blame reads the list of commits to ignore",
+     "echo quoted >revs; git config blame.ignoreRevsFile revs", "git_blame", R"({"path":"src/f"})",
+     "invalid object name: quoted"},
+    {"but no secret in its place", "mv revs ../key.pem; ln -s ../key.pem revs", "git_blame",
+     R"({"path":"src/f"})", "Not Committed Yet", "git config --unset blame.ignoreRevsFile"},
+    {"a work tree outside is not read", "git config core.worktree ../..", "git_diff", "{}",
+     "!not within the project"},
+    {"nor written", "", "git_stash", "{}", "!not within the project", "test ! -e ../src"},
+    {"the project itself may be named", "git config core.worktree ..", "git_status", "{}",
+     "modified:", "git config --unset core.worktree"},
 };
 
 constexpr struct {
