@@ -28,10 +28,17 @@ constexpr int slice_ms = 50;
 constexpr size_t command_shown = 200;
 
 size_t worker_count(const dovrik_parallel_opts_t& opts, size_t jobs) {
-  size_t count = opts.jobs > 0 ? opts.jobs : opts.pipe ? dovrik_parallel_ncpu() : max_workers;
+  size_t count = opts.jobs > 0                ? opts.jobs
+                 : opts.jobs < 0 || opts.pipe ? dovrik_parallel_ncpu()
+                                              : max_workers;
   if (const int limit = dovrik_platform_proc_limit(); limit > 0)
     count = std::min<size_t>(count, limit);
   return opts.pipe ? count : std::min(count, jobs);
+}
+
+// The slots in turn.
+int64_t slot_by_number(int64_t seq, size_t workers) {
+  return (seq - 1) % workers + 1;
 }
 
 std::string cannot_run(const dovrik_parallel_job_t& job, const char* why) {
@@ -53,10 +60,11 @@ class run_t {
     int64_t slot;
     dovrik_thread_t thread = {};
     dovrik_parallel_child_t child = {};
+    std::mutex slot_in_use = {};  // with fixed slots, by the job of whichever worker
   };
 
   static void* work(void* worker);
-  bool take(dovrik_parallel_job_t* job);
+  bool take(dovrik_parallel_job_t* job, std::unique_lock<std::mutex>* slot);
   void perform(worker_t* worker, const dovrik_parallel_job_t& job);
   bool attempt(worker_t* worker, const dovrik_parallel_job_t& job, const std::string& command,
                dovrik_parallel_output_t* output);
@@ -88,7 +96,9 @@ class run_t {
   bool interrupted_ = false;
 };
 
-bool run_t::take(dovrik_parallel_job_t* job) {
+// A job with a fixed slot waits until that is free, and has it as long as `slot` is held.
+bool run_t::take(dovrik_parallel_job_t* job, std::unique_lock<std::mutex>* slot) {
+  *slot = {};
   const std::lock_guard hold(taking_);
   // Behind one slow block, the output of a whole stream would pile up.
   const bool ordered_stream = opts_.pipe && opts_.keep_order && !opts_.line_buffer;
@@ -98,6 +108,10 @@ bool run_t::take(dovrik_parallel_job_t* job) {
   if (rc < 0 && !halted()) input_error_ = rc;
   if (rc <= 0) return false;
   total_ = jobs_.count();
+  if (opts_.fixed_slots && jobs_.names_slot()) {
+    job->slot = slot_by_number(job->seq, workers_.size());
+    *slot = std::unique_lock(workers_[job->slot - 1].slot_in_use);
+  }
   for (int64_t left; !halted() && (left = next_start_ms_ - dovrik_platform_monotonic_ms()) > 0;)
     poll(nullptr, 0, int(std::min<int64_t>(left, slice_ms)));
   job->start_ms = dovrik_parallel_wall_ms();
@@ -165,8 +179,10 @@ void* run_t::work(void* data) {
   sigaddset(&broken_pipe, SIGPIPE);
   dovrik_thread_sigmask(SIG_BLOCK, &broken_pipe, nullptr);
   dovrik_interrupt_register(&run.halted_);
-  for (dovrik_parallel_job_t job = {.slot = worker->slot}; run.take(&job);)
+  std::unique_lock<std::mutex> slot;
+  for (dovrik_parallel_job_t job = {.slot = worker->slot}; run.take(&job, &slot);)
     run.perform(worker, job);
+  slot = {};
   eventfd_write(run.ended_.get(), 1);
   return nullptr;
 }
@@ -210,7 +226,7 @@ int print_commands(const dovrik_parallel_opts_t& opts, dovrik_parallel_jobs_t* j
   std::string command;
   for (dovrik_parallel_job_t job; (rc = jobs->next(&job)) > 0;) {
     if (dovrik_is_interrupted()) return DOVRIK_ERR_PARALLEL_INTERRUPTED;
-    job.slot = (job.seq - 1) % worker_count(opts, jobs->count()) + 1;
+    job.slot = slot_by_number(job.seq, worker_count(opts, jobs->count()));
     if (const char* why = jobs->command(job, &command)) {
       fputs(cannot_run(job, why).c_str(), err);
       failed += failed < INT_MAX;
@@ -263,6 +279,22 @@ bool dovrik_parallel_parse_halt(const char* text, dovrik_parallel_halt_t* out) {
   }
   *out = halt;
   return true;
+}
+
+std::vector<std::string> dovrik_parallel_commands(
+    dovrik_parallel_opts_t opts, const char* command,
+    std::span<const dovrik_parallel_source_t> sources) {
+  opts.shuf = false;
+  std::vector<std::string> commands;
+  dovrik_parallel_jobs_t jobs(opts);
+  if (sources.empty() || opts.pipe || jobs.open(command, sources, -1) != 0) return commands;
+  const size_t workers = worker_count(opts, jobs.count());
+  std::string one;
+  for (dovrik_parallel_job_t job; jobs.next(&job) > 0;) {
+    job.slot = slot_by_number(job.seq, workers);
+    if (!jobs.command(job, &one)) commands.push_back(one);
+  }
+  return commands;
 }
 
 int dovrik_parallel_run(dovrik_parallel_opts_t* opts, const char* command,

@@ -58,7 +58,8 @@ struct dovrik_parallel_opts_t {
   int progress = 0;                   // DOVRIK_PARALLEL_BAR …
   const char* halt = nullptr;         // "now,fail=1", "soon,success=3"
   bool check_interrupt = false;
-  size_t output_limit = 0;  // of all jobs together, beyond which it is dropped; 0: none
+  bool fixed_slots = false;  // {%} follows from the job's number, not from which worker is free
+  size_t output_limit = 0;   // of all jobs together, beyond which it is dropped; 0: none
   dovrik_parallel_shell_t shell = {};
 
   // Results of the last run.
@@ -81,6 +82,11 @@ struct dovrik_parallel_halt_t {
 bool dovrik_parallel_parse_halt(const char* text, dovrik_parallel_halt_t* out);
 
 using dovrik_parallel_source_t = std::vector<std::string>;
+
+// The commands that a run of these sources with `fixed_slots` starts, in the order of the input.
+std::vector<std::string> dovrik_parallel_commands(
+    dovrik_parallel_opts_t opts, const char* command,
+    std::span<const dovrik_parallel_source_t> sources);
 
 // Runs the template `command` (parallel_template.h). Without sources the items come from
 // `input_fd`, as the blocks do. Returns the number of jobs that failed, never ran or lost output;

@@ -32,6 +32,8 @@ class dovrik_parallel_jobs_t {
   // All jobs; of blocks those read so far.
   size_t count() const { return count_; }
 
+  bool names_slot() const { return command_.has_slot; }
+
   // These two are for any thread. Null, or why the job can't be run.
   const char* command(const dovrik_parallel_job_t& job, std::string* out) const;
   std::string tag(const dovrik_parallel_job_t& job) const;

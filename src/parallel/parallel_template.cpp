@@ -193,9 +193,12 @@ class expansion_t {
 dovrik_parallel_template_t dovrik_parallel_parse(std::string_view text,
                                                  std::span<const std::string> names) {
   const word_t pieces = read_pieces(text, names);
-  return {read_words(pieces), std::any_of(pieces.begin(), pieces.end(), [](const piece_t& piece) {
-            return piece.change != TEXT;
-          })};
+  dovrik_parallel_template_t pattern = {read_words(pieces)};
+  for (const piece_t& piece : pieces) {
+    pattern.has_token |= piece.change != TEXT;
+    pattern.has_slot |= piece.change == SLOT;
+  }
+  return pattern;
 }
 
 int dovrik_parallel_expand(const dovrik_parallel_template_t& pattern,

@@ -42,6 +42,7 @@ struct dovrik_parallel_template_t {
   };
   std::vector<std::vector<piece_t>> words;  // what lies between two words is a word too
   bool has_token = false;
+  bool has_slot = false;  // {%}
 };
 
 // `names` are those of the columns.

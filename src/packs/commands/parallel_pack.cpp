@@ -54,6 +54,7 @@ struct request_t {
             .pipe = flag("pipe"),
             .halt = text("halt"),
             .check_interrupt = true,
+            .fixed_slots = true,  // or the commands that run are not those that were judged
             .output_limit = max_output};
     const dovrik_json_t* list = dovrik_json_object_get(args, "inputs");
     for (size_t i = 0; const dovrik_json_t* item = dovrik_json_array_get(list, i); i++)
@@ -76,14 +77,11 @@ struct request_t {
 };
 
 void list_touches(const dovrik_json_t* args, dovrik_touches_t* out) {
-  request_t request(args);
-  request.opts.shuf = false;
+  const request_t request(args);
   if (request.fault() || request.opts.dry_run) return;
-  dovrik_parallel_jobs_t jobs(request.opts);
-  jobs.open(request.command, {&request.inputs, 1}, -1);
-  std::string command;
-  for (dovrik_parallel_job_t job; jobs.next(&job) > 0;)
-    if (!jobs.command(job, &command)) out->add(DOVRIK_TOUCH_RUN, command);
+  for (const std::string& command :
+       dovrik_parallel_commands(request.opts, request.command, {&request.inputs, 1}))
+    out->add(DOVRIK_TOUCH_RUN, command);
 }
 
 int precheck(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*, char** out_text,

@@ -28,6 +28,12 @@ constexpr struct {
      "denied", true},
     {"a denied command made of columns",
      R"({"command":"{1} {2}","inputs":["touch,x"],"colsep":","})", "denied", true},
+    {"a denied command made of the slot", R"({"command":"mkdir d{%}","inputs":["a","b"],"jobs":2})",
+     "denied", true},
+    {"a slow job does not change the slots of others, nor share its own",
+     R"({"command":"mkdir s{%} && sleep {} && rmdir s{%} && echo {#}:{%}",
+         "inputs":["0.2","0","0","0"],"jobs":2,"keep_order":true})",
+     "1:1\n2:2\n3:1\n4:2\n"},
     {"a log in a denied place", R"({"command":"true","inputs":["a"],"joblog":"x"})", "denied",
      true},
 };
@@ -41,6 +47,7 @@ int test_parallel_pack() {
   setenv("OPENAI_API_KEY", "secret", 1);
   dovrik_perm_table_t rules = {};
   dovrik_tools_perm_rule_add(&rules, "bash", "touch*", DOVRIK_PERM_DECISION_DENY);
+  dovrik_tools_perm_rule_add(&rules, "bash", "mkdir d2", DOVRIK_PERM_DECISION_DENY);
   dovrik_tools_perm_rule_add(&rules, "write_file", "*/x", DOVRIK_PERM_DECISION_DENY);
   dovrik_tool_ctx_t ctx = {};
   ctx.perm.auto_approve = true;
