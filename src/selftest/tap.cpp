@@ -57,6 +57,7 @@ class sandbox_t {
       : cwd_(getcwd(nullptr, 0)), variables_(environment()), folder_(folder) {
     made_ = mkdir(folder_.c_str(), 0700) == 0;
     entered_ = made_ && chdir(folder_.c_str()) == 0;
+    setenv("DOVRIK_SANDBOX", "off", 1);  // a zeroed tool context would use one where installed
     if (entered_)
       setenv("HOME", folder_.c_str(), 1);
     else

@@ -1,3 +1,4 @@
+// needs: bubblewrap
 #include <sys/stat.h>
 
 #include <climits>
@@ -163,7 +164,6 @@ void test_sandbox() {
 int test_bash_pack() {
   dovrik_test_plan(2 + std::size(runs) + 16);
   dovrik_tools_register_builtins();
-  setenv("DOVRIK_SANDBOX", "off", 1);
   for (const char* name : {"GH_TOKEN", "OPENAI_API_KEY", "DOVRIK_API_KEY"})
     setenv(name, "s3cret", 1);
   setenv("PLAIN", "plain", 1);

@@ -43,7 +43,6 @@ constexpr struct {
 int test_parallel_pack() {
   dovrik_test_plan(std::size(calls) + 1);
   dovrik_tools_register_builtins();
-  setenv("DOVRIK_SANDBOX", "off", 1);
   setenv("OPENAI_API_KEY", "secret", 1);
   dovrik_perm_table_t rules = {};
   dovrik_tools_perm_rule_add(&rules, "bash", "touch*", DOVRIK_PERM_DECISION_DENY);

@@ -126,7 +126,6 @@ void test_limit() {
 
 int test_process_pack() {
   dovrik_test_plan(17);
-  setenv("DOVRIK_SANDBOX", "off", 1);
   dovrik_tools_register_builtins();
   test_life();
   test_input();

@@ -289,7 +289,6 @@ int test_tool_gate() {
   dovrik_tools_register_builtins();
   for (const auto& tool : tools) dovrik_tools_register(&tool);
   setenv("DOVRIK_NO_PICKER", "1", 1);
-  setenv("DOVRIK_SANDBOX", "off", 1);
   const int input = dup(STDIN_FILENO);
   {
     const dovrik_test_quiet_t quiet;
