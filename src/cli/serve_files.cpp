@@ -59,15 +59,29 @@ dovrik_fd_t open_without_links(const std::string& path, size_t trusted) {
   }
 }
 
-// `path` begins with `root`, and neither ends with "/". EACCES for what lies outside.
+bool is_inside(const std::string& root, const char* real) {
+  return (std::string(real) + "/").starts_with(root + "/");
+}
+
+// Whether a path that names nothing has left the root by the time it breaks off.
+bool breaks_off_outside(const std::string& root, const std::string& path) {
+  bool outside = false;
+  char real[PATH_MAX];
+  for (size_t end = root.size();
+       (end = path.find('/', end + 1)) != path.npos && realpath(path.substr(0, end).c_str(), real);)
+    outside = !is_inside(root, real);
+  return outside;
+}
+
+// `path` begins with `root`, and neither ends with "/". EACCES for what lies outside, and for what
+// would: nobody learns which names exist there.
 dovrik_fd_t open_inside(const std::string& root, const std::string& path) {
   dovrik_fd_t file = open_without_links(path, root.size());
   if (file || (errno != ELOOP && errno != ENOTDIR)) return file;
   char real[PATH_MAX];
-  if (!realpath(path.c_str(), real)) return file;
-  if ((std::string(real) + "/").starts_with(root + "/"))
-    return open_without_links(real, root.size());
-  errno = EACCES;
+  const int error = realpath(path.c_str(), real) ? 0 : errno;
+  if (error == 0 && is_inside(root, real)) return open_without_links(real, root.size());
+  errno = error == 0 || breaks_off_outside(root, path) ? EACCES : error;
   return file;
 }
 
@@ -121,5 +135,5 @@ int dovrik_cli_serve_static_handler(const dovrik_httpd_request_t* req,
   if (head_only) return dovrik_httpd_set_body(resp, nullptr, status.st_size);
   if (status.st_size <= max_buffered) return send_small(file.get(), status.st_size, resp);
   if (dovrik_httpd_stream_begin(resp) != 0) return -1;
-  return dovrik_httpd_stream_file(resp, file.get(), status.st_size);
+  return dovrik_httpd_stream_file(resp, file.release(), status.st_size);
 }

@@ -1,6 +1,6 @@
 // The thread that runs the server accepts connections and watches their deadlines. Each connection
 // is entered into one epoll set, once and edge-triggered, on which all workers wait. The worker
-// that is woken for a connection keeps it until it has nothing more to read; a wake-up that comes
+// that is woken for a connection keeps it until it can neither read nor send; a wake-up that comes
 // meanwhile is left for that worker as a note.
 #include "httpd/httpd.h"
 
@@ -123,7 +123,7 @@ bool accept_one(dovrik_httpd_t* server) {
   auto client = std::make_unique<client_t>(server->site, socket, address_text(peer));
   if (server->tls && !(client->conn.tls = dovrik_tls_srv_open(server->tls, socket))) return false;
   const std::lock_guard guard(server->lock);
-  if (!watch(server, EPOLL_CTL_ADD, socket, EPOLLIN | EPOLLET)) return false;
+  if (!watch(server, EPOLL_CTL_ADD, socket, EPOLLIN | EPOLLOUT | EPOLLET)) return false;
   server->seats[socket].client = std::move(client);
   return server->seats.size() < max_connections;
 }
@@ -134,6 +134,8 @@ bool wake_late(dovrik_httpd_t* server, int64_t now) {
   const std::lock_guard guard(server->lock);
   for (const auto& [socket, seat] : server->seats) {
     if (seat.taken || now < seat.client->deadline_ms()) continue;
+    // One that takes nothing more would never come up in the queue.
+    if (seat.client->conn.has_queued()) seat.client->conn.reset();
     if (now - seat.client->deadline_ms() > overdue_ms) shutdown(socket, SHUT_RDWR);
     enqueue(server, socket);
   }

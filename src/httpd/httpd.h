@@ -2,9 +2,9 @@
 // request.
 //
 // In this order: config_default, alloc, listen, run (blocks; on a thread of the caller's), stop
-// (from another), join, free. A connection takes a thread only while it is being answered: clients
-// that are idle or slow to send keep nobody waiting. Chunked request bodies and paths that climb
-// upward never reach the handler. The server prints nothing.
+// (from another), join, free. A connection takes a thread only while the handler runs: clients that
+// are idle, slow to send or slow to read keep nobody waiting, but in stream_write. Chunked request
+// bodies and paths that climb upward never reach the handler. The server prints nothing.
 #pragma once
 
 #include <cstddef>
@@ -112,5 +112,6 @@ int dovrik_httpd_stream_begin(dovrik_httpd_response_t* resp);
 // -EINVAL before the head. What HEAD, 204 and 304 may not carry is dropped.
 int dovrik_httpd_stream_write(dovrik_httpd_response_t* resp, const void* data, size_t len);
 
-// The same for the next `len` bytes of a regular file; -1 also when it has fewer.
+// The next `len` bytes of a regular file, which it takes over and closes. Returns at once: they go
+// out as the client takes them, and the connection is broken off when the file has fewer.
 int dovrik_httpd_stream_file(dovrik_httpd_response_t* resp, int fd, uint64_t len);

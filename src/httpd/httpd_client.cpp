@@ -68,6 +68,13 @@ client_t::step_t client_t::begin_body() {
   body_len_ = std::min<size_t>(head_.content_length, buffered_ - head_.head_len);
   std::copy_n(&buffer_[head_.head_len], body_len_, body_);
   consume(head_.head_len + body_len_);
+  if (body_len_ < head_.content_length && head_.http_minor == 1 &&
+      dovrik_httpd_token_list_has(dovrik_httpd_request_header(&head_, "Expect"), "100-continue"))
+    conn.queue({"HTTP/1.1 100 Continue\r\n\r\n"});
+  return send_then(&client_t::await_body);
+}
+
+client_t::step_t client_t::await_body() {
   allow(site_.config.timeout_ms);
   state_ = &client_t::read_body;
   return read_body();
@@ -110,30 +117,47 @@ client_t::step_t client_t::answer() {
   response.head_only = dovrik_httpd_strieq(head_.method, "HEAD");
 
   if (site_.handler(&request, &response, site_.user) < 0) {
-    if (!response.streaming) {
-      response = fresh_response(500);
-    } else {  // without chunks, only a reset tells a cut body from a whole one
-      if (response.chunked) return hang_up();
-      conn.reset();
+    if (response.streaming) {
+      if (!response.chunked) conn.reset();  // nothing else tells this cut body from a whole one
+      return send_then(&client_t::hang_up);
     }
+    response = fresh_response(500);
   }
   if (!dovrik_httpd_response_finish(&response, keep_alive)) return done;
-  if (!(response.streaming ? response.chunked : keep_alive)) return hang_up();
-
+  const bool stays = response.streaming ? response.chunked : keep_alive;
   dovrik_arena_reset(arena_);
+  return send_then(stays ? &client_t::await_request : &client_t::hang_up);
+}
+
+client_t::step_t client_t::refuse(int status) {
+  dovrik_httpd_response_t response = fresh_response(status);
+  dovrik_httpd_response_finish(&response, false);
+  return send_then(&client_t::hang_up);
+}
+
+client_t::step_t client_t::send_then(state_t next) {
+  after_sending_ = next;
+  state_ = &client_t::send;
+  allow(DOVRIK_HTTPD_STALL_MS);
+  return send();
+}
+
+client_t::step_t client_t::send() {
+  const int rc = conn.send_some();
+  if (rc != 0) return rc == -EAGAIN && !is_late() ? waits : done;
+  if (!conn.has_queued()) return (this->*after_sending_)();
+  allow(DOVRIK_HTTPD_STALL_MS);
+  return goes_on;
+}
+
+client_t::step_t client_t::await_request() {
   allow(buffered_ ? site_.config.timeout_ms : site_.config.keepalive_timeout_ms);
   state_ = &client_t::read_head;
   return goes_on;
 }
 
-client_t::step_t client_t::refuse(int status) {
-  dovrik_httpd_response_t response = fresh_response(status);
-  return dovrik_httpd_response_finish(&response, false) ? hang_up() : done;
-}
-
 // Closing with input unread would reset the connection, and the client might lose its answer.
 client_t::step_t client_t::hang_up() {
-  if (conn.broken) return done;
   conn.end_writing();
   allow(drain_ms);
   state_ = &client_t::drain;

@@ -21,14 +21,14 @@ class dovrik_httpd_client_t {
  public:
   enum step_t {
     goes_on,  // there may be more to do at once
-    waits,    // for more bytes, or for its deadline
+    waits,    // for more bytes, for room to send, or for its deadline
     done,
   };
 
   // Owns the socket. `address` may be empty.
   dovrik_httpd_client_t(const dovrik_httpd_site_t& site, int socket, std::string address);
 
-  // Reads once or answers one request; never waits for input.
+  // Reads once, sends once or has one request answered; waits only inside the handler.
   step_t step();
 
   int64_t deadline_ms() const { return deadline_ms_; }  // on the monotonic clock
@@ -36,11 +36,17 @@ class dovrik_httpd_client_t {
   dovrik_httpd_conn_t conn;
 
  private:
+  using state_t = step_t (dovrik_httpd_client_t::*)();
+
   step_t read_head();
   step_t begin_body();
   step_t read_body();
   step_t answer();
   step_t refuse(int status);
+  step_t send_then(state_t next);
+  step_t send();
+  step_t await_request();
+  step_t await_body();
   step_t hang_up();
   step_t drain();
 
@@ -55,7 +61,8 @@ class dovrik_httpd_client_t {
   const dovrik_arena_scope_t arena_;
   const std::unique_ptr<char[]> buffer_;  // what has arrived of the next requests
   size_t buffered_ = 0;
-  step_t (dovrik_httpd_client_t::*state_)() = &dovrik_httpd_client_t::read_head;
+  state_t state_ = &dovrik_httpd_client_t::read_head;
+  state_t after_sending_ = nullptr;
   int64_t deadline_ms_ = 0;
   int64_t answered_ = 0;
   dovrik_httpd_head_t head_ = {};

@@ -40,6 +40,7 @@ const char* reason(int status) {
 // A head or the line before a chunk.
 class lines_t {
  public:
+  lines_t() {}  // leaves the bytes alone
   lines_t& operator<<(std::string_view text) {
     if (size_ + text.size() <= sizeof bytes_) text.copy(bytes_ + size_, text.size());
     size_ += text.size();
@@ -67,10 +68,10 @@ void begin_head(const dovrik_httpd_response_t* resp, lines_t* head) {
   }
 }
 
-bool send_head(dovrik_httpd_response_t* resp, lines_t* head, bool keep_alive,
-               std::string_view body = {}) {
+bool queue_head(dovrik_httpd_response_t* resp, lines_t* head, bool keep_alive) {
   *head << "Connection: " << (keep_alive ? "keep-alive" : "close") << "\r\n\r\n";
-  return head->fits() && resp->conn->write({head->text(), body});
+  if (head->fits()) resp->conn->queue({head->text()});
+  return head->fits();
 }
 
 bool status_has_body(int status) {
@@ -119,39 +120,44 @@ int dovrik_httpd_stream_begin(dovrik_httpd_response_t* resp) {
   lines_t head;
   begin_head(resp, &head);
   if (resp->chunked && status_has_body(resp->status)) head << "Transfer-Encoding: chunked\r\n";
-  resp->streaming = send_head(resp, &head, resp->chunked);
-  return resp->streaming ? 0 : -1;
+  resp->streaming = queue_head(resp, &head, resp->chunked);
+  if (resp->streaming) resp->conn->send_some();
+  return resp->streaming && !resp->conn->is_broken() ? 0 : -1;
 }
 
 int dovrik_httpd_stream_write(dovrik_httpd_response_t* resp, const void* data, size_t len) {
   if (!resp->streaming) return -EINVAL;
   if (len == 0 || !has_body(resp)) return 0;
   const std::string_view bytes(static_cast<const char*>(data), len);
-  if (!resp->chunked) return resp->conn->write({bytes}) ? 0 : -1;
-  lines_t size;
-  return resp->conn->write({(size.number(len, 16) << "\r\n").text(), bytes, "\r\n"}) ? 0 : -1;
+  if (resp->chunked)
+    resp->conn->queue({(lines_t().number(len, 16) << "\r\n").text(), bytes, "\r\n"});
+  else
+    resp->conn->queue({bytes});
+  return resp->conn->send_all() ? 0 : -1;
 }
 
 int dovrik_httpd_stream_file(dovrik_httpd_response_t* resp, int fd, uint64_t len) {
+  const auto file = std::make_shared<dovrik_fd_t>(fd);
   if (!resp->streaming) return -EINVAL;
   if (!has_body(resp)) return 0;
-  dovrik_httpd_conn_t* conn = resp->conn;
-  if (!resp->chunked) return conn->write_file(fd, len) ? 0 : -1;
   for (uint64_t n; (n = std::min(len, max_chunk)) > 0; len -= n) {
-    lines_t size;
-    if (!conn->write({(size.number(n, 16) << "\r\n").text()}) || !conn->write_file(fd, n) ||
-        !conn->write({"\r\n"}))
-      return -1;
+    if (resp->chunked) resp->conn->queue({(lines_t().number(n, 16) << "\r\n").text()});
+    resp->conn->queue_file(file, n);
+    if (resp->chunked) resp->conn->queue({"\r\n"});
   }
   return 0;
 }
 
 bool dovrik_httpd_response_finish(dovrik_httpd_response_t* resp, bool keep_alive) {
-  if (resp->streaming)
-    return resp->chunked && has_body(resp) ? resp->conn->write({"0\r\n\r\n"}) : !resp->conn->broken;
+  if (resp->streaming) {
+    if (resp->chunked && has_body(resp)) resp->conn->queue({"0\r\n\r\n"});
+    return true;
+  }
   lines_t head;
   begin_head(resp, &head);
   (head << "Content-Length: ").number(resp->body_len) << "\r\n";
-  if (!has_body(resp) || !resp->body) return send_head(resp, &head, keep_alive);
-  return send_head(resp, &head, keep_alive, {static_cast<const char*>(resp->body), resp->body_len});
+  if (!queue_head(resp, &head, keep_alive)) return false;
+  if (has_body(resp) && resp->body)
+    resp->conn->queue({{static_cast<const char*>(resp->body), resp->body_len}});
+  return true;
 }

@@ -52,7 +52,7 @@ int test_httpd() {
       {"a refusal outlives the unread body",
        last("POST /", "Content-Length: 9000000\r\n\r\n" + std::string(9000000, 'x')), "413", ""},
   };
-  dovrik_test_plan(std::size(cases) + 1);
+  dovrik_test_plan(std::size(cases) + 2);
   dovrik_httpd_config_t config;
   dovrik_httpd_config_default(&config);
   config.threads = 2;
@@ -65,6 +65,12 @@ int test_httpd() {
     if (!good) printf("# %s\n", reply.c_str());
     dovrik_test_ok(good, c.what);
   }
+  dovrik_test_client_t polite(server.port(),
+                              last("PUT /", "Expect: 100-continue\r\nContent-Length: 2\r\n\r\n"));
+  const bool told = polite.until("\r\n\r\n") == "HTTP/1.1 100 Continue\r\n\r\n";
+  polite.say("ab");
+  dovrik_test_ok(told && polite.until().ends_with("</|ab>"),
+                 "a client that asks before it sends its body is told to go on");
   std::list<dovrik_test_client_t> idlers;
   for (int i = 0; i < 50; i++)
     idlers.emplace_back(server.port(),

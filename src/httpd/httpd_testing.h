@@ -29,6 +29,7 @@ class dovrik_test_client_t {
       got_.append(piece, n);
     return got_;
   }
+  void say(std::string_view bytes) { dovrik_loopback_send(fd_.get(), bytes); }
   void say_no_more() { shutdown(fd_.get(), SHUT_WR); }
   bool gets(std::string_view part) { return until(part).find(part) != got_.npos; }
 

@@ -1,19 +1,14 @@
 #include "net/tls_server.h"
 
-#include <fcntl.h>
 #include <openssl/err.h>
 #include <openssl/ssl.h>
-#include <poll.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
-#include <cstdint>
 #include <cstdio>
 #include <new>
 
 #include "net/tls.h"
-#include "platform/shim.h"
 
 struct dovrik_tls_srv_ctx_t {
   SSL_CTX* ctx;
@@ -26,61 +21,25 @@ struct dovrik_tls_srv_session_t {
 
 namespace {
 
-constexpr int64_t slice_ms = 200;
-
-struct waiter_t {
-  int64_t until_ms;  // 0: no limit
-  dovrik_tls_cancel_fn cancel;
-  void* user;
-
-  bool cancelled() const { return cancel && cancel(user); }
-};
-
-waiter_t waiter(int timeout_ms, dovrik_tls_cancel_fn cancel, void* user) {
-  return {timeout_ms < 0 ? 0 : dovrik_platform_monotonic_ms() + timeout_ms, cancel, user};
-}
-
-int wait_for(int socket, short events, const waiter_t& wait) {
-  for (;;) {
-    if (wait.cancelled()) return -EINTR;
-    int64_t slice = slice_ms;
-    if (wait.until_ms) {
-      slice = std::min(slice, wait.until_ms - dovrik_platform_monotonic_ms());
-      if (slice <= 0) return -ETIMEDOUT;
-    }
-    pollfd entry{socket, events, 0};
-    const int ready = poll(&entry, 1, static_cast<int>(slice));
-    if (ready > 0) return 0;
-    if (ready < 0 && errno != EINTR) return -errno;
-  }
-}
-
-// Repeats `call`, which returns 1 on success, until it succeeds (1), the peer ends the session (0)
-// or the code of the failure.
+// The count that `call` has moved, 0 at the end of the session, or the code of the failure.
 template <class Call>
-int run(SSL* ssl, int socket, const waiter_t& wait, Call call) {
-  for (;;) {
-    if (wait.cancelled()) return -EINTR;
-    ERR_clear_error();
-    errno = 0;
-    const int result = call();
-    if (result == 1) return 1;
-    const int failure = errno;
-    int rc = DOVRIK_ERR_TLS_IO;
-    switch (SSL_get_error(ssl, result)) {
-      case SSL_ERROR_WANT_READ:
-        rc = wait_for(socket, POLLIN, wait);
-        break;
-      case SSL_ERROR_WANT_WRITE:
-        rc = wait_for(socket, POLLOUT, wait);
-        break;
-      case SSL_ERROR_ZERO_RETURN:
-        return 0;
-      case SSL_ERROR_SYSCALL:
-        if (failure) rc = -failure;
-        break;
-    }
-    if (rc != 0) return rc;
+ssize_t transfer(SSL* ssl, Call call) {
+  ERR_clear_error();
+  errno = 0;
+  size_t moved = 0;
+  const int result = call(&moved);
+  if (result == 1) return static_cast<ssize_t>(moved);
+  const int failure = errno;
+  switch (SSL_get_error(ssl, result)) {
+    case SSL_ERROR_WANT_READ:
+    case SSL_ERROR_WANT_WRITE:
+      return -EAGAIN;
+    case SSL_ERROR_ZERO_RETURN:
+      return 0;
+    case SSL_ERROR_SYSCALL:
+      return failure ? -failure : DOVRIK_ERR_TLS_IO;
+    default:
+      return DOVRIK_ERR_TLS_IO;
   }
 }
 
@@ -139,44 +98,15 @@ dovrik_tls_srv_session_t* dovrik_tls_srv_open(dovrik_tls_srv_ctx_t* ctx, int soc
   return session;
 }
 
-dovrik_tls_srv_session_t* dovrik_tls_srv_accept(dovrik_tls_srv_ctx_t* ctx, int socket,
-                                                int timeout_ms, dovrik_tls_cancel_fn cancel,
-                                                void* user) {
-  if (socket < 0) return nullptr;
-  dovrik_tls_srv_session_t* session = dovrik_tls_srv_open(ctx, socket);
-  if (!session) {
-    close(socket);
-    return nullptr;
-  }
+ssize_t dovrik_tls_srv_read(dovrik_tls_srv_session_t* session, void* buf, size_t n) {
   SSL* ssl = session->ssl;
-  const int flags = fcntl(socket, F_GETFL);
-  if (flags >= 0 && fcntl(socket, F_SETFL, flags | O_NONBLOCK) == 0 &&
-      run(ssl, socket, waiter(timeout_ms, cancel, user), [&] { return SSL_accept(ssl); }) == 1)
-    return session;
-  dovrik_tls_srv_close(session);
-  return nullptr;
+  return transfer(ssl, [&](size_t* got) { return SSL_read_ex(ssl, buf, n, got); });
 }
 
-ssize_t dovrik_tls_srv_read(dovrik_tls_srv_session_t* session, void* buf, size_t n, int timeout_ms,
-                            dovrik_tls_cancel_fn cancel, void* user) {
-  size_t got = 0;
-  const int rc = run(session->ssl, session->socket, waiter(timeout_ms, cancel, user),
-                     [&] { return SSL_read_ex(session->ssl, buf, n, &got); });
-  return rc == 1 ? static_cast<ssize_t>(got) : rc;
-}
-
-ssize_t dovrik_tls_srv_write(dovrik_tls_srv_session_t* session, const void* buf, size_t n,
-                             dovrik_tls_cancel_fn cancel, void* user) {
-  const char* data = static_cast<const char*>(buf);
-  const waiter_t wait = waiter(-1, cancel, user);
-  for (size_t done = 0; done < n;) {
-    size_t sent = 0;
-    const int rc = run(session->ssl, session->socket, wait,
-                       [&] { return SSL_write_ex(session->ssl, data + done, n - done, &sent); });
-    if (rc != 1) return rc < 0 ? rc : DOVRIK_ERR_TLS_IO;
-    done += sent;
-  }
-  return static_cast<ssize_t>(n);
+ssize_t dovrik_tls_srv_write(dovrik_tls_srv_session_t* session, const void* buf, size_t n) {
+  SSL* ssl = session->ssl;
+  const ssize_t sent = transfer(ssl, [&](size_t* put) { return SSL_write_ex(ssl, buf, n, put); });
+  return sent == 0 ? DOVRIK_ERR_TLS_IO : sent;
 }
 
 void dovrik_tls_srv_shutdown(dovrik_tls_srv_session_t* session) {

@@ -1,6 +1,7 @@
 // net/tls_server.h — the accepting side of TLS, for the HTTP server.
 //
-// Each wait ends within 200 ms once `cancel` (may be NULL) returns non-zero for `user`.
+// Nothing here waits: on a non-blocking socket a call that can't go on says -EAGAIN, and is made
+// again once the socket is readable or writable.
 #pragma once
 
 #include <sys/types.h>
@@ -10,31 +11,22 @@
 struct dovrik_tls_srv_ctx_t;      // certificate and key, shared by all connections of a server
 struct dovrik_tls_srv_session_t;  // one accepted connection, used by one thread at a time
 
-using dovrik_tls_cancel_fn = int (*)(void* user);
-
 // Loads a PEM certificate chain and its private key. NULL with the reason in `error` on failure.
 dovrik_tls_srv_ctx_t* dovrik_tls_srv_ctx_new(const char* cert_file, const char* key_file,
                                              char* error, size_t error_size);
 void dovrik_tls_srv_ctx_free(dovrik_tls_srv_ctx_t* ctx);
 
-// Runs the handshake on an accepted socket within timeout_ms (negative means no limit). NULL when
-// it fails; the socket is closed then.
-dovrik_tls_srv_session_t* dovrik_tls_srv_accept(dovrik_tls_srv_ctx_t* ctx, int socket,
-                                                int timeout_ms, dovrik_tls_cancel_fn cancel,
-                                                void* user);
-
-// The same without the handshake, which the first reads then carry out: with a timeout of 0 none of
-// them waits. The socket must be non-blocking. NULL without memory; the socket stays open then.
+// A session that owns an accepted socket; the first reads carry out the handshake. NULL without
+// memory, and the socket stays open then.
 dovrik_tls_srv_session_t* dovrik_tls_srv_open(dovrik_tls_srv_ctx_t* ctx, int socket);
 
-// Bytes read, 0 once the peer closed the session, -ETIMEDOUT, -EINTR (cancelled), another negative
-// errno, or DOVRIK_ERR_TLS_IO.
-ssize_t dovrik_tls_srv_read(dovrik_tls_srv_session_t* session, void* buf, size_t n, int timeout_ms,
-                            dovrik_tls_cancel_fn cancel, void* user);
+// Bytes read, 0 once the peer closed the session, -EAGAIN, another negative errno, or
+// DOVRIK_ERR_TLS_IO.
+ssize_t dovrik_tls_srv_read(dovrik_tls_srv_session_t* session, void* buf, size_t n);
 
-// n once everything is written, else negative as for reading. Only `cancel` ends a wait.
-ssize_t dovrik_tls_srv_write(dovrik_tls_srv_session_t* session, const void* buf, size_t n,
-                             dovrik_tls_cancel_fn cancel, void* user);
+// How many of the bytes were written, or negative as for reading. After -EAGAIN the same bytes must
+// be offered again.
+ssize_t dovrik_tls_srv_write(dovrik_tls_srv_session_t* session, const void* buf, size_t n);
 
 // Tells the peer that nothing more will be written.
 void dovrik_tls_srv_shutdown(dovrik_tls_srv_session_t* session);

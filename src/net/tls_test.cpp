@@ -157,15 +157,15 @@ int test_tls() {
   {
     // Sends back 3 MB once it has them all, and closes at the next byte.
     const dovrik_loopback_t server([ctx](int fd) {
-      dovrik_tls_srv_session_t* session =
-          dovrik_tls_srv_accept(ctx, fcntl(fd, F_DUPFD_CLOEXEC, 0), 60'000, nullptr, nullptr);
+      dovrik_tls_srv_session_t* session = dovrik_tls_srv_open(ctx, fcntl(fd, F_DUPFD_CLOEXEC, 0));
       if (!session) return;
       std::string all;
       char data[65536];
       for (ssize_t n; all.size() <= 3'000'000; all.append(data, static_cast<size_t>(n))) {
-        if (all.size() == 3'000'000)
-          dovrik_tls_srv_write(session, all.data(), all.size(), nullptr, nullptr);
-        n = dovrik_tls_srv_read(session, data, sizeof data, 60'000, nullptr, nullptr);
+        std::string_view echo = all.size() == 3'000'000 ? all : std::string_view();
+        while (!echo.empty() && (n = dovrik_tls_srv_write(session, echo.data(), echo.size())) > 0)
+          echo.remove_prefix(n);
+        n = dovrik_tls_srv_read(session, data, sizeof data);
         if (n <= 0) break;
       }
       dovrik_tls_srv_close(session);
