@@ -120,6 +120,7 @@ bool g_raw_active, g_raw_suspended;
 termios g_saved;
 dovrik_term_keywatch_t g_watch;
 dovrik_term_keybuf_t g_pending[2];  // unfinished keys of standard input and the extra input
+int64_t g_typed_ms;                 // when the last character was dropped; 0: none was
 
 void (*g_poll_hook)(void*);
 void* g_poll_hook_user;
@@ -171,15 +172,23 @@ void act_on_key(const dovrik_term_keywatch_t& watch, const char* bytes,
     dovrik_flag_set(watch.cancel, 1);
 }
 
-// Reads one input and acts on its keys. False when there was nothing to read.
-bool drain(dovrik_term_keybuf_t* buf, int fd, bool ready) {
-  const bool fed = ready && dovrik_term_keybuf_read(buf, fd) > 0;
-  for (dovrik_term_key_t key;;) {
-    const char start[2] = {buf->bytes[0], buf->bytes[1]};
-    if (!dovrik_term_keybuf_next(buf, DOVRIK_KEY_WAIT_MS, &key)) break;
-    act_on_key(g_watch, start, key);
+// Acts on all keys that an input has. A paste is read to its end: whoever reads next would take the
+// rest for typing, and each of its lines for a prompt.
+void drain(dovrik_term_keybuf_t* buf, int fd) {
+  constexpr int paste_gap_ms = 250;
+  for (bool pasting = false, fed = true; fed && !dovrik_is_interrupted();) {
+    pollfd input = {fd, POLLIN, 0};
+    fed = poll(&input, 1, pasting ? paste_gap_ms : 0) > 0 && dovrik_term_keybuf_read(buf, fd) > 0;
+    for (dovrik_term_key_t key;;) {
+      const char start[2] = {buf->bytes[0], buf->bytes[1]};
+      if (!dovrik_term_keybuf_next(buf, DOVRIK_KEY_WAIT_MS, &key)) break;
+      if (key.code == DOVRIK_KEY_PASTE_BEGIN || key.code == DOVRIK_KEY_PASTE_END)
+        pasting = key.code == DOVRIK_KEY_PASTE_BEGIN;
+      else if (!pasting)
+        act_on_key(g_watch, start, key);
+      if (key.code >= ' ' && key.code <= 0x10FFFF) g_typed_ms = buf->touched_ms;
+    }
   }
-  return fed;
 }
 
 }  // namespace
@@ -268,6 +277,7 @@ int dovrik_term_raw_enter(const dovrik_term_keywatch_t* watch) {
   if (tcgetattr(STDIN_FILENO, &g_saved) != 0) return -1031;
   g_watch = watch ? *watch : dovrik_term_keywatch_t{};
   g_pending[0].length = g_pending[1].length = 0;
+  g_typed_ms = 0;
   g_raw_active = true;
   g_raw_suspended = false;
   dovrik_term_state_hold_settings();
@@ -305,11 +315,12 @@ int dovrik_term_raw_active(dovrik_term_keywatch_t* out) {
 
 void dovrik_term_drain_input() {
   if (!g_raw_active || g_raw_suspended || dovrik_term_state_given_back()) return;
-  pollfd inputs[2] = {{STDIN_FILENO, POLLIN, 0}, {g_watch.extra_fd, POLLIN, 0}};
-  const bool extra = g_watch.extra_fd > 0;
-  if (poll(inputs, extra ? 2 : 1, 0) < 0) return;
-  if (!drain(&g_pending[0], STDIN_FILENO, inputs[0].revents & POLLIN) && extra)
-    drain(&g_pending[1], g_watch.extra_fd, inputs[1].revents & POLLIN);
+  drain(&g_pending[0], STDIN_FILENO);
+  if (g_watch.extra_fd > 0) drain(&g_pending[1], g_watch.extra_fd);
+}
+
+int64_t dovrik_term_typed_ms() {
+  return g_raw_active ? g_typed_ms : 0;
 }
 
 void dovrik_term_poll() {

@@ -90,8 +90,12 @@ void dovrik_term_raw_resume();
 // 1 while raw mode is on (suspended or not), with a copy of its watch record in `out` when given.
 int dovrik_term_raw_active(dovrik_term_keywatch_t* out);
 
-// The poll step of long blocking work: pending keys, queued resizes, the poll hook. Never blocks;
-// returns at once on any thread but the main one.
+// When raw mode last dropped a character, on the monotonic clock; 0 when it hasn't. Who types the
+// next prompt meanwhile may not have seen a question come up.
+int64_t dovrik_term_typed_ms();
+
+// The poll step of long blocking work: pending keys, queued resizes, the poll hook. Waits for
+// nothing but the end of a paste; returns at once on any thread but the main one.
 void dovrik_term_poll();
 
 // Its pieces, for loops that read the keys themselves.

@@ -26,6 +26,7 @@
 namespace {
 
 constexpr int min_rows = 7;
+constexpr int typing_pause_ms = 1000;
 constexpr int waiting = -100;  // no result yet
 
 dovrik_picker_notify_lookup_fn g_notify_lookup;
@@ -249,8 +250,18 @@ class picker_t {
     return waiting;
   }
 
+  // Typing that began before the question goes on without a pause: it is no answer.
+  bool is_typed_ahead(const dovrik_term_key_t& key) {
+    const int64_t now = dovrik_platform_monotonic_ms();
+    const bool text = (key.code >= ' ' && key.code <= 0x10FFFF) || key.code == '\r' ||
+                      key.code == '\n' || key.code == '\t';
+    typed_ms_ = text && typed_ms_ > 0 && now - typed_ms_ < typing_pause_ms ? now : 0;
+    return typed_ms_ > 0;
+  }
+
   int handle(dovrik_term_key_t key) {
     countdown_.stop();
+    if (is_typed_ahead(key)) return waiting;
     // Esc and a character in one go may look like an Alt key, but must never choose.
     if ((key.mods & DOVRIK_MOD_ALT) && key.code <= 0x10FFFF) key = {27, 0};
     if (key.code == DOVRIK_KEY_PASTE_BEGIN || key.code == DOVRIK_KEY_PASTE_END) {
@@ -353,6 +364,7 @@ class picker_t {
   int drawn_ = 0;             // rows on the screen
   std::vector<int> widths_;   // of the rows as they were drawn
   int stops_ = dovrik_term_state_stops();
+  int64_t typed_ms_ = dovrik_term_typed_ms();
   bool stale_ = false;
   int seconds_shown_ = 0;
   bool editing_ = false, pasting_ = false;

@@ -42,7 +42,8 @@ enum {
 };
 
 // Shows the list below the cursor and waits for a choice; the screen is then as before. Returns the
-// index of the chosen item or one of the codes above. Main thread only.
+// index of the chosen item or one of the codes above. When the user was typing as it opened,
+// characters count only after a pause. Main thread only.
 int dovrik_picker_run(const dovrik_picker_spec_t* spec);
 
 // The first item with that shortcut, letters in either case, or -1.
