@@ -11,10 +11,16 @@
 
 namespace {
 
-// Answers "fail" with an error, "slow" slowly, and anything else with "re: " and the question.
+// Answers "fail" with an error, "slow" slowly, "write" and a JSON string by writing that to "f",
+// and anything else with "re: " and the question.
 dovrik_model_reply_t reply(const dovrik_model_question_t& q) {
   if (q.question == "fail") return {.text = "no", .status = 400};
   if (q.question.ends_with("slow")) return {.text = std::string(400, '@'), .pause_ms = 100};
+  if (q.question.starts_with("write ") && q.result.empty())
+    return {
+        .text = "@@@@@@@@@@@@@@@@@@@@",
+        .calls = {{"write_file", R"({"file_path":"f","content":)" + q.question.substr(6) + "}"}},
+        .pause_ms = 50};
   return {.text = "re: " + q.question};
 }
 
@@ -130,6 +136,37 @@ void test_leaving(const dovrik_model_server_t& server) {
   configure("");
 }
 
+void test_typing_ahead(const dovrik_model_server_t& server) {
+  talk_t run(server);
+  std::string paste = "\33[200~";
+  for (int i = 0; i < 300; i++) paste += "a pasted line\r";
+  bool went = run.say("slow", "@");
+  run.type((paste + "\33[201~\33[Z").c_str());
+  went &= run.expect("perm bypass");
+  run.type("\33[Z\33[Z\33");
+  went &= run.expect("\33]133;D") && run.turn("next");
+  dovrik_test_ok(went && !has(run.output, "pasted line"), "a paste during a turn sends no prompts");
+
+  went = run.say(R"(write "x")", "@");
+  for (int i = 0; i < 20; i++, usleep(50'000)) run.type("y");
+  went &= run.expect("Approve tool");
+  run.type("yes\r\33[A\r");  // an arrow shows that the user has seen the question
+  dovrik_test_ok(went && run.expect("\33]133;D") && run.leave() && access("f", F_OK) != 0,
+                 "typing that began before a question does not answer it");
+}
+
+void test_previews(const dovrik_model_server_t& server) {
+  talk_t run(server);
+  const auto shows = [&](const char* content, const char* preview) {
+    const bool asked = run.say(std::string("write ") + content, "Approve tool");
+    const bool shown = has(dovrik_test_screen(run.output, 40, 100), preview);
+    return asked && run.answer("1-5", "y") && run.expect("\33]133;D") && shown;
+  };
+  dovrik_test_ok(shows(R"("a\rb \u001b]c\u0007\r\n")", "│ a<U+000D>b <U+001B>]c<U+0007>\n") &&
+                     shows(R"("\u001b[8md \u202ee\r\n")", "│ +<U+001B>[8md <U+202E>e\n"),
+                 "a preview hides nothing of what is to be written");
+}
+
 void test_screen(const dovrik_model_server_t& server) {
   talk_t run(server, "", "PAGER=no-such-pager PATH=/nowhere");
   const std::string line(98, 'w');  // fills the row
@@ -147,11 +184,13 @@ void test_screen(const dovrik_model_server_t& server) {
 }  // namespace
 
 int test_repl() {
-  dovrik_test_plan(10);
+  dovrik_test_plan(13);
   const dovrik_model_server_t server(reply);
   test_leftovers(server, test_saving(server));
   test_endpoint(server);
   test_leaving(server);
+  test_typing_ahead(server);
+  test_previews(server);
   test_screen(server);
   return dovrik_test_done();
 }

@@ -281,6 +281,24 @@ std::string dovrik_text_filtered(std::string_view text, bool colors) {
   return out;
 }
 
+std::string dovrik_text_spelled_out(std::string_view text) {
+  std::string out;
+  for (size_t n; !text.empty(); text.remove_prefix(n)) {
+    uint32_t cp = 0;
+    n = dovrik_utf8_decode(text.data(), text.size(), &cp);
+    const bool control = cp < 0xA0 && !is_plain(static_cast<char>(cp));
+    const bool reorders = (cp >= 0x202A && cp <= 0x202E) || (cp >= 0x2066 && cp <= 0x2069);
+    if (!control && !reorders) {
+      out.append(text, 0, n);
+    } else if (text != "\r" && !text.starts_with("\r\n")) {
+      char name[16];
+      snprintf(name, sizeof name, "<U+%04X>", cp);
+      out += name;
+    }
+  }
+  return out;
+}
+
 std::string dovrik_text_style_escape(const dovrik_text_style_t& style) {
   std::string escape = dovrik_style_reset();
   if (style.fence && !style.block)

@@ -22,6 +22,10 @@ void dovrik_text_filter(dovrik_text_filter_t* filter, std::string_view text, std
 // The same for a text that is complete.
 std::string dovrik_text_filtered(std::string_view text, bool colors);
 
+// For text that the user is asked to judge, where nothing may be hidden: what the filter would take
+// away, or what reorders a line, is named instead, as "<U+001B>". The CR of a line end just goes.
+std::string dovrik_text_spelled_out(std::string_view text);
+
 struct dovrik_text_style_t {
   bool strong;       // **
   bool underlined;   // __

@@ -687,7 +687,7 @@ void dovrik_lr_diff_line(dovrik_lr_t* lr, const char* text, size_t length, int k
   const bool known = kind >= 0 && kind < static_cast<int>(std::size(styles));
   const std::string line = (known ? styles[kind]() : "") + std::string(text, length) +
                            (known ? dovrik_style_reset() : "");
-  dovrik_lr_box_line(lr, line.data(), line.size(), 0);
+  add(lr, {BOX_LINE, line, "", lr->box_kind});  // a CR in it is the file's, and no progress
 }
 
 void dovrik_lr_box_input_prompt(dovrik_lr_t* lr, int seconds_left) {

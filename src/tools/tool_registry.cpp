@@ -13,6 +13,7 @@
 #include "base/fnmatch.h"
 #include "base/fnv1a.h"
 #include "base/json.h"
+#include "term/foreign_text.h"
 #include "term/presenter.h"
 #include "tools/tool_advice.h"
 #include "tools/tool_diag.h"
@@ -282,8 +283,9 @@ void dovrik_tools_progress_printf(const dovrik_tool_ctx_t* ctx, const char* form
   va_start(args, format);
   const int n = vsnprintf(line, sizeof line, format, args);
   va_end(args);
-  if (n >= 0)
-    ctx->presenter->tool_line(line, std::min(size_t(n), sizeof line - 1), 0, ctx->presenter->user);
+  if (n < 0) return;
+  const std::string shown = dovrik_text_spelled_out({line, std::min(size_t(n), sizeof line - 1)});
+  ctx->presenter->tool_line(shown.c_str(), shown.size(), 0, ctx->presenter->user);
 }
 
 bool dovrik_tools_glob_list_match(const char* list, const char* s) {

@@ -12,7 +12,6 @@
 #include "base/json.h"
 #include "base/utf8.h"
 #include "state/memory.h"
-#include "term/foreign_text.h"
 #include "text/regex.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
@@ -101,7 +100,7 @@ int dovrik_tool_memory_read(const dovrik_json_t* args, dovrik_arena_t* arena, do
 
 int preview_write(const dovrik_json_t* args, dovrik_arena_t*, dovrik_tool_ctx_t* ctx) {
   const auto show = [&](const char* label, std::string_view text) {
-    dovrik_tools_progress_printf(ctx, "%s%s", label, dovrik_text_filtered(text, false).c_str());
+    dovrik_tools_progress_printf(ctx, "%s%s", label, std::string(text).c_str());
   };
   show("--- memory_write: ", address_t{args}.label() + " ---");
   std::string description = dovrik_tools_arg_str(args, "description");

@@ -10,6 +10,7 @@
 #include "base/arena.h"
 #include "base/utf8.h"
 #include "platform/shim.h"
+#include "term/foreign_text.h"
 #include "term/output.h"
 #include "term/picker.h"
 #include "term/presenter.h"
@@ -154,11 +155,7 @@ int for_each_line(const char* old_path, const char* new_path, const char* name, 
   for (std::string_view rest = diff; !rest.empty(); number++) {
     const std::string_view line = rest.substr(0, rest.find('\n'));
     rest.remove_prefix(std::min(rest.size(), line.size() + 1));
-    std::string shown(line);  // files may hold anything
-    size_t length = shown.size();
-    dovrik_tools_sanitize_terminal(shown.data(), &length);
-    shown.resize(length);
-    fn(shown, kind_of(line, number));
+    fn(dovrik_text_spelled_out(line), kind_of(line, number));
   }
   return *diff != '\0';
 }
