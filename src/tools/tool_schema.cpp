@@ -1,5 +1,6 @@
 #include "tools/tool_schema.h"
 
+#include <cmath>
 #include <cstdio>
 #include <cstring>
 #include <span>
@@ -83,6 +84,7 @@ struct place_t {
 struct checker_t {
   dovrik_arena_t* arena;
   const char** out_msg;
+  bool foreign = false;  // refuse only what is wrong in any dialect; the server checks the rest
 
   template <class... Args>
   int fail(const place_t& at, const char* format, Args... args) const {
@@ -91,6 +93,12 @@ struct checker_t {
     snprintf(text, sizeof text, format, args...);
     *out_msg = dovrik_arena_sprintf(arena, "%.255s%s", at.label().c_str(), text);
     return DOVRIK_ERR_TOOL_SCHEMA;
+  }
+
+  bool has_type(const dovrik_json_t* value, const dovrik_json_t& name) const {
+    return dovrik_tools_schema_type_is(value, name.string.bytes) ||
+           (foreign && text_of(name) == "integer" && is(value, DOVRIK_JSON_DOUBLE) &&
+            value->real == std::trunc(value->real));
   }
 
   int check(const dovrik_json_t* schema, const dovrik_json_t* value, const place_t& at) const;
@@ -107,12 +115,12 @@ int checker_t::check_type(const dovrik_json_t* type, const dovrik_json_t* value,
                           const place_t& at) const {
   std::string expected;
   if (is(type, DOVRIK_JSON_STRING)) {
-    if (dovrik_tools_schema_type_is(value, type->string.bytes)) return 0;
+    if (has_type(value, *type)) return 0;
     expected = type->string.bytes;
   } else if (is(type, DOVRIK_JSON_ARRAY)) {
     for (const auto& name : items_of(type)) {
       if (name.type != DOVRIK_JSON_STRING) continue;
-      if (dovrik_tools_schema_type_is(value, name.string.bytes)) return 0;
+      if (has_type(value, name)) return 0;
       expected += (expected.empty() ? "" : " or ") + std::string(name.string.bytes);
     }
   } else {
@@ -127,9 +135,10 @@ int checker_t::check_one_of(const dovrik_json_t* list, const dovrik_json_t* valu
   int matches = 0;
   for (const auto& schema : items_of(list))
     if (schema.type == DOVRIK_JSON_OBJECT &&
-        checker_t{arena, nullptr}.check(&schema, value, at) == 0)
+        checker_t{arena, nullptr, foreign}.check(&schema, value, at) == 0)
       matches++;
-  if (matches == 1) return 0;
+  // Keywords that have no effect here ("const", "$ref") may be all that tells two apart.
+  if (matches == 1 || (matches && foreign)) return 0;
   return fail(at, ": value matches %s allowed schemas", matches ? "multiple" : "no");
 }
 
@@ -138,6 +147,7 @@ int checker_t::check_string(const dovrik_json_t* schema, const dovrik_json_t* va
   const auto length = int64_t(value->string.length);
   if (length < dovrik_json_int(dovrik_json_object_get(schema, "minLength"), length))
     return fail(at, ": string shorter than minLength");
+  if (foreign) return 0;  // it counts characters, and its patterns are JavaScript's
   if (length > dovrik_json_int(dovrik_json_object_get(schema, "maxLength"), length))
     return fail(at, ": string longer than maxLength");
   const char* pattern = dovrik_json_str(dovrik_json_object_get(schema, "pattern"), nullptr);
@@ -176,7 +186,8 @@ int checker_t::check_object(const dovrik_json_t* schema, const dovrik_json_t* va
 
   const dovrik_json_t* properties = dovrik_json_object_get(schema, "properties");
   const std::span members(value->object.members, value->object.count);
-  if (!dovrik_json_bool(dovrik_json_object_get(schema, "additionalProperties"), 1))
+  if (!dovrik_json_bool(dovrik_json_object_get(schema, "additionalProperties"), 1) &&
+      !dovrik_json_object_get(schema, "patternProperties"))
     for (const auto& [name, _] : members)
       if (!dovrik_json_object_get(properties, name))
         return fail(at, ": unexpected property '%.200s'", name);
@@ -241,5 +252,5 @@ int dovrik_tools_validate_args(const dovrik_tool_def_t* def, const dovrik_json_t
     return DOVRIK_ERR_TOOL_SCHEMA;
   }
   if (schema->type != DOVRIK_JSON_OBJECT) return 0;
-  return dovrik_tools_schema_check(schema, args, "$", arena, out_msg);
+  return checker_t{arena, out_msg, def->is_mcp}.check(schema, args, {nullptr, "$", 0});
 }

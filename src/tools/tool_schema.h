@@ -2,7 +2,8 @@
 //
 // Understands type, oneOf, enum, minimum, maximum, minLength, maxLength, pattern, minItems,
 // maxItems, required, additionalProperties: false, properties and items; other keywords have no
-// effect. Lengths are in bytes.
+// effect. Lengths are in bytes. The schema of a tool server may mean more than that, so there
+// pattern and maxLength are left to the server, and oneOf is content with several matches.
 #pragma once
 
 #include "tools/tool.h"

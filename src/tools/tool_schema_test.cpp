@@ -9,6 +9,7 @@
 int test_tool_schema() {
   static constexpr struct {
     const char *schema, *args, *message;
+    bool of_server = false;
   } cases[] = {
       {R"({"type":"object","properties":{"a":{"type":"string"}},"required":["a"]})", R"({"a":"x"})",
        nullptr},
@@ -42,6 +43,14 @@ int test_tool_schema() {
       {R"({"properties":{"a":{"minItems":1}}})", R"({"a":[]})", "$.a: array shorter than minItems"},
       {R"({"properties":{"a":{"maxItems":1}}})", R"({"a":[1,2]})",
        "$.a: array longer than maxItems"},
+      {R"({"properties":{"a":{"pattern":"^\\d{4}é$","maxLength":5},"n":{"type":"integer"}}})",
+       R"({"a":"2024é","n":3.0})", nullptr, true},
+      {R"({"oneOf":[{"properties":{"k":{"const":1}}},{"$ref":"#/b"}]})", R"({"k":1})", nullptr,
+       true},
+      {R"({"patternProperties":{"^x":{}},"additionalProperties":false})", R"({"xa":1})", nullptr,
+       true},
+      {R"({"properties":{"n":{"type":"integer"}}})", R"({"n":3.5})",
+       "$.n: expected integer, got number", true},
       {R"(["not a schema"])", "{}", nullptr},
       {R"({"type":)", "{}", "t: internal tool schema is invalid"},
   };
@@ -50,6 +59,7 @@ int test_tool_schema() {
     dovrik_arena_scope_t arena;
     dovrik_tool_def_t def = {};
     def.name = "t";
+    def.is_mcp = c.of_server;
     def.parameters_schema = c.schema;
     dovrik_json_t* args = nullptr;
     dovrik_json_parse(c.args, 0, arena, &args);
