@@ -1,9 +1,45 @@
 #include "servers/rpc_message.h"
 
 #include <algorithm>
+#include <charconv>
 
 #include "base/utf8.h"
 #include "term/foreign_text.h"
+
+namespace {
+
+// The text with ".0" behind every integer that does not fit 64 bits. Schemas are full of
+// "maximum":18446744073709551615, and one such number must not cost the whole message.
+std::string with_wide_integers_as_reals(std::string_view text) {
+  std::string out;
+  size_t copied = 0;
+  for (size_t at = 0; (at = text.find_first_of("\"-0123456789", at)) != text.npos;) {
+    if (text[at] == '"') {
+      for (at++; at < text.size() && text[at] != '"';) at += text[at] == '\\' ? 2 : 1;
+      at++;
+      continue;
+    }
+    const size_t end = std::min(text.find_first_not_of("0123456789+-.eE", at), text.size());
+    int64_t value;
+    const auto [stop, error] = std::from_chars(text.data() + at, text.data() + end, value);
+    if (error == std::errc::result_out_of_range && stop == text.data() + end) {
+      out.append(text.substr(copied, end - copied)).append(".0");
+      copied = end;
+    }
+    at = end;
+  }
+  return out.append(text.substr(copied));
+}
+
+bool parse_json(std::string_view text, dovrik_arena_t* arena, dovrik_json_t** out) {
+  if (text.empty()) return false;
+  const int rc = dovrik_json_parse(text.data(), text.size(), arena, out);
+  if (rc != DOVRIK_ERR_JSON_RANGE) return rc == 0;
+  const std::string widened = with_wide_integers_as_reals(text);
+  return dovrik_json_parse(widened.data(), widened.size(), arena, out) == 0;
+}
+
+}  // namespace
 
 std::string dovrik_rpc_request_text(int64_t id, const char* method, std::string_view params) {
   std::string text = R"({"jsonrpc":"2.0","id":)" + std::to_string(id) + R"(,"method":")" + method;
@@ -20,8 +56,7 @@ dovrik_rpc_kind_t dovrik_rpc_parse(std::string_view text, int64_t id, dovrik_rpc
   dovrik_arena_reset(reply->arena);
   reply->message = reply->result = nullptr;
   dovrik_json_t* message;
-  if (text.empty() || dovrik_json_parse(text.data(), text.size(), reply->arena, &message) != 0)
-    return DOVRIK_RPC_NOT_JSON;
+  if (!parse_json(text, reply->arena, &message)) return DOVRIK_RPC_NOT_JSON;
   reply->message = message;
   const dovrik_json_t* own_id = dovrik_rpc_get(message, "id");
   if (dovrik_rpc_get(message, "method"))

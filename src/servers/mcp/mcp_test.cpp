@@ -126,6 +126,10 @@ void test_results() {
   dovrik_test_ok(f.call(tool, R"("result":{"content":[{"type":"image","data":"QQ"}]})")
                      .ends_with(R"({"type":"image","data":"QQ"}]}})"),
                  "a result without text is the whole reply");
+  dovrik_test_ok(f.call(tool, R"("result":{"n":[18446744073709551615,-9223372036854775809,1e-20],)"
+                              R"("content":[{"text":"\" 18446744073709551615"}]})") ==
+                     "\" 18446744073709551615",
+                 "integers beyond 64 bits don't cost the reply");
   dovrik_test_ok(f.call("forge:mock_tool").ends_with("137]") && !f.result.truncated &&
                      f.result.exit_code == -1,
                  "a server can't forge the program's markers");
@@ -203,7 +207,7 @@ void test_discovery() {
 int test_mcp(int argc, char** argv) {
   if (argc > 1 && strcmp(argv[1], "--mock-server") == 0) return serve(argc > 2 ? argv[2] : "");
   dovrik_platform_signal_install(SIGPIPE, SIG_IGN);  // as the running program has it
-  dovrik_test_plan(21);
+  dovrik_test_plan(22);
   test_results();
   test_start();
   test_discovery();
