@@ -18,7 +18,6 @@ struct dovrik_arena_t;
 struct dovrik_context_t;
 struct dovrik_file_lock_manager_t;
 struct dovrik_lr_t;
-struct dovrik_lsp_set_t;
 struct dovrik_repomap_cache_t;
 struct dovrik_shm_t;
 struct dovrik_turn_t;
@@ -69,7 +68,6 @@ struct dovrik_session_t {
   dovrik_todo_t todo[DOVRIK_SESSION_TODO_MAX];
   int todo_count;
   dovrik_repomap_cache_t* repomap;
-  dovrik_lsp_set_t* lsp;
 };
 
 // A session with an empty conversation, store and event queue; null when memory runs out. Without
