@@ -1,9 +1,11 @@
 // The git tools that only read: status, diff, log, show and blame. They run unasked, so they start
-// no program that the repository names and show no file from outside it.
+// no program that the repository names, and show no file from outside it and none that read_file
+// would refuse.
 #include <cstring>
 
 #include "packs/vcs/git_run.h"
 #include "packs/vcs/git_tools.h"
+#include "packs/vcs/secret_hunks.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_permission.h"
 #include "tools/tool_output.h"
@@ -15,6 +17,71 @@ using command_t = dovrik_vcs_command_t;
 
 // Looking into a submodule's files would obey the submodule's configuration.
 constexpr char shallow_submodules[] = "--ignore-submodules=dirty";
+
+// A subcommand that may print hunks, in one form whatever the configuration says.
+command_t comparing(const call_t& call, const std::string& subcommand, const char* tool) {
+  return {call,
+          tool,
+          {"-c", "diff.relative=false", "-c", "diff.suppressBlankEmpty=false", subcommand,
+           "--no-ext-diff", "--no-textconv", "--no-color", "--src-prefix=a/", "--dst-prefix=b/"}};
+}
+
+// git's names start from the top of the work tree, unless they begin with "./" or "../".
+bool may_read(const call_t& call, const std::string& name) {
+  const char* root = dovrik_tools_project_root();
+  const bool from_here = !root || name.starts_with("./") || name.starts_with("../");
+  return dovrik_tools_perm_may_read(call.ctx, ((from_here ? "." : root) + ("/" + name)).c_str(),
+                                    root);
+}
+
+int answer_with_hunks(const command_t& git) {
+  if (git.error()) return git.error();
+  dovrik_vcs_output_t output = dovrik_git_run(git.words(), DOVRIK_GIT_READING);
+  const dovrik_secret_snapshot_t secrets;
+  const dovrik_hunks_form_t form = git.call.flag("graph")       ? DOVRIK_HUNKS_GIT_GRAPH
+                                   : git.call.flag("word_diff") ? DOVRIK_HUNKS_GIT_WORDS
+                                                                : DOVRIK_HUNKS_GIT;
+  output.text = dovrik_vcs_without_secret_hunks(
+      output.text, form, [&git](const std::string& name) { return may_read(git.call, name); });
+  return dovrik_vcs_answer(git.call, output);
+}
+
+// PATH of "REV:PATH" and ":STAGE:PATH"; NULL for any other revision.
+const char* path_in(const char* revision) {
+  if (revision[0] == ':' && revision[1] == '/') return nullptr;  // a commit, by its message
+  if (revision[0] == ':' && revision[1] >= '0' && revision[1] <= '3' && revision[2] == ':')
+    return revision + 3;
+  for (int braces = 0; *revision; revision++) {
+    if (*revision == '{') braces++;
+    if (*revision == '}' && braces) braces--;
+    if (*revision == ':' && !braces) return revision + 1;
+  }
+  return nullptr;
+}
+
+// A revision may stand for the content of a file, by its path or by the id that a diff has shown.
+void screen_revision(command_t* git, const std::string& revision) {
+  if (git->error()) return;
+  if (const char* path = path_in(revision.c_str())) {
+    if (!may_read(git->call, path))
+      git->refuse(std::string("'") + path + "' may not be read", DENY);
+    return;
+  }
+  if (revision.empty() || revision == "HEAD" || revision.starts_with('-')) return;
+  const auto blob =
+      dovrik_git_run({"rev-parse", "-q", "--verify", revision + "^{blob}"}, DOVRIK_GIT_READING);
+  if (blob.code == 0)
+    git->refuse("'" + revision + "' is the content of a file; name that, as in HEAD:PATH", DENY);
+}
+
+// The same for what may be a range.
+void screen_revisions(command_t* git, const std::string& range) {
+  screen_revision(git, range);
+  const size_t dots = range.find("..");
+  if (dots == range.npos) return;
+  screen_revision(git, range.substr(0, dots));
+  screen_revision(git, range.substr(dots + 2 + (range[dots + 2] == '.')));
+}
 
 int dovrik_tool_git_status(const call_t& call) {
   command_t git(call, "git_status", {"status", shallow_submodules});
@@ -30,8 +97,8 @@ int dovrik_tool_git_status(const call_t& call) {
 }
 
 int dovrik_tool_git_diff(const call_t& call) {
-  command_t git(call, "git_diff", {"diff", "--no-ext-diff", "--no-textconv", shallow_submodules});
-  git.flags({{"cached", "--cached"}});
+  command_t git = comparing(call, "diff", "git_diff");
+  git.add(shallow_submodules).flags({{"cached", "--cached"}});
   for (const std::string format :
        {"stat", "numstat", "name-only", "name-status", "raw", "patch-with-stat"})
     if (format == call.str("format")) git.add("--" + format);
@@ -46,6 +113,7 @@ int dovrik_tool_git_diff(const call_t& call) {
       .joined("find", "-S", {256})
       .operand(*call.str("range") ? "range" : "commit", {256})
       .paths("path");
+  screen_revisions(&git, call.str(*call.str("range") ? "range" : "commit"));
   const dovrik_vcs_words_t paths = dovrik_vcs_paths(call.args, "path");
   for (const std::string& written : paths) {
     char path[DOVRIK_PATH_CAP];
@@ -55,7 +123,7 @@ int dovrik_tool_git_diff(const call_t& call) {
   }
   // Given exactly two operands, git may compare them as plain files, tracked or not.
   for (size_t n = paths.size(); n == 1 || n == 2; n++) git.add(paths[0]);
-  return dovrik_git_answer(git, DOVRIK_GIT_READING);
+  return answer_with_hunks(git);
 }
 
 void add_log_filter(command_t* git, const std::string& key, size_t max) {
@@ -67,9 +135,8 @@ void add_log_filter(command_t* git, const std::string& key, size_t max) {
 
 int dovrik_tool_git_log(const call_t& call) {
   const int count = dovrik_tools_arg_int(call.args, "count", 0);
-  command_t git(call, "git_log",
-                {"log", "--no-ext-diff", "--no-textconv",
-                 "-n" + std::to_string(count >= 1 && count <= 1000 ? count : 20)});
+  command_t git = comparing(call, "log", "git_log");
+  git.add("-n" + std::to_string(count >= 1 && count <= 1000 ? count : 20));
   if (call.flag("follow") && dovrik_vcs_paths(call.args, "path").size() != 1)
     git.refuse("'follow' requires exactly one path");
   git.number("skip", "--skip=", 1)
@@ -90,18 +157,19 @@ int dovrik_tool_git_log(const call_t& call) {
       .joined("diff_filter", "--diff-filter=", {64});
   for (const char* key : {"grep", "author", "committer"}) add_log_filter(&git, key, 256);
   for (const char* key : {"since", "until"}) add_log_filter(&git, key, 64);
-  return dovrik_git_answer(git.paths("path"), DOVRIK_GIT_READING);
+  return answer_with_hunks(git.paths("path"));
 }
 
 int dovrik_tool_git_show(const call_t& call) {
-  command_t git(call, "git_show", {"show", "--no-ext-diff", "--no-textconv"});
+  command_t git = comparing(call, "show", "git_show");
   git.flags({{"stat", "--stat"}, {"name_only", "--name-only"}, {"name_status", "--name-status"}})
       .number("abbrev", "--abbrev=", 0)
       .joined("pretty", "--pretty=", {128})
       .joined("diff_filter", "--diff-filter=", {64})
       .operand("ref", {}, "HEAD")
       .paths("path");
-  return dovrik_git_answer(git, DOVRIK_GIT_READING);
+  screen_revisions(&git, call.str("ref"));
+  return answer_with_hunks(git);
 }
 
 // git quotes a line of blame.ignoreRevsFile that is no commit, so the file counts as read.

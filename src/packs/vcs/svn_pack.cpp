@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "packs/vcs/secret_hunks.h"
 #include "packs/vcs/vcs_command.h"
-#include "tools/permission/tool_paths.h"
-#include "tools/permission/tool_touches.h"
+#include "tools/permission/tool_permission.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 
@@ -36,7 +36,13 @@ dovrik_vcs_output_t dovrik_svn_run(words_t words, int timeout_ms) {
 
 int answer(const command_t& svn, int timeout_ms) {
   if (svn.error()) return svn.error();
-  return dovrik_vcs_answer(svn.call, dovrik_svn_run(svn.words(), timeout_ms));
+  dovrik_vcs_output_t output = dovrik_svn_run(svn.words(), timeout_ms);
+  const dovrik_secret_snapshot_t secrets;
+  output.text =
+      dovrik_vcs_without_secret_hunks(output.text, DOVRIK_HUNKS_SVN, [&](const auto& name) {
+        return dovrik_tools_perm_may_read(svn.call.ctx, name.c_str(), dovrik_tools_project_root());
+      });
+  return dovrik_vcs_answer(svn.call, output);
 }
 
 // The same for a tool with a dry run, which says what it `would` do.

@@ -61,6 +61,28 @@ constexpr dovrik_pack_case_t work[] = {
     {"too much output", "seq 200000 >src/f", "git_diff", "{}", "git output exceeded cap"},
 };
 
+constexpr char tracked_secret[] = R"sh(
+  git checkout -q .; printf 'kept\n\nhidden\n' >'é "k".pem'; echo open >ü; git add -f *.pem ü; git commit -qm k
+  git tag blob "HEAD:é \"k\".pem"; echo hidden | tee -a *.pem; echo shown >>ü
+  for key in diff.noprefix diff.suppressBlankEmpty; do git config $key true; done
+  git config color.diff always)sh";
+
+constexpr dovrik_pack_case_t secrets[] = {
+    {"a tracked secret is in no diff", tracked_secret, "git_diff", "{}", "-hidden"},
+    {"which says so and goes on", "", "git_diff", "{}", "may not be read]\ndiff --git"},
+    {"nor in one of words", "", "git_diff", R"({"word_diff":true,"reverse":true})", "-hidden"},
+    {"which goes on too", "", "git_diff", R"({"word_diff":true})", "{+shown+}"},
+    {"nor in a log", "", "git_log", R"({"patch":true,"graph":true})", "-hidden"},
+    {"which has the other files", "", "git_log", R"({"patch":true,"graph":true})", "| +open\n"},
+    {"nor in a commit", "", "git_show", "{}", "-hidden"},
+    {"nor by its path", "", "git_show", R"({"ref":":0:é \"k\".pem"})", "!may not be read"},
+    {"nor by another name", "", "git_diff", R"({"range":"HEAD:ü..blob"})", "!name that"},
+    {"other files have paths", "", "git_show", R"({"ref":"HEAD^{/k:|k}:ü"})", "open"},
+    {"a new name does not help", "git mv *.pem plain; git add plain", "git_diff",
+     R"({"cached":true,"detect_renames":true})", "-hidden",
+     "git reset -q --hard HEAD^; git config --unset color.diff; seq 200000 >src/f"},
+};
+
 constexpr char traps[] = R"sh(
   printf '#!/bin/sh\necho "$0 $*" >>%s/../sprung\n' "$PWD" >../trap; chmod +x ../trap
   trap=$PWD/../trap
@@ -140,7 +162,8 @@ bool interrupt_leaves_no_lock(dovrik_pack_project_t* project) {
 
 int test_tools_git() {
   if (!dovrik_tools_command_on_path("git")) return dovrik_test_skip_all("git binary not found");
-  dovrik_test_plan(std::size(work) + std::size(hostile) + std::size(decisions) + 4);
+  dovrik_test_plan(std::size(work) + std::size(secrets) + std::size(hostile) +
+                   std::size(decisions) + 4);
   dovrik_pack_project_t project(
       "git init -qb main; git config user.name T; git config user.email t@t; mkdir src;"
       "echo one >src/f; git add .; git commit -qm init");
@@ -160,6 +183,7 @@ int test_tools_git() {
   project.ctx.dry_run = 0;
   dovrik_test_ok(project.shell("git rev-parse v1 origin/main"), "a dry session changes nothing");
 
+  project.run(secrets);
   project.run(hostile);
   dovrik_test_ok(interrupt_leaves_no_lock(&project), "an interrupt leaves no lock");
   project.ctx.perm.auto_approve = false;

@@ -30,6 +30,8 @@ constexpr dovrik_pack_case_t work[] = {
     {"copy", "", "svn_copy", R"({"src":"f","dst":"c/g","parents":true})", "c/g", "cmp f c/g"},
     {"move", "", "svn_move", R"({"src":"f","dst":"h"})", "D         f", "test -f h"},
     {"delete", "", "svn_delete", R"({"path":"-d"})", "D         -d", "! test -e ./-d"},
+    {"no secret that is versioned", "echo hidden >id.pem; svn add -q id.pem", "svn_diff", "{}",
+     "-hidden"},
     {"cleanup", "", "svn_cleanup", "{}", "-exit code", "", DOVRIK_PERMISSION_MODE_PLAN},
 };
 
