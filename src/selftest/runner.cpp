@@ -1,4 +1,4 @@
-// Runs every built test in a process of its own, several at a time, and reports in table order.
+// Runs every test in a process of its own, several at a time, and reports in table order.
 #include <poll.h>
 #include <unistd.h>
 
@@ -73,11 +73,7 @@ class private_tmp_t {
 class run_t {
  public:
   explicit run_t(std::string program)
-      : program_(std::move(program)), results_(dovrik_selftest_count) {
-    for (size_t i = dovrik_selftest_count; i-- > 0;)
-      if (dovrik_selftest_table[i].run || dovrik_selftest_table[i].run_argv) queue_.push_back(i);
-    built_ = queue_.size();
-  }
+      : program_(std::move(program)), results_(dovrik_selftest_count) {}
 
   // Returns when every test ended or the run was interrupted.
   void execute() {
@@ -90,14 +86,12 @@ class run_t {
   }
 
   const std::vector<result_t>& results() const { return results_; }
-  size_t built() const { return built_; }
   bool interrupted() const { return interrupted_; }
 
  private:
   void start_next(slot_t& slot) {
-    while (!queue_.empty()) {
-      slot.test = queue_.back();
-      queue_.pop_back();
+    while (next_ < dovrik_selftest_count) {
+      slot.test = next_++;
       slot.line.clear();
       slot.child = dovrik_selftest_spawn(program_.c_str(), dovrik_selftest_table[slot.test].name);
       if (slot.child) return;
@@ -119,7 +113,6 @@ class run_t {
     int ready = poll(fds.data(), fds.size(), 200);
     if (dovrik_is_interrupted() || (ready < 0 && errno != EINTR)) {
       interrupted_ = dovrik_is_interrupted();
-      queue_.clear();
       for (slot_t* slot : running) finish(*slot, true);
       return false;
     }
@@ -179,9 +172,8 @@ class run_t {
 
   std::string program_;
   std::vector<result_t> results_;
-  std::vector<size_t> queue_;  // the next test last
   std::vector<slot_t> slots_;
-  size_t built_ = 0;
+  size_t next_ = 0;  // the test to start
   bool interrupted_ = false;
 };
 
@@ -219,7 +211,8 @@ totals_t report_tests(const run_t& run, bool fail_fast) {
       ++totals.passed;
     }
   }
-  totals.not_run = static_cast<int>(run.built()) - totals.passed - totals.failed - totals.skipped;
+  totals.not_run =
+      static_cast<int>(dovrik_selftest_count) - totals.passed - totals.failed - totals.skipped;
   return totals;
 }
 
@@ -233,8 +226,8 @@ void report_json(const run_t& run, const totals_t& t, long long elapsed_ms) {
   printf(
       "{\"total\":%zu,\"passed\":%d,\"failed\":%d,\"skipped\":%d,\"not_run\":%d,"
       "\"interrupted\":%s,\"elapsed_ms\":%lld,\"failures\":[",
-      run.built(), t.passed, t.failed, t.skipped, t.not_run, run.interrupted() ? "true" : "false",
-      elapsed_ms);
+      dovrik_selftest_count, t.passed, t.failed, t.skipped, t.not_run,
+      run.interrupted() ? "true" : "false", elapsed_ms);
   size_t failures = std::min(t.failures.size(), listed_max);
   size_t skips = std::min(t.skips.size(), listed_max);
   for (size_t i = 0; i < failures; ++i) {
@@ -263,7 +256,7 @@ void report_text(const run_t& run, const totals_t& t, long long elapsed_ms) {
   printf(
       "\n=== dovrik selftest summary ===\n%zu tests: %d passed, %d failed, %d skipped, "
       "%d not-run%s in %.2fs\n",
-      run.built(), t.passed, t.failed, t.skipped, t.not_run,
+      dovrik_selftest_count, t.passed, t.failed, t.skipped, t.not_run,
       run.interrupted() ? " (interrupted)" : "", static_cast<double>(elapsed_ms) / 1000);
   for (int layer = 0; layer < 6; ++layer) {
     if (t.layer_run[layer] == 0) continue;

@@ -14,8 +14,8 @@
 #include "platform/signals.h"
 #include "selftest/tap.h"
 
-#define ROW(name, layer, kind) int dovrik_selftest_row_##name() __attribute__((weak));
-#define ROW_ARGV(name, layer, kind) int name(int argc, char** argv) __attribute__((weak));
+#define ROW(name, layer, kind) int dovrik_selftest_row_##name();
+#define ROW_ARGV(name, layer, kind) int name(int argc, char** argv);
 #include "selftest/table.def"
 #undef ROW
 #undef ROW_ARGV
@@ -61,6 +61,7 @@ constexpr char usage[] =
     "Options:\n"
     "  --json              Output results as JSON\n"
     "  --fail-fast         Stop on first failure\n"
+    "  --mock-server       Run test_mcp mock server mode\n"
     "  -h, --help          Show this help\n"
     "\n"
     "Arguments:\n"
@@ -68,10 +69,6 @@ constexpr char usage[] =
     "  list                List all tests\n"
     "  <test_name>         Run single test by name\n"
     "  <number>            Run single test by number\n";
-
-bool is_built(const dovrik_selftest_entry_t& entry) {
-  return entry.run || entry.run_argv;
-}
 
 const dovrik_selftest_entry_t* find(const char* word) {
   if (*word >= '0' && *word <= '9') {
@@ -95,10 +92,6 @@ std::string program_path() {
 
 // test_mcp is also the server that its cases talk to; words are "--mock-server" and its options.
 int run_mock_server(int count, char** words) {
-  if (!test_mcp) {
-    fprintf(stderr, "dovrik selftest: 'test_mcp' has no entry point\n");
-    return 2;
-  }
   std::string program = program_path();
   char* argv[8] = {program.data()};
   int argc = 1;
@@ -116,13 +109,10 @@ int run_mcp() {
 
 int dovrik_selftest_list() {
   printf("=== dovrik selftest: %zu tests ===\n", dovrik_selftest_count);
-  size_t number = 0, missing = 0;
-  for (const auto& entry : dovrik_selftest_table) {
-    printf("%3zu  %-40s  L%d  %s%s\n", ++number, entry.name, entry.layer,
-           dovrik_selftest_kinds[entry.kind], is_built(entry) ? "" : "  (not built)");
-    if (!is_built(entry)) ++missing;
-  }
-  if (missing) printf("%zu not built\n", missing);
+  size_t number = 0;
+  for (const auto& entry : dovrik_selftest_table)
+    printf("%3zu  %-40s  L%d  %s\n", ++number, entry.name, entry.layer,
+           dovrik_selftest_kinds[entry.kind]);
   return 0;
 }
 
@@ -132,10 +122,6 @@ int dovrik_selftest_run_one(const char* word) {
     if (strcmp(module->name, word) == 0) return dovrik_test_run_parts(&module->run, 1);
   const dovrik_selftest_entry_t* entry = find(word);
   if (!entry) return -1;
-  if (!is_built(*entry)) {
-    fprintf(stderr, "dovrik selftest: '%s' has no entry point\n", entry->name);
-    return -1;
-  }
   if (entry->run) return entry->run();
   constexpr int (*parts[])() = {run_mcp};
   return dovrik_test_run_parts(parts, 1);

@@ -16,7 +16,7 @@ inline constexpr const char* dovrik_selftest_kinds[] = {"PURE", "NETWORK", "EXTE
 
 struct dovrik_selftest_entry_t {
   const char* name;
-  int (*run)();                  // nullptr while the entry is not built
+  int (*run)();                  // null for the entry that takes arguments:
   int (*run_argv)(int, char**);  // test_mcp alone, which is its own mock server
   int layer;
   int kind;
@@ -26,7 +26,7 @@ struct dovrik_selftest_entry_t {
 extern const dovrik_selftest_entry_t dovrik_selftest_table[];
 extern const size_t dovrik_selftest_count;
 
-// Where to look when a test fails: the modules behind each built row. Ends with a null row.
+// Where to look when a test fails: the modules behind each row. Ends with a null row.
 struct dovrik_selftest_source_t {
   const char* test;
   const char* modules;
@@ -49,7 +49,7 @@ int dovrik_selftest_list();
 // its result, -1 when there is none.
 int dovrik_selftest_run_one(const char* word);
 
-// Runs every built test in a process of its own. 1 when one failed or did not run, else 0.
+// Runs every test in a process of its own. 1 when one failed or did not run, else 0.
 // With fail_fast the report ends at the first failure.
 int dovrik_selftest_run_all(int fail_fast, int json);
 
