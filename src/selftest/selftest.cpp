@@ -30,6 +30,9 @@ const dovrik_selftest_entry_t dovrik_selftest_table[] = {
 };
 const size_t dovrik_selftest_count = sizeof dovrik_selftest_table / sizeof *dovrik_selftest_table;
 
+// From cmake/selftests.ld.
+extern "C" void (*const dovrik_test_initialisers[])(), (*const dovrik_test_initialisers_end[])();
+
 #ifdef __SANITIZE_THREAD__
 // ThreadSanitizer reads the text of regexec up to a NUL, where REG_STARTEND ends it before. The
 // report of a crash takes its backtrace knowingly from a signal handler, under a time limit.
@@ -70,6 +73,11 @@ constexpr char usage[] =
     "  <test_name>         Run single test by name\n"
     "  <number>            Run single test by number\n";
 
+void build_tables_of_tests() {
+  static auto* next = dovrik_test_initialisers;
+  while (next != dovrik_test_initialisers_end) (*next++)();
+}
+
 const dovrik_selftest_entry_t* find(const char* word) {
   if (*word >= '0' && *word <= '9') {
     long number = strtol(word, nullptr, 10);
@@ -92,6 +100,7 @@ std::string program_path() {
 
 // test_mcp is also the server that its cases talk to; words are "--mock-server" and its options.
 int run_mock_server(int count, char** words) {
+  build_tables_of_tests();
   std::string program = program_path();
   char* argv[8] = {program.data()};
   int argc = 1;
@@ -118,6 +127,7 @@ int dovrik_selftest_list() {
 
 int dovrik_selftest_run_one(const char* word) {
   if (!word) return -1;
+  build_tables_of_tests();
   for (const auto* module = dovrik_selftest_modules; module->name; ++module)
     if (strcmp(module->name, word) == 0) return dovrik_test_run_parts(&module->run, 1);
   const dovrik_selftest_entry_t* entry = find(word);
