@@ -84,8 +84,36 @@ bool works_outside_project() {
   return !dovrik_tools_path_in_project(top.output.c_str());
 }
 
-constexpr char foreign_work_tree[] =
-    "the repository's work tree (core.worktree) is not within the project";
+// A command line with the environment and the options that its trust asks for.
+struct invocation_t {
+  invocation_t(const dovrik_vcs_words_t& words, dovrik_git_trust_t trust, int timeout_ms)
+      : program(dovrik_vcs_program(
+            {"git", "--no-pager", "-c", "color.ui=never", "-c", "core.pager=cat"}, timeout_ms)) {
+    constexpr char foreign_work_tree[] =
+        "the repository's work tree (core.worktree) is not within the project";
+    bool offline = false;
+    if (trust == DOVRIK_GIT_TRUSTED) {
+      if (works_outside_project()) refusal = foreign_work_tree;
+    } else {
+      const dovrik_git_config_t config;
+      if (!config.error.empty())
+        refusal = config.error;
+      else if (config.repository.count("core.worktree") && works_outside_project())
+        refusal = foreign_work_tree;
+      else if (!overrule(config, &program.words))
+        refusal = "the repository's configuration names a program that can't be switched off";
+      // A partial clone fetches what it lacks also while it reads.
+      offline = trust == DOVRIK_GIT_READING && config.names_transport_program();
+    }
+    program.words.insert(program.words.end(), words.begin(), words.end());
+    settings = environment(offline);
+    program.environment = settings.data();
+  }
+
+  dovrik_program_t program;
+  std::vector<char*> settings;
+  std::string refusal;  // why it must not run
+};
 
 }  // namespace
 
@@ -126,25 +154,18 @@ bool dovrik_git_config_t::names_transport_program() const {
 
 dovrik_vcs_output_t dovrik_git_run(const dovrik_vcs_words_t& words, dovrik_git_trust_t trust,
                                    int timeout_ms) {
-  dovrik_program_t program = dovrik_vcs_program(
-      {"git", "--no-pager", "-c", "color.ui=never", "-c", "core.pager=cat"}, timeout_ms);
-  bool offline = false;
-  if (trust == DOVRIK_GIT_TRUSTED) {
-    if (works_outside_project()) return {-1, foreign_work_tree};
-  } else {
-    const dovrik_git_config_t config;
-    if (!config.error.empty()) return {-1, config.error};
-    if (config.repository.count("core.worktree") && works_outside_project())
-      return {-1, foreign_work_tree};
-    if (!overrule(config, &program.words))
-      return {-1, "the repository's configuration names a program that can't be switched off"};
-    // A partial clone fetches what it lacks also while it reads.
-    offline = trust == DOVRIK_GIT_READING && config.names_transport_program();
-  }
-  program.words.insert(program.words.end(), words.begin(), words.end());
-  const std::vector<char*> settings = environment(offline);
-  program.environment = settings.data();
-  return dovrik_vcs_run(program, "--max-count");
+  const invocation_t git(words, trust, timeout_ms);
+  if (!git.refusal.empty()) return {-1, git.refusal};
+  return dovrik_vcs_run(git.program, "--max-count");
+}
+
+bool dovrik_git_read_lines(const dovrik_vcs_words_t& words, int timeout_ms,
+                           dovrik_proc_line_fn each, void* user) {
+  invocation_t git(words, DOVRIK_GIT_READING, timeout_ms);
+  git.program.line_fn = each;
+  git.program.user = user;
+  git.program.drops_errors = true;
+  return git.refusal.empty() && dovrik_program_run(git.program).exit_code == 0;
 }
 
 void dovrik_git_screen_untracked(dovrik_vcs_command_t* command, const dovrik_vcs_words_t& pathspecs,

@@ -18,6 +18,10 @@ enum dovrik_git_trust_t {
 dovrik_vcs_output_t dovrik_git_run(const dovrik_vcs_words_t& words, dovrik_git_trust_t trust,
                                    int timeout_ms = 60000);
 
+// Hands each line of a reading command to `each`. False when it was refused or failed.
+bool dovrik_git_read_lines(const dovrik_vcs_words_t& words, int timeout_ms,
+                           dovrik_proc_line_fn each, void* user);
+
 // Runs the command unless it was refused, and makes the outcome its call's result.
 int dovrik_git_answer(const dovrik_vcs_command_t& command, dovrik_git_trust_t trust,
                       const std::string& lead = "");

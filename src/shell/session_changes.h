@@ -1,4 +1,4 @@
-// state/session_changes.h — tells the user at the end which files of the git work tree differ from
+// shell/session_changes.h — tells the user at the end which files of the git work tree differ from
 // when the session began. Without git or a work tree nothing happens.
 #pragma once
 

@@ -1,12 +1,11 @@
-#include "state/session_changes.h"
+#include "shell/session_changes.h"
 
 #include <cstdio>
 #include <map>
 #include <string>
-#include <vector>
 
 #include "base/io_interrupt.h"
-#include "platform/process.h"
+#include "packs/vcs/git_run.h"
 #include "platform/thread.h"
 #include "term/output.h"
 #include "tools/permission/tool_paths.h"
@@ -35,29 +34,15 @@ int add_line(const char* text, size_t length, void* user) {
   return 0;
 }
 
-// Adds what git prints. False when git could not tell.
-bool ask_git(const std::string& root, std::vector<std::string> words, changes_t* out) {
-  // Neither writes to the repository nor starts programs that its configuration names.
-  const char* common[] = {"git", "--no-optional-locks", "-c", "core.fsmonitor=false",
-                          "-c",  "core.quotePath=false"};
-  words.insert(words.begin(), std::begin(common), std::end(common));
-  std::vector<char*> argv;
-  for (std::string& word : words) argv.push_back(word.data());
-  argv.push_back(nullptr);
-  dovrik_proc_opts_t opts = {};
-  opts.cwd = root.c_str();
-  dovrik_proc_t* proc;
-  if (dovrik_platform_proc_spawn_opts("git", argv.data(), true, &opts, &proc) != 0) return false;
-  const dovrik_proc_capture_opts_t capture = {0, timeout_ms, true, add_line, out};
-  size_t length;
-  int code;
-  const int rc = dovrik_platform_proc_capture(proc, &capture, nullptr, &length, &code);
-  return (rc == DOVRIK_PROC_OK || rc == DOVRIK_PROC_CAPPED) && code == 0;
-}
-
-bool changed_files(const std::string& root, changes_t* out) {
-  return ask_git(root, {"diff", "--numstat", "HEAD"}, out) &&
-         ask_git(root, {"ls-files", "--others", "--exclude-standard"}, out);
+// False when git could not tell.
+bool changed_files(changes_t* out) {
+  const auto ask = [out](dovrik_vcs_words_t words) {
+    words.insert(words.begin(), {"-c", "core.quotePath=false"});
+    return dovrik_git_read_lines(words, timeout_ms, add_line, out);
+  };
+  return ask({"diff", "--numstat", "--no-relative", "--no-ext-diff", "--no-textconv",
+              "--ignore-submodules=dirty", "HEAD"}) &&
+         ask({"ls-files", "--others", "--exclude-standard", "--full-name", ":/"});
 }
 
 // What was changed already when the session began. Found out in the background: in a big repository
@@ -66,9 +51,8 @@ class baseline_t {
  public:
   ~baseline_t() { finish(); }
 
-  void start(const char* root) {
+  void start() {
     finish();
-    root_ = root;
     files_.clear();
     complete_ = false;
     dovrik_flag_set(&cancelled_, 0);
@@ -82,7 +66,6 @@ class baseline_t {
     running_ = false;
   }
 
-  const std::string& root() const { return root_; }
   bool complete() const { return complete_; }
   bool has(const std::string& path, const std::string& what) const {
     const auto found = files_.find(path);
@@ -93,11 +76,10 @@ class baseline_t {
   static void* run(void* arg) {
     auto* self = static_cast<baseline_t*>(arg);
     const dovrik_interrupt_scope_t bound(&self->cancelled_);
-    self->complete_ = changed_files(self->root_, &self->files_);
+    self->complete_ = changed_files(&self->files_);
     return nullptr;
   }
 
-  std::string root_;
   changes_t files_;
   bool complete_ = false;
   bool running_ = false;
@@ -110,7 +92,7 @@ baseline_t g_baseline;
 }  // namespace
 
 void dovrik_session_change_baseline() {
-  if (const char* root = dovrik_tools_project_root()) g_baseline.start(root);
+  if (dovrik_tools_project_root()) g_baseline.start();
 }
 
 void dovrik_session_change_summary() {
@@ -118,7 +100,7 @@ void dovrik_session_change_summary() {
   // The Ctrl-C that ended the session is not meant for this.
   const dovrik_interrupt_scope_t unbound(nullptr);
   changes_t now;
-  if (!g_baseline.complete() || !changed_files(g_baseline.root(), &now)) return;
+  if (!g_baseline.complete() || !changed_files(&now)) return;
   std::erase_if(now, [](const auto& file) { return g_baseline.has(file.first, file.second); });
   if (now.empty()) return;
   dovrik_out_puts(stdout, "Changes in this session:\n");
