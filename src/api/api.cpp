@@ -2,12 +2,16 @@
 
 #include <strings.h>
 
+#include <algorithm>
 #include <cstring>
+#include <optional>
 #include <string>
+#include <utility>
 
 #include "api/api_capability.h"
 #include "api/api_dialect.h"
 #include "api/api_exchange.h"
+#include "api/api_mend.h"
 #include "api/stream.h"
 #include "base/arena.h"
 #include "base/json.h"
@@ -72,6 +76,17 @@ int dovrik_api_check_modality(const dovrik_api_config_t* config,
 
 // --- One round ---
 
+// An event that outlives the parser's callback.
+struct kept_event_t {
+  std::string name, data;
+
+  explicit kept_event_t(const dovrik_stream_event_t& event)
+      : name(event.name ?: ""), data(event.data, event.length) {}
+  dovrik_stream_event_t view() const {
+    return {name.empty() ? nullptr : name.c_str(), data.c_str(), data.size()};
+  }
+};
+
 struct round_t {
   const dovrik_api_config_t* config;
   const dovrik_api_dialect_t* dialect;
@@ -83,10 +98,11 @@ struct round_t {
 
   dovrik_arena_t* scratch;  // of one attempt
   dovrik_stream_t* parser{};
-  bool readable{};               // anything that came was part of a reply
-  bool done{};                   // the reply said that it is complete
-  bool gaps{};                   // an event could not be read
-  dovrik_api_reply_t failure{};  // reported inside the stream
+  bool readable{};                       // anything that came was part of a reply
+  bool done{};                           // the reply said that it is complete
+  bool gaps{};                           // an event could not be read
+  dovrik_api_reply_t failure{};          // reported inside the stream
+  std::optional<kept_event_t> halved{};  // waits for the rest of its last character
 };
 
 int deliver(const round_t* round, dovrik_api_delta_fn callback, const char* text, size_t from,
@@ -109,9 +125,8 @@ int keep_failure(round_t* round, const dovrik_stream_event_t* event) {
   return DOVRIK_ERR_HTTP_STATUS;
 }
 
-int add_event(round_t* round, const dovrik_stream_event_t* event) {
-  const int rc = round->dialect->add_event(event, round->arena, round->response);
-  if (rc != DOVRIK_ERR_API_PARSE || *event->data != '{') return rc;
+// As the dialect's add_event, for one that it could not parse.
+int add_mended(round_t* round, const dovrik_stream_event_t* event) {
   const std::string text = dovrik_api_mend_json({event->data, event->length});
   const dovrik_stream_event_t mended = {event->name, text.c_str(), text.size()};
   round->gaps |= !dovrik_json_is_valid(mended.data, mended.length);
@@ -136,11 +151,18 @@ int judge_finish(round_t* round, dovrik_api_reply_t* reply) {
   return strcasecmp(reason, "content_filter") == 0 ? int(DOVRIK_ERR_API_FILTERED) : 0;
 }
 
-int on_event(const dovrik_stream_event_t* event, void* user) {
-  round_t* round = static_cast<round_t*>(user);
+// Adds an event to the reply and hands out what is new. Negative ends the stream.
+int take_event(round_t* round, const dovrik_stream_event_t* event, bool may_wait) {
   dovrik_api_response_t* response = round->response;
   const size_t content = response->content_len, reasoning = response->reasoning_len;
-  const int rc = add_event(round, event);
+  int rc = round->dialect->add_event(event, round->arena, response);
+  if (rc == DOVRIK_ERR_API_PARSE && *event->data == '{') {
+    if (may_wait && dovrik_api_ends_in_half({event->data, event->length})) {
+      round->halved.emplace(*event);
+      return 0;
+    }
+    rc = add_mended(round, event);
+  }
   if (rc == DOVRIK_ERR_HTTP_STATUS) return keep_failure(round, event);
   round->readable |= rc != DOVRIK_ERR_API_PARSE;
   round->done |= rc == 1;
@@ -148,6 +170,23 @@ int on_event(const dovrik_stream_event_t* event, void* user) {
       0)
     return DOVRIK_ERR_STREAM_ABORTED;
   return deliver(round, round->on_content, response->content, content, response->content_len);
+}
+
+int take_halved(round_t* round) {
+  const std::optional<kept_event_t> kept = std::exchange(round->halved, {});
+  if (!kept) return 0;
+  const dovrik_stream_event_t event = kept->view();
+  return take_event(round, &event, false);
+}
+
+int on_event(const dovrik_stream_event_t* event, void* user) {
+  round_t* round = static_cast<round_t*>(user);
+  if (!round->halved) return take_event(round, event, true);
+  kept_event_t next(*event);
+  dovrik_api_join_halves(&round->halved->data, &next.data);
+  const dovrik_stream_event_t joined = next.view();
+  const int rc = take_halved(round);
+  return rc < 0 ? rc : take_event(round, &joined, true);
 }
 
 int begin_attempt(void* user) {
@@ -158,6 +197,7 @@ int begin_attempt(void* user) {
   *response = {};
   round->readable = round->done = round->gaps = false;
   round->failure = {};
+  round->halved.reset();
   dovrik_arena_reset(round->scratch);
   round->parser = dovrik_stream_new(round->scratch, on_event, round, round->config->stream_line_max,
                                     round->config->stream_event_max);
@@ -171,10 +211,20 @@ int on_chunk(const void* data, size_t len, void* user) {
   return rc == DOVRIK_ERR_STREAM_ABORTED ? rc : DOVRIK_ERR_HTTP_INTERRUPTED;
 }
 
+// A call with a piece missing may well be valid, and do something else.
+bool may_lack_arguments(const round_t* round, bool complete) {
+  const dovrik_api_tool_call_t* calls = round->response->tool_calls;
+  const size_t count = round->response->tool_call_count;
+  if (count > 0 && (round->gaps || dovrik_stream_oversize_dropped(round->parser))) return true;
+  return !complete && std::any_of(calls, calls + count,
+                                  [](const auto& call) { return call.name && !call.arguments; });
+}
+
 int end_stream(int rc, dovrik_api_reply_t* reply, void* user) {
   round_t* round = static_cast<round_t*>(user);
   // The last event may lack the line that completes it.
   if (rc == 0) rc = on_chunk("\n\n", 2, user);
+  if (rc >= 0) rc = take_halved(round) < 0 ? DOVRIK_ERR_STREAM_ABORTED : 0;
   if (dovrik_stream_oversize_dropped(round->parser))
     dovrik_out_printf(stderr, "%s", round->dialect->truncated);
   if (round->failure.status != 0) {
@@ -188,8 +238,7 @@ int end_stream(int rc, dovrik_api_reply_t* reply, void* user) {
   if (!round->readable) return reply->status == 204 ? 0 : DOVRIK_ERR_API_PARSE;
 
   if (const int verdict = judge_finish(round, reply)) return verdict;
-  // A call with a piece missing may well be valid, and do something else.
-  if (round->gaps && response->tool_call_count > 0)
+  if (may_lack_arguments(round, complete))
     return blame_server(round, reply, "a part of the reply could not be read", "");
   if (round->gaps)
     dovrik_out_puts(stderr,
@@ -245,19 +294,20 @@ int dovrik_api_chat(const dovrik_api_config_t* config, const dovrik_api_request_
                    .response = response,
                    .scratch = scratch};
   const bool streamed = !request->no_stream;
-  const dovrik_api_exchange_t exchange = {.path = dialect->path,
-                                          .body = dialect->build_body(sent, config, request),
-                                          .direct = !streamed,
-                                          .keep_alive = dialect->keep_alive,
-                                          .client_header = true,
-                                          .request_id = dialect->request_id,
-                                          .essential = true,
-                                          .progress = request->progress,
-                                          .progress_user = request->progress_user,
-                                          .on_begin = begin_attempt,
-                                          .on_chunk = streamed ? on_chunk : nullptr,
-                                          .on_end = streamed ? end_stream : end_whole,
-                                          .user = &round};
+  const dovrik_api_exchange_t exchange = {
+      .path = dialect->path,
+      .body = dovrik_api_build_body(sent, dialect, config, request),
+      .direct = !streamed,
+      .keep_alive = dialect->keep_alive,
+      .client_header = true,
+      .request_id = dialect->request_id,
+      .essential = true,
+      .progress = request->progress,
+      .progress_user = request->progress_user,
+      .on_begin = begin_attempt,
+      .on_chunk = streamed ? on_chunk : nullptr,
+      .on_end = streamed ? end_stream : end_whole,
+      .user = &round};
   if (!exchange.body) return DOVRIK_ERR_API_REQUEST;
   const int rc = dovrik_api_exchange(config, &exchange, sent, nullptr);
   dovrik_api_tool_calls_finish(arena, response);
@@ -274,7 +324,7 @@ int dovrik_api_request_body_size(const dovrik_api_config_t* config,
   if (!config || !request || !arena || !out) return DOVRIK_ERR_API_REQUEST;
   *out = 0;
   const dovrik_arena_scope_t scratch;
-  const char* body = scratch ? dialect_of(config)->build_body(scratch, config, request) : nullptr;
+  const char* body = dovrik_api_build_body(scratch, dialect_of(config), config, request);
   if (!body) return DOVRIK_ERR_API_REQUEST;
   *out = strlen(body);
   return 0;

@@ -30,7 +30,7 @@ constexpr struct {
   const char* model;
   int context;
   const char* traits;
-} kModels[] = {
+} known_models[] = {
     {nullptr, 131072, "v"},
     {"", 131072, "v"},
     {"mystery-finetune-x", 131072, ""},
@@ -67,7 +67,7 @@ constexpr struct {
 };
 
 void builtin() {
-  for (const auto& c : kModels) {
+  for (const auto& c : known_models) {
     const dovrik_api_caps_t* caps = dovrik_api_capabilities(c.model);
     dovrik_test_ok(caps->context_limit == c.context && traits(caps) == c.traits,
                    c.model ? c.model : "no name");
@@ -172,7 +172,7 @@ void error_texts() {
 }  // namespace
 
 int test_api_capability() {
-  dovrik_test_plan(std::size(kModels) + 2 + 5 + 6 + 9);
+  dovrik_test_plan(std::size(known_models) + 2 + 5 + 6 + 9);
   dovrik_env_unset("DOVRIK_VISION");
   dovrik_api_caps_cache_clear();
   builtin();

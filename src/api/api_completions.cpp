@@ -34,7 +34,6 @@ void write_audio(const dovrik_api_writer_t& w, const char* uri) {
 }
 
 void write_part(const dovrik_api_writer_t& w, const dovrik_api_part_t& part) {
-  w.open();
   switch (part.kind) {
     case DOVRIK_API_PART_TEXT:
       w.text("type", "text");
@@ -62,7 +61,6 @@ void write_part(const dovrik_api_writer_t& w, const dovrik_api_part_t& part) {
       write_audio(w, part.url);
       break;
   }
-  w.close();
 }
 
 void write_tool_call(const dovrik_api_writer_t& w, const dovrik_api_tool_call_t& call) {
@@ -70,8 +68,7 @@ void write_tool_call(const dovrik_api_writer_t& w, const dovrik_api_tool_call_t&
   w.text("id", call.id);
   w.text("type", "function");
   w.open("function");
-  w.text("name", call.name);
-  w.text("arguments", call.arguments ? call.arguments : "{}");
+  dovrik_api_write_function(w, call);
   w.close();
   dovrik_api_write_signature(w, call);
   w.close();
@@ -88,13 +85,7 @@ void write_message(const dovrik_api_writer_t& w, const dovrik_api_message_t& mes
   const bool known = message.role >= 0 && message.role < static_cast<int>(std::size(roles));
   w.open();
   w.text("role", known ? roles[message.role] : "user");
-  if (message.parts && message.part_count > 0) {
-    w.open_array("content");
-    for (size_t i = 0; i < message.part_count; i++) write_part(w, message.parts[i]);
-    w.close_array();
-  } else {
-    w.text("content", message.content);
-  }
+  dovrik_api_write_content(w, message, write_part);
   if (message.role == DOVRIK_API_ROLE_ASSISTANT) {
     write_reasoning(w, message);
     if (message.tool_call_count > 0) {
@@ -131,7 +122,7 @@ void write_response_format(const dovrik_api_writer_t& w, const dovrik_api_reques
   if (!request.response_format) return;
   w.open("response_format");
   w.text("type", request.response_format);
-  if (strcmp(request.response_format, "json_schema") == 0 && dovrik_is_set(request.json_schema)) {
+  if (dovrik_api_has_schema(request)) {
     w.open("json_schema");
     dovrik_api_write_schema(w, request);
     w.close();
@@ -139,44 +130,39 @@ void write_response_format(const dovrik_api_writer_t& w, const dovrik_api_reques
   w.close();
 }
 
-char* build_body(dovrik_arena_t* arena, const dovrik_api_config_t* config,
-                 const dovrik_api_request_t* request) {
-  const dovrik_api_writer_t w = {dovrik_json_buf_new(arena)};
-  w.open();
-  w.text("model", config->model);
+void write_request(const dovrik_api_writer_t& w, const dovrik_api_config_t& config,
+                   const dovrik_api_request_t& request) {
   w.open_array("messages");
-  for (size_t i = 0; i < request->message_count; i++) write_message(w, request->messages[i]);
+  for (size_t i = 0; i < request.message_count; i++) write_message(w, request.messages[i]);
   w.close_array();
-  write_tools(w, *request);
-  dovrik_api_write_parallel(w, *config, *request);
-  w.boolean("stream", !request->no_stream);
-  if (!request->no_stream && !request->no_stream_options) {
+  write_tools(w, request);
+  dovrik_api_write_parallel(w, config, request);
+  w.boolean("stream", !request.no_stream);
+  if (!request.no_stream && !request.no_stream_options) {
     w.open("stream_options");
     w.boolean("include_usage", true);
     w.close();
   }
-  if (!std::isnan(request->temperature)) w.number("temperature", request->temperature);
-  if (request->max_completion_tokens > 0)
-    w.integer("max_completion_tokens", request->max_completion_tokens);
+  if (!std::isnan(request.temperature)) w.number("temperature", request.temperature);
+  if (request.max_completion_tokens > 0)
+    w.integer("max_completion_tokens", request.max_completion_tokens);
   else
-    w.opt_count("max_tokens", request->max_tokens);
-  if (request->seed >= 0) w.integer("seed", request->seed);
-  w.opt_text("reasoning_effort", request->reasoning_effort);
-  write_response_format(w, *request);
-  w.opt_true("store", request->store);
-  w.opt_json("metadata", request->metadata);
-  w.opt_number("frequency_penalty", request->frequency_penalty);
-  w.opt_number("presence_penalty", request->presence_penalty);
-  w.opt_json("logit_bias", request->logit_bias);
-  w.opt_true("logprobs", request->logprobs);
-  w.opt_count("top_logprobs", request->top_logprobs);
-  w.opt_count("n", request->n);
-  w.opt_text("stop", request->stop);
-  w.opt_number("top_p", request->top_p);
-  w.opt_text("user", request->user);
-  w.opt_text("service_tier", request->service_tier);
-  w.close();
-  return dovrik_json_buf_finish(w.w);
+    w.opt_count("max_tokens", request.max_tokens);
+  if (request.seed >= 0) w.integer("seed", request.seed);
+  w.opt_text("reasoning_effort", request.reasoning_effort);
+  write_response_format(w, request);
+  w.opt_true("store", request.store);
+  w.opt_json("metadata", request.metadata);
+  w.opt_number("frequency_penalty", request.frequency_penalty);
+  w.opt_number("presence_penalty", request.presence_penalty);
+  w.opt_json("logit_bias", request.logit_bias);
+  w.opt_true("logprobs", request.logprobs);
+  w.opt_count("top_logprobs", request.top_logprobs);
+  w.opt_count("n", request.n);
+  w.opt_text("stop", request.stop);
+  w.opt_number("top_p", request.top_p);
+  w.opt_text("user", request.user);
+  w.opt_text("service_tier", request.service_tier);
 }
 
 // --- Reply ---
@@ -312,7 +298,7 @@ constinit const dovrik_api_dialect_t dovrik_api_completions_dialect = {
     .keep_alive = true,
     .request_id = true,
     .hands_out_whole = false,
-    .build_body = build_body,
+    .write_request = write_request,
     .add_event = dovrik_stream_accumulate,
     .read_reply = add_reply,
     .open_finish = nullptr,

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <charconv>
 #include <climits>
 #include <cstring>
 
@@ -19,14 +18,33 @@ size_t room_for(size_t used, size_t least) {
   return std::bit_ceil(std::max(used, least));
 }
 
-// The value of the "\uXXXX" that the text begins with, or -1.
-int escaped_unit(std::string_view text) {
-  if (text.size() < 6 || !text.starts_with("\\u")) return -1;
-  unsigned unit = 0;
-  return std::from_chars(&text[2], &text[2] + 4, unit, 16).ptr == &text[2] + 4 ? int(unit) : -1;
+}  // namespace
+
+char* dovrik_api_build_body(dovrik_arena_t* arena, const dovrik_api_dialect_t* dialect,
+                            const dovrik_api_config_t* config,
+                            const dovrik_api_request_t* request) {
+  return dovrik_api_make_body(arena, [=](const dovrik_api_writer_t& w) {
+    w.text("model", config->model);
+    dialect->write_request(w, *config, *request);
+  });
 }
 
-}  // namespace
+void dovrik_api_write_content(const dovrik_api_writer_t& w, const dovrik_api_message_t& message,
+                              dovrik_api_part_writer_fn write_part) {
+  if (!message.parts || message.part_count == 0) return w.text("content", message.content);
+  w.open_array("content");
+  for (size_t i = 0; i < message.part_count; i++) {
+    w.open();
+    write_part(w, message.parts[i]);
+    w.close();
+  }
+  w.close_array();
+}
+
+void dovrik_api_write_function(const dovrik_api_writer_t& w, const dovrik_api_tool_call_t& call) {
+  w.text("name", call.name);
+  w.text("arguments", call.arguments ? call.arguments : "{}");
+}
 
 void dovrik_api_write_signature(const dovrik_api_writer_t& w, const dovrik_api_tool_call_t& call) {
   if (!dovrik_is_set(call.thought_signature)) return;
@@ -35,6 +53,10 @@ void dovrik_api_write_signature(const dovrik_api_writer_t& w, const dovrik_api_t
   w.text("thought_signature", call.thought_signature);
   w.close();
   w.close();
+}
+
+bool dovrik_api_has_schema(const dovrik_api_request_t& request) {
+  return strcmp(request.response_format, "json_schema") == 0 && dovrik_is_set(request.json_schema);
 }
 
 void dovrik_api_write_schema(const dovrik_api_writer_t& w, const dovrik_api_request_t& request) {
@@ -120,31 +142,6 @@ void dovrik_api_append_arguments(dovrik_arena_t* arena, dovrik_api_tool_call_t* 
   dovrik_json_buf_value(w, node);
   if (const char* text = dovrik_json_buf_finish(w))
     dovrik_api_str_append(arena, &call->arguments, &call->arguments_len, text, strlen(text));
-}
-
-std::string dovrik_api_mend_json(std::string_view text) {
-  std::string out;
-  for (bool in_string = false; !text.empty();) {
-    const unsigned char c = text[0];
-    size_t taken = 1;
-    if (in_string && c < 0x20) {
-      out += {'\\', 'u', '0', '0', "01"[c >> 4], "0123456789abcdef"[c & 15]};
-    } else if (!in_string || c != '\\') {
-      in_string ^= c == '"';
-      out += text[0];
-    } else if (const int unit = escaped_unit(text); unit >= 0) {
-      const bool pair =
-          unit >> 10 == 0xD800 >> 10 && escaped_unit(text.substr(6)) >> 10 == 0xDC00 >> 10;
-      taken = pair ? 12 : 6;
-      out += pair || unit >> 11 != 0xD800 >> 11 ? text.substr(0, taken) : "\\ufffd";
-    } else if (text.size() > 1 && text[1] && strchr("\"\\/bfnrt", text[1])) {
-      out += text.substr(0, taken = 2);
-    } else {
-      out += "\\\\";
-    }
-    text.remove_prefix(taken);
-  }
-  return out;
 }
 
 void dovrik_api_copy_text(dovrik_arena_t* arena, char** text, const dovrik_json_t* node) {

@@ -4,9 +4,6 @@
 // Parsed JSON dies after each piece of a reply, so whatever enters the record is copied to `arena`.
 #pragma once
 
-#include <string>
-#include <string_view>
-
 #include "api/api.h"
 #include "api/api_writer.h"
 #include "api/stream.h"
@@ -17,9 +14,9 @@ struct dovrik_api_dialect_t {
   bool keep_alive, request_id;
   bool hands_out_whole;  // unstreamed replies reach the callbacks too
 
-  // The request as JSON text in the arena; NULL when memory runs out.
-  char* (*build_body)(dovrik_arena_t* arena, const dovrik_api_config_t* config,
-                      const dovrik_api_request_t* request);
+  // The members of the request's body that follow the model's name.
+  void (*write_request)(const dovrik_api_writer_t& w, const dovrik_api_config_t& config,
+                        const dovrik_api_request_t& request);
 
   // Adds an event of a streamed reply. 1 when it ends the reply, 0 when not,
   // DOVRIK_ERR_HTTP_STATUS when it tells of a failure, DOVRIK_ERR_API_PARSE when it is no JSON.
@@ -37,6 +34,10 @@ struct dovrik_api_dialect_t {
 extern const dovrik_api_dialect_t dovrik_api_completions_dialect;  // chat completions
 extern const dovrik_api_dialect_t dovrik_api_responses_dialect;    // the responses API
 
+// The request as JSON text in the arena; NULL without memory.
+char* dovrik_api_build_body(dovrik_arena_t* arena, const dovrik_api_dialect_t* dialect,
+                            const dovrik_api_config_t* config, const dovrik_api_request_t* request);
+
 // The event handlers of the two.
 int dovrik_stream_accumulate(const dovrik_stream_event_t* event, dovrik_arena_t* arena,
                              dovrik_api_response_t* response);
@@ -44,7 +45,15 @@ int dovrik_stream_on_responses_event(const dovrik_stream_event_t* event, dovrik_
                                      dovrik_api_response_t* response);
 
 // Members that the bodies of both have in common.
+using dovrik_api_part_writer_fn = void (*)(const dovrik_api_writer_t& w,
+                                           const dovrik_api_part_t& part);
+// The message's parts when it has any, else its text.
+void dovrik_api_write_content(const dovrik_api_writer_t& w, const dovrik_api_message_t& message,
+                              dovrik_api_part_writer_fn write_part);
+// Name and arguments.
+void dovrik_api_write_function(const dovrik_api_writer_t& w, const dovrik_api_tool_call_t& call);
 void dovrik_api_write_signature(const dovrik_api_writer_t& w, const dovrik_api_tool_call_t& call);
+bool dovrik_api_has_schema(const dovrik_api_request_t& request);
 void dovrik_api_write_schema(const dovrik_api_writer_t& w, const dovrik_api_request_t& request);
 void dovrik_api_write_parallel(const dovrik_api_writer_t& w, const dovrik_api_config_t& config,
                                const dovrik_api_request_t& request);
@@ -72,10 +81,6 @@ void dovrik_api_append_arguments(dovrik_arena_t* arena, dovrik_api_tool_call_t* 
                                  const dovrik_json_t* node);
 void dovrik_api_copy_text(dovrik_arena_t* arena, char** text, const dovrik_json_t* node);
 int dovrik_api_to_int(const dovrik_json_t* node);  // 0 for what is no int
-
-// JSON text with what servers get wrong inside strings put right: control characters and stray
-// backslashes are escaped, half a surrogate pair becomes U+FFFD.
-std::string dovrik_api_mend_json(std::string_view text);
 
 // Usage counts under the names that a dialect gives them; 0 changes nothing.
 struct dovrik_api_usage_keys_t {

@@ -18,7 +18,6 @@
 #include "base/json.h"
 #include "base/random.h"
 #include "base/strutils.h"
-#include "base/url_escape.h"
 #include "base/utf8.h"
 #include "net/http_pool.h"
 #include "net/tls.h"
@@ -491,8 +490,4 @@ int dovrik_api_reply_error(const dovrik_json_t* root, dovrik_arena_t* arena,
             .body = text ? text : "",
             .body_len = text ? strlen(text) : 0};
   return DOVRIK_ERR_HTTP_STATUS;
-}
-
-std::string dovrik_api_path_segment(std::string_view text) {
-  return dovrik_web_url_encode(text);
 }

@@ -8,8 +8,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
-#include <string>
-#include <string_view>
 
 #include "api/api.h"
 #include "net/http.h"
@@ -81,6 +79,3 @@ int dovrik_api_exchange_json(const dovrik_api_config_t* config, dovrik_api_excha
 // else 0. For on_end. Without a reply it only tells.
 int dovrik_api_reply_error(const dovrik_json_t* root, dovrik_arena_t* arena,
                            dovrik_api_reply_t* reply);
-
-// A path segment made of any text, percent-encoded.
-std::string dovrik_api_path_segment(std::string_view text);

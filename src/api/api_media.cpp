@@ -11,28 +11,18 @@
 #include "base/arena.h"
 #include "base/json.h"
 #include "base/strutils.h"
+#include "base/url_escape.h"
 
 namespace {
 
 // --- Requests ---
 
-// The object whose members `write` writes; NULL without memory.
-template <class Write>
-char* make_body(dovrik_arena_t* arena, Write write) {
-  if (!arena) return nullptr;
-  const dovrik_api_writer_t w = {dovrik_json_buf_new(arena)};
-  w.open();
-  write(w);
-  w.close();
-  return dovrik_json_buf_finish(w.w);
-}
-
-// Posts that object; `read` takes the answer.
+// Posts the object whose members `write` writes; `read` takes the answer.
 template <class Write, class Read>
 int post(const dovrik_api_config_t* config, const char* path, const char* model, Write write,
          Read read) {
   const dovrik_arena_scope_t scratch;
-  char* body = make_body(scratch, write);
+  char* body = dovrik_api_make_body(scratch, write);
   if (!body) return DOVRIK_ERR_API_REQUEST;
   return dovrik_api_exchange_json(config, {.path = path, .body = body, .model = model}, read);
 }
@@ -157,12 +147,12 @@ const char* dovrik_api_audio_mime(const char* format) {
   static constexpr struct {
     std::string_view format;
     const char* mime;
-  } kFormats[] = {{"opus", "audio/ogg"},
-                  {"aac", "audio/aac"},
-                  {"flac", "audio/flac"},
-                  {"wav", "audio/wav"},
-                  {"pcm", "audio/pcm"}};
-  for (const auto& known : kFormats)
+  } formats[] = {{"opus", "audio/ogg"},
+                 {"aac", "audio/aac"},
+                 {"flac", "audio/flac"},
+                 {"wav", "audio/wav"},
+                 {"pcm", "audio/pcm"}};
+  for (const auto& known : formats)
     if (format && known.format == format) return known.mime;
   return "audio/mpeg";
 }
@@ -197,7 +187,7 @@ int dovrik_api_speech(const dovrik_api_config_t* config, const dovrik_api_speech
     return -EINVAL;
   *out = {};
   const dovrik_arena_scope_t scratch;
-  char* body = make_body(scratch, [request](const dovrik_api_writer_t& w) {
+  char* body = dovrik_api_make_body(scratch, [request](const dovrik_api_writer_t& w) {
     w.text("model", request->model);
     w.text("input", request->input);
     w.text("voice", request->voice);
@@ -297,7 +287,7 @@ int dovrik_api_video_get(const dovrik_api_config_t* config, const char* id, dovr
                          dovrik_api_video_t* out) {
   if (!config || !dovrik_is_set(id) || !arena || !out) return -EINVAL;
   *out = {};
-  const std::string path = "/videos/" + dovrik_api_path_segment(id);
+  const std::string path = "/videos/" + dovrik_web_url_encode(id);
   return dovrik_api_exchange_json(config, {.path = path.c_str()}, [=](const dovrik_json_t* root) {
     return dovrik_api_parse_video(root, arena, out);
   });

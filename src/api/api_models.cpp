@@ -13,6 +13,7 @@
 #include "base/arena.h"
 #include "base/io_interrupt.h"
 #include "base/json.h"
+#include "base/url_escape.h"
 #include "platform/thread.h"
 #include "platform/ui_hooks.h"
 
@@ -108,7 +109,7 @@ int dovrik_api_get_model(const dovrik_api_config_t* config, const char* id, dovr
                          dovrik_api_model_info_t* out) {
   if (out) *out = {};
   if (!config || !config->api_base || !*config->api_base || !id || !*id) return -EINVAL;
-  const std::string path = "/models/" + dovrik_api_path_segment(id);
+  const std::string path = "/models/" + dovrik_web_url_encode(id);
   const int rc =
       dovrik_api_exchange_json(config, {.path = path.c_str(), .persistence = DOVRIK_API_SILENT},
                                [=](const dovrik_json_t* root) -> int {

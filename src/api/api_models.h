@@ -36,6 +36,6 @@ int dovrik_api_get_model(const dovrik_api_config_t* config, const char* id, dovr
 // caller goes on at once; `config` may die.
 void dovrik_api_prefetch_models(const dovrik_api_config_t* config);
 
-// For a caller that shows what was learned: returns once no prefetch is running, after `ms`, or
+// For tests: returns once no prefetch is running, after `ms`, or
 // when interrupted.
 void dovrik_api_prefetch_wait(int ms);

@@ -37,7 +37,6 @@ void write_instructions(const dovrik_api_writer_t& w, const dovrik_api_request_t
 }
 
 void write_part(const dovrik_api_writer_t& w, const dovrik_api_part_t& part) {
-  w.open();
   switch (part.kind) {
     case DOVRIK_API_PART_TEXT:
       w.text("type", "input_text");
@@ -61,19 +60,12 @@ void write_part(const dovrik_api_writer_t& w, const dovrik_api_part_t& part) {
       w.text("audio", part.url);
       break;
   }
-  w.close();
 }
 
 void write_user_message(const dovrik_api_writer_t& w, const dovrik_api_message_t& message) {
   w.open();
   w.text("role", "user");
-  if (message.parts && message.part_count > 0) {
-    w.open_array("content");
-    for (size_t i = 0; i < message.part_count; i++) write_part(w, message.parts[i]);
-    w.close_array();
-  } else {
-    w.text("content", message.content);
-  }
+  dovrik_api_write_content(w, message, write_part);
   w.close();
 }
 
@@ -89,8 +81,7 @@ void write_assistant_message(const dovrik_api_writer_t& w, const dovrik_api_mess
     w.open();
     w.text("type", "function_call");
     w.text("call_id", call.id);
-    w.text("name", call.name);
-    w.text("arguments", call.arguments ? call.arguments : "{}");
+    dovrik_api_write_function(w, call);
     dovrik_api_write_signature(w, call);
     w.close();
   }
@@ -163,32 +154,25 @@ void write_text_format(const dovrik_api_writer_t& w, const dovrik_api_request_t&
   w.open("text");
   w.open("format");
   w.text("type", request.response_format);
-  if (strcmp(request.response_format, "json_schema") == 0 && dovrik_is_set(request.json_schema))
-    dovrik_api_write_schema(w, request);
+  if (dovrik_api_has_schema(request)) dovrik_api_write_schema(w, request);
   w.close();
   w.close();
 }
 
-char* build_body(dovrik_arena_t* arena, const dovrik_api_config_t* config,
-                 const dovrik_api_request_t* request) {
-  const dovrik_api_writer_t w = {dovrik_json_buf_new(arena)};
-  w.open();
-  w.text("model", config->model);
-  write_instructions(w, *request);
-  write_input(w, *request);
-  write_tools(w, *request);
-  dovrik_api_write_parallel(w, *config, *request);
-  w.boolean("stream", !request->no_stream);
-  w.boolean("store", dovrik_is_set(request->previous_response_id));  // else the server forgets it
-  w.opt_text("previous_response_id", request->previous_response_id);
-  if (!std::isnan(request->temperature)) w.number("temperature", request->temperature);
-  w.opt_count("max_output_tokens", request->max_completion_tokens > 0
-                                       ? request->max_completion_tokens
-                                       : request->max_tokens);
-  write_reasoning(w, *request);
-  write_text_format(w, *request);
-  w.close();
-  return dovrik_json_buf_finish(w.w);
+void write_request(const dovrik_api_writer_t& w, const dovrik_api_config_t& config,
+                   const dovrik_api_request_t& request) {
+  write_instructions(w, request);
+  write_input(w, request);
+  write_tools(w, request);
+  dovrik_api_write_parallel(w, config, request);
+  w.boolean("stream", !request.no_stream);
+  w.boolean("store", dovrik_is_set(request.previous_response_id));  // else the server forgets it
+  w.opt_text("previous_response_id", request.previous_response_id);
+  if (!std::isnan(request.temperature)) w.number("temperature", request.temperature);
+  w.opt_count("max_output_tokens", request.max_completion_tokens > 0 ? request.max_completion_tokens
+                                                                     : request.max_tokens);
+  write_reasoning(w, request);
+  write_text_format(w, request);
 }
 
 // --- Reply ---
@@ -249,13 +233,15 @@ int on_refusal(const json_t* event, dovrik_arena_t* arena, dovrik_api_response_t
   return 0;
 }
 
+// An item is told as it begins and again when it is done; from some servers only that has
+// arguments.
 int on_item(const json_t* event, dovrik_arena_t* arena, dovrik_api_response_t* response) {
   const json_t* item = get(event, "item");
   if (strcmp(text_of(item, "type"), "function_call") != 0) return 0;
   if (dovrik_api_tool_call_t* call = slot_of(event, arena, response)) {
     dovrik_api_copy_text(arena, &call->id, get(item, "call_id"));
     dovrik_api_copy_text(arena, &call->name, get(item, "name"));
-    dovrik_api_append_arguments(arena, call, get(item, "arguments"));
+    if (!call->arguments) dovrik_api_append_arguments(arena, call, get(item, "arguments"));
   }
   return 0;
 }
@@ -293,13 +279,14 @@ int on_failure(const json_t*, dovrik_arena_t*, dovrik_api_response_t*) {
 constexpr struct {
   std::string_view name;
   int (*handle)(const json_t* event, dovrik_arena_t* arena, dovrik_api_response_t* response);
-} kEvents[] = {
+} event_readers[] = {
     {"response.output_text.delta", on_text},
     {"response.reasoning_summary_text.delta", on_reasoning},
     {"response.reasoning_text.delta", on_reasoning},
     {"response.reasoning.delta", on_reasoning},
     {"response.refusal.delta", on_refusal},
     {"response.output_item.added", on_item},
+    {"response.output_item.done", on_item},
     {"response.function_call_arguments.delta", on_arguments},
     {"response.completed", on_completed},
     {"response.incomplete", on_incomplete},
@@ -377,7 +364,7 @@ void read_program_output(const json_t* item, dovrik_arena_t* arena, reply_t* res
 constexpr struct {
   std::string_view type;
   void (*read)(const json_t* item, dovrik_arena_t* arena, reply_t* response);
-} kItems[] = {
+} item_readers[] = {
     {"message", read_message},
     {"reasoning", read_reasoning},
     {"function_call", read_call},
@@ -390,7 +377,7 @@ constexpr struct {
 const char* finish_reason(const json_t* root, const reply_t* response) {
   const std::string_view status = dovrik_json_str(get(root, "status"), "completed");
   const bool calls = response->tool_call_count > 0;
-  if (status == "completed") return calls ? "tool_calls" : "stop";
+  if (status == "completed") return open_finish(response);
   if (status == "failed") return "error";
   if (status != "incomplete") return status.data();
   if (is_filtered(root)) return "content_filter";
@@ -407,7 +394,7 @@ int read_reply(const json_t* root, dovrik_arena_t* arena, reply_t* response) {
   }
   for (size_t i = 0; const json_t* item = dovrik_json_array_get(output, i); i++) {
     const std::string_view type = text_of(item, "type");
-    for (const auto& known : kItems)
+    for (const auto& known : item_readers)
       if (known.type == type) known.read(item, arena, response);
   }
   if (response->artifact_count == 0) response->artifacts = nullptr;
@@ -427,7 +414,7 @@ int dovrik_stream_on_responses_event(const dovrik_stream_event_t* event, dovrik_
       dovrik_json_parse(event->data, event->length, scratch, &root) != 0)
     return name == "error" ? DOVRIK_ERR_HTTP_STATUS : DOVRIK_ERR_API_PARSE;
   if (const int rc = dovrik_api_reply_error(root, nullptr, nullptr)) return rc;
-  for (const auto& known : kEvents)
+  for (const auto& known : event_readers)
     if (known.name == name) return known.handle(root, arena, response);
   return name.empty() ? DOVRIK_ERR_API_PARSE : 0;
 }
@@ -440,7 +427,7 @@ constinit const dovrik_api_dialect_t dovrik_api_responses_dialect = {
     .keep_alive = false,
     .request_id = false,
     .hands_out_whole = true,
-    .build_body = build_body,
+    .write_request = write_request,
     .add_event = dovrik_stream_on_responses_event,
     .read_reply = read_reply,
     .open_finish = open_finish,

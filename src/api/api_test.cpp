@@ -63,33 +63,35 @@ dovrik_api_request_t plain_request() {
   return request;
 }
 
-char kCallId[] = "call_1", kCallName[] = "noop", kArguments[] = R"({"a":1})", kSignature[] = "sig";
-const dovrik_api_tool_call_t kCall = {kCallId, kCallName, kArguments, 7, 0, kSignature, 0};
-const dovrik_api_part_t kParts[] = {
+char sample_call_id[] = "call_1", sample_call_name[] = "noop", sample_arguments[] = R"({"a":1})",
+     sample_signature[] = "sig";
+const dovrik_api_tool_call_t sample_call = {
+    sample_call_id, sample_call_name, sample_arguments, 7, 0, sample_signature, 0};
+const dovrik_api_part_t sample_parts[] = {
     {.kind = DOVRIK_API_PART_TEXT, .text = "look"},
     {.kind = DOVRIK_API_PART_IMAGE_URL, .url = "https://x/i.png", .detail = "low"},
     {.kind = DOVRIK_API_PART_FILE_DATA, .url = "data:application/pdf;base64,QQ=="},
     {.kind = DOVRIK_API_PART_FILE_ID, .file_id = "file-1"},
     {.kind = DOVRIK_API_PART_INPUT_AUDIO, .url = "data:audio/mpeg;base64,QUJD"},
 };
-const dovrik_api_message_t kConversation[] = {
+const dovrik_api_message_t sample_conversation[] = {
     {.role = DOVRIK_API_ROLE_SYSTEM, .content = "be brief"},
     {.role = DOVRIK_API_ROLE_DEVELOPER, .content = "be kind"},
-    {.role = DOVRIK_API_ROLE_USER, .parts = kParts, .part_count = 5},
+    {.role = DOVRIK_API_ROLE_USER, .parts = sample_parts, .part_count = 5},
     {.role = DOVRIK_API_ROLE_ASSISTANT,
      .reasoning = "hm",
      .reasoning_key = "reasoning_content",
-     .tool_calls = &kCall,
+     .tool_calls = &sample_call,
      .tool_call_count = 1},
     {.role = DOVRIK_API_ROLE_TOOL, .content = "done", .tool_call_id = "call_1"},
 };
-const dovrik_api_tool_t kTool = {"noop", nullptr, R"({"type":"object"})"};
+const dovrik_api_tool_t sample_tool = {"noop", nullptr, R"({"type":"object"})"};
 
 dovrik_api_request_t full_request() {
   dovrik_api_request_t request = {};
-  request.messages = kConversation;
-  request.message_count = std::size(kConversation);
-  request.tools = &kTool;
+  request.messages = sample_conversation;
+  request.message_count = std::size(sample_conversation);
+  request.tools = &sample_tool;
   request.tool_count = 1;
   request.max_tokens = 999;
   request.max_completion_tokens = 1024;
@@ -177,7 +179,7 @@ void bodies() {
     dovrik_api_config_t config = {};
     config.model = "m";
     config.api_mode = c.dialect == &dovrik_api_responses_dialect;
-    const char* body = c.dialect->build_body(arena, &config, c.request);
+    const char* body = dovrik_api_build_body(arena, c.dialect, &config, c.request);
     size_t size = 0;
     const int rc = dovrik_api_request_body_size(&config, c.request, arena, &size);
     dovrik_test_ok(strcmp(body, c.body) == 0 && rc == 0 && size == strlen(body), c.what);
@@ -196,8 +198,11 @@ void rejected_requests() {
     const char* key = nullptr;
     const char* base = "http://127.0.0.1:1";
   } cases[] = {
-      {"parts beside content", {.role = 1, .content = ""}, kParts[0], DOVRIK_ERR_API_MULTIPART},
-      {"parts of the assistant", {.role = 2}, kParts[0], DOVRIK_ERR_API_MULTIPART},
+      {"parts beside content",
+       {.role = 1, .content = ""},
+       sample_parts[0],
+       DOVRIK_ERR_API_MULTIPART},
+      {"parts of the assistant", {.role = 2}, sample_parts[0], DOVRIK_ERR_API_MULTIPART},
       {"a local file",
        {.role = 1},
        {.kind = 1, .url = "file:///etc/passwd"},
@@ -211,20 +216,20 @@ void rejected_requests() {
        {.role = 1},
        {.kind = 5, .text = "x", .url = "data:,"},
        DOVRIK_ERR_API_MULTIPART},
-      {"an image for a model without eyes", {.role = 1}, kParts[1], DOVRIK_ERR_API_MODALITY},
+      {"an image for a model without eyes", {.role = 1}, sample_parts[1], DOVRIK_ERR_API_MODALITY},
       {"a body beyond the limit",
        {.role = 1},
        {.kind = 0, .text = huge.c_str()},
        DOVRIK_ERR_API_BODY_TOO_LARGE},
       {"a key that would add a header",
        {.role = 1},
-       kParts[0],
+       sample_parts[0],
        DOVRIK_ERR_API_AUTH,
        "key\r\nX-Evil: 1"},
-      {"no base URL", {.role = 1}, kParts[0], DOVRIK_ERR_API_REQUEST, nullptr, "example.org"},
+      {"no base URL", {.role = 1}, sample_parts[0], DOVRIK_ERR_API_REQUEST, nullptr, "example.org"},
       {"a base URL with a blank",
        {.role = 1},
-       kParts[0],
+       sample_parts[0],
        DOVRIK_ERR_API_REQUEST,
        nullptr,
        "http://127.0.0.1:1/v 1"},
@@ -375,12 +380,12 @@ struct round_case_t {
   bool doubtful = false;  // the user learns that something may be missing
 };
 
-const char* const kHi = R"({"choices":[{"delta":{"content":"Hi"}}]})";
-const char* const kFinish = R"({"choices":[{"delta":{},"finish_reason":"stop"}]})";
-const char* const kDone = "data: [DONE]\n\n";
-const char* const kHalfCall =
+const char* const hi_event = R"({"choices":[{"delta":{"content":"Hi"}}]})";
+const char* const finish_event = R"({"choices":[{"delta":{},"finish_reason":"stop"}]})";
+const char* const done_event = "data: [DONE]\n\n";
+const char* const half_call =
     R"({"choices":[{"delta":{"content":"Let me","tool_calls":[{"index":0,"id":"a","function":{"name":"f","arguments":"{\"a\":"}}]}}]})";
-const char* const kRestOfCall =
+const char* const rest_of_call =
     R"({"choices":[{"delta":{"tool_calls":[{"index":0,"function":{"arguments":"1}"}}]},"finish_reason":"tool_calls"}]})";
 
 std::vector<round_case_t> rounds() {
@@ -392,14 +397,14 @@ std::vector<round_case_t> rounds() {
            {R"({"system_fingerprint":"fp","choices":[{"delta":{"reasoning":"hm","content":"Hi"}}]})",
             R"({"choices":[{"delta":{"content":" you","refusal":"No"}}]})",
             R"({"choices":[{"delta":{},"finish_reason":"stop"}],"usage":{"prompt_tokens":11,"completion_tokens":3,"prompt_tokens_details":{"cached_tokens":5},"completion_tokens_details":{"reasoning_tokens":2}}})",
-            kDone}))},
+            done_event}))},
        0,
        "content=Hi you reasoning=hm refusal=No print=fp finish=stop 11/3/5/2 ",
        "[hm]Hi, you,"},
       {"a last event without its end",
        0,
        true,
-       {stream_answer(std::string("data: ") + kHi)},
+       {stream_answer(std::string("data: ") + hi_event)},
        0,
        "content=Hi ",
        "Hi,",
@@ -425,41 +430,43 @@ std::vector<round_case_t> rounds() {
       {"a stream cut inside a call, then whole",
        0,
        true,
-       {broken(events({kHalfCall})), stream_answer(events({kHalfCall, kRestOfCall, kDone}))},
+       {broken(events({half_call})), stream_answer(events({half_call, rest_of_call, done_event}))},
        0,
        "content=Let me call=a name=f args={\"a\":1} finish=tool_calls ",
        "Let me,<void 6>Let me,"},
       {"a connection that breaks after the reply",
        0,
        true,
-       {broken(events({kHi, kFinish})), ""},
+       {broken(events({hi_event, finish_event})), ""},
        0,
        "content=Hi finish=stop ",
        "Hi,"},
       {"a stream that fails half-way, then whole",
        0,
        true,
-       {stream_answer(events({kHi, R"({"error":{"message":"overloaded","code":503}})"})),
-        stream_answer(events({kHi, kFinish, kDone}))},
+       {stream_answer(events({hi_event, R"({"error":{"message":"overloaded","code":503}})"})),
+        stream_answer(events({hi_event, finish_event, done_event}))},
        0,
        "content=Hi finish=stop ",
        "Hi,<void 2>Hi,"},
       {"half answers that the server owns up to, then a whole one",
        0,
        true,
-       {stream_answer(
-            events({kHi, R"({"choices":[{"delta":{},"finish_reason":"error"}]})", kDone})),
+       {stream_answer(events(
+            {hi_event, R"({"choices":[{"delta":{},"finish_reason":"error"}]})", done_event})),
+        stream_answer(events(
+            {hi_event, R"({"choices":[{"finish_reason":"insufficient_system_resource"}]})"})),
         stream_answer(
-            events({kHi, R"({"choices":[{"finish_reason":"insufficient_system_resource"}]})"})),
-        stream_answer(events({kHi, "error: {\"code\":500,\"message\":\"slot\"}\n\n", kDone})),
-        stream_answer(events({kHi, kFinish, kDone}))},
+            events({hi_event, "error: {\"code\":500,\"message\":\"slot\"}\n\n", done_event})),
+        stream_answer(events({hi_event, finish_event, done_event}))},
        0,
        "content=Hi finish=stop ",
        "Hi,<void 2>Hi,<void 2>Hi,<void 2>Hi,"},
       {"an error line that is not the server's fault",
        0,
        true,
-       {stream_answer(events({kHi, "error: {\"code\":400,\"message\":\"no\"}\n\n", kDone}))},
+       {stream_answer(
+           events({hi_event, "error: {\"code\":400,\"message\":\"no\"}\n\n", done_event}))},
        DOVRIK_ERR_API_INVALID_REQUEST,
        "content=Hi ",
        "Hi,"},
@@ -482,15 +489,49 @@ std::vector<round_case_t> rounds() {
       {"events that are nearly JSON",
        0,
        true,
-       {stream_answer(events({R"({"choices":[{"delta":{"content":"a\ud83d\ud83d\ude00\q"}}]})",
-                              "{\"choices\":[{\"delta\":{\"content\":\"\t\\\"b\"}}]}", kFinish}))},
+       {stream_answer(
+           events({R"({"choices":[{"delta":{"content":"a\ud83d\ud83d\ude00\q"}}]})",
+                   "{\"choices\":[{\"delta\":{\"content\":\"\t\\\"b\"}}]}", finish_event}))},
        0,
        "content=a\uFFFD😀\\q\t\"b finish=stop ",
        "a\uFFFD😀\\q,\t\"b,"},
+      {"characters in two halves, and halves that find no other",
+       0,
+       true,
+       {stream_answer(
+           events({R"({"choices":[{"delta":{"content":"a\ud83d"}}]})",
+                   R"({"choices":[{"delta":{"content":"\uDE00\uD83D"}}]})",
+                   R"({"choices":[{"delta":{"content":"\ude01\\ud83d\ud83d"}}]})", hi_event,
+                   R"({"choices":[{"delta":{"content":"\ud83d"},"finish_reason":"stop"}]})"}))},
+       0,
+       "content=a😀😁\\ud83d\uFFFDHi\uFFFD finish=stop ",
+       "a,😀,😁\\ud83d\uFFFD,Hi,\uFFFD,"},
+      {"calls that lost a long line or all their arguments are asked for again",
+       0,
+       true,
+       {stream_answer(events({half_call}) + "data: " + std::string(500000, 'x') + "\n\n" +
+                      events({rest_of_call})),
+        stream_answer(events(
+            {R"({"choices":[{"delta":{"tool_calls":[{"id":"a","function":{"name":"f"}}]}}]})"})),
+        stream_answer(events({hi_event, finish_event}))},
+       0,
+       "content=Hi finish=stop ",
+       "Let me,<void 6>Hi,"},
+      {"arguments that come only with the end of their call",
+       1,
+       true,
+       {stream_answer(
+           "event: response.output_item.added\ndata: {\"item\":{\"type\":\"function_call\"}}\n\n"
+           "event: response.output_item.done\ndata: {\"item\":{\"type\":\"function_call\","
+           "\"call_id\":\"a\",\"name\":\"f\",\"arguments\":\"[1]\"}}\n\n"
+           "event: response.completed\ndata: {}\n\n")},
+       0,
+       "call=a name=f args=[1] finish=tool_calls ",
+       ""},
       {"an event that is lost",
        0,
        true,
-       {stream_answer(events({kHi, "{\"choices\":[", kFinish}))},
+       {stream_answer(events({hi_event, "{\"choices\":[", finish_event}))},
        0,
        "content=Hi finish=stop ",
        "Hi,",
@@ -499,8 +540,8 @@ std::vector<round_case_t> rounds() {
       {"a call with a lost piece is asked for again",
        0,
        true,
-       {stream_answer(events({kHalfCall, "{\"choices\":[", kRestOfCall})),
-        stream_answer(events({kHi, kFinish}))},
+       {stream_answer(events({half_call, "{\"choices\":[", rest_of_call})),
+        stream_answer(events({hi_event, finish_event}))},
        0,
        "content=Hi finish=stop ",
        "Let me,<void 6>Hi,"},
@@ -511,7 +552,7 @@ std::vector<round_case_t> rounds() {
            {R"({"choices":[{"delta":{"content":[{"type":"text","text":"a"},{"type":"text","text":"b"}]}}]})",
             R"({"choices":[{"delta":{"tool_calls":[{"function":{"name":"f","arguments":{"x":1}}},{"function":{"name":"f","arguments":"{\"x\":"}}]}}]})",
             R"({"choices":[{"delta":{"tool_calls":[{"function":{"name":"f","arguments":"{}}"}},{"function":{"name":"g"}}]}}]})",
-            kFinish}))},
+            finish_event}))},
        0,
        "content=ab name=f args={\"x\":1} name=f args={\"x\":{}} name=g args={} finish=stop ",
        "ab,"},
@@ -546,7 +587,7 @@ std::vector<round_case_t> rounds() {
       {"a callback that stops",
        0,
        true,
-       {stream_answer(events({kHi, kHi, kHi, kFinish, kDone}))},
+       {stream_answer(events({hi_event, hi_event, hi_event, finish_event, done_event}))},
        DOVRIK_ERR_STREAM_ABORTED,
        "content=HiHi ",
        "Hi,Hi,",
@@ -554,7 +595,7 @@ std::vector<round_case_t> rounds() {
       {"an event beyond the limit",
        0,
        true,
-       {stream_answer(events({kHi}) + "data: " + std::string(300000, 'x') +
+       {stream_answer(events({hi_event}) + "data: " + std::string(300000, 'x') +
                       "\ndata: " + std::string(300000, 'x') + "\n\n")},
        DOVRIK_ERR_STREAM_ABORTED,
        "content=Hi ",
@@ -571,6 +612,8 @@ std::vector<round_case_t> rounds() {
            "{\"output_index\":1,\"delta\":\"{\\\"q\\\":\"}\n\n"
            "event: response.function_call_arguments.delta\ndata: "
            "{\"output_index\":1,\"delta\":\"1}\"}\n\n"
+           "event: response.output_item.done\ndata: {\"output_index\":1,\"item\":{\"type\":"
+           "\"function_call\",\"arguments\":\"{\\\"q\\\":1}\"}}\n\n"
            "event: response.output_text.delta\ndata: {\"delta\":\"Hello \"}\n\n"
            "event: response.output_text.delta\ndata: {\"delta\":\"you\"}\n\n"
            "event: response.completed\ndata: {\"response\":{\"id\":\"r1\",\"output\":[{\"type\":"
@@ -643,7 +686,7 @@ void replies(dovrik_worker_t* pool) {
 
 void kept_connections() {
   const std::string whole = dovrik_api_answer(R"({"choices":[{"message":{"content":"Hi"}}]})");
-  const std::string stream = stream_answer(events({kHi, kHi, kFinish, kDone}));
+  const std::string stream = stream_answer(events({hi_event, hi_event, finish_event, done_event}));
   const dovrik_loopback_t server([&](int fd) {
     for (std::string sent; !(sent = dovrik_loopback_request(fd)).empty();)
       dovrik_loopback_send(fd, sent.find("\"stream\":true") == sent.npos ? whole : stream);
@@ -674,7 +717,8 @@ void kept_connections() {
 void left_open(dovrik_worker_t* pool) {
   const dovrik_loopback_t server([](int fd) {
     dovrik_loopback_request(fd);
-    dovrik_loopback_send(fd, "HTTP/1.1 200 OK\r\n\r\n" + events({kHi, kFinish, kDone}));
+    dovrik_loopback_send(fd,
+                         "HTTP/1.1 200 OK\r\n\r\n" + events({hi_event, finish_event, done_event}));
     pollfd client{fd, POLLRDHUP, 0};
     while (poll(&client, 1, 100) == 0) dovrik_loopback_send(fd, ": still here\n\n");
   });
@@ -730,7 +774,7 @@ bool near(int ms, int wanted) {
 }
 
 void retries(dovrik_worker_t* pool) {
-  const std::string fine = stream_answer(events({kHi, kFinish, kDone}));
+  const std::string fine = stream_answer(events({hi_event, finish_event, done_event}));
   const std::string limited = dovrik_api_refusal("429 Too Many Requests", "{}");
   const std::string denied = dovrik_api_refusal("401 Unauthorized", "");
   const std::string failing = dovrik_api_refusal("503 Service Unavailable", "down");

@@ -60,3 +60,14 @@ struct dovrik_api_writer_t {
     if (value != 0 && !std::isnan(value)) number(key, value);
   }
 };
+
+// The object whose members `write` writes; NULL without memory.
+template <class Write>
+char* dovrik_api_make_body(dovrik_arena_t* arena, Write write) {
+  if (!arena) return nullptr;
+  const dovrik_api_writer_t w = {dovrik_json_buf_new(arena)};
+  w.open();
+  write(w);
+  w.close();
+  return dovrik_json_buf_finish(w.w);
+}

@@ -30,7 +30,7 @@ struct events_case_t {
   int dropped = 0;
 };
 
-const events_case_t kEvents[] = {
+const events_case_t raw_events[] = {
     {"line ends with and without CR", "data: hello\r\n\r\ndata:world\n\n", "|hello;|world;"},
     {"a byte order mark",
      "\xef\xbb\xbf"
@@ -57,7 +57,7 @@ const events_case_t kEvents[] = {
 };
 
 void events() {
-  for (const events_case_t& c : kEvents) {
+  for (const events_case_t& c : raw_events) {
     bool pass = true;
     for (const size_t step : {size_t{1}, size_t{7}, c.text.size()}) {  // cut anywhere
       const dovrik_arena_scope_t arena;
@@ -159,7 +159,7 @@ void long_reply() {
 }  // namespace
 
 int test_stream() {
-  dovrik_test_plan(std::size(kEvents) + 2 + 5 + 1);
+  dovrik_test_plan(std::size(raw_events) + 2 + 5 + 1);
   events();
   reset();
   accumulation();
