@@ -1,5 +1,6 @@
 #include "cli/self_update.h"
 
+#include <elf.h>
 #include <fcntl.h>
 #include <openssl/evp.h>
 #include <sys/stat.h>
@@ -127,11 +128,11 @@ bool is_signed(const std::string& message, const std::string& signature, const c
                           message.size()) == 1;
 }
 
-bool holds(const std::string& path, const std::string& content) {
-  const dovrik_file_ptr_t file(fopen(path.c_str(), "re"));
-  std::string present(content.size() + 1, '\0');
-  present.resize(file ? fread(present.data(), 1, present.size(), file.get()) : 0);
-  return present == content;
+// One key signs the releases for all processors, so a server could hand out another's.
+bool is_for_other_processor(std::string_view program, std::string_view present) {
+  constexpr size_t field = offsetof(Elf64_Ehdr, e_machine), size = sizeof(Elf64_Half);
+  return present.starts_with(elf_magic) && present.size() >= field + size &&
+         present.substr(field, size) != program.substr(field, size);
 }
 
 int complete(dovrik_fd_t file, std::string_view content) {
@@ -155,7 +156,11 @@ int replace(const std::string& url, const char* public_key, const std::string& p
   if (const int code = download(url + ".sig", &signature)) return code;
   if (!is_signed(program.bytes, signature.bytes, public_key))
     return fail(unavailable, "the signature does not fit the download; nothing was installed\n");
-  if (holds(path, program.bytes))
+  std::string present;
+  dovrik_fileio_read_text(path.c_str(), max_size, &present);
+  if (is_for_other_processor(program.bytes, present))
+    return fail(unavailable, "the download is for another processor; nothing was installed\n");
+  if (present == program.bytes)
     return dovrik_out_puts(stdout, "Already up to date (" DOVRIK_VERSION ").\n"), 0;
   if (const int code = complete(std::move(file), program.bytes)) return code;
   if (rename(temporary.c_str(), path.c_str()) != 0)

@@ -48,6 +48,7 @@ int test_self_update() {
   const signer_t signer, stranger;
   const std::string release = "\177ELF" + std::string(5000, 'r'),
                     good = answer(signer.sign(release));
+  const std::string foreign = "\177ELF" + std::string(5000, 'f');
   const struct {
     std::string program, signature;
     int code;
@@ -66,10 +67,13 @@ int test_self_update() {
            release.substr(1) + "\r\n0\r\n\r\n",
        good, 0, "Updated successfully"},
       {answer(release), good, 0, "Already up to date"},
+      {answer(foreign), answer(signer.sign(foreign)), 69, "another processor"},
   };
   dovrik_test_plan(std::size(cases) + 1);
   dovrik_test_write_file("bin/program", "old");
+  bool updated = false;
   for (const auto& c : cases) {
+    updated |= c.code == 0;
     const dovrik_loopback_t server([&](int fd) {
       dovrik_loopback_send(
           fd, dovrik_loopback_request(fd).starts_with("GET /r.sig ") ? c.signature : c.program);
@@ -81,8 +85,8 @@ int test_self_update() {
     });
     dovrik_test_ok(code == c.code && said.find(c.says) != said.npos &&
                        dovrik_test_shell("ls bin; cat bin/*", &ignored) ==
-                           "program\n" + (code ? "old" : release) &&
-                       (access("bin/program", X_OK) == 0) == (code == 0),
+                           "program\n" + (updated ? release : "old") &&
+                       (access("bin/program", X_OK) == 0) == updated,
                    c.says);
   }
   dovrik_test_ok(dovrik_cli_size_text(1023) == "1023 B" &&
