@@ -44,6 +44,12 @@ void read_records(dovrik_dns_reader_t& in, size_t count, std::vector<dovrik_dns_
 
 }  // namespace
 
+int dovrik_dns_msg_t::rcode() const {
+  for (const dovrik_dns_rr_t& rr : additional)
+    if (rr.type == DOVRIK_DNS_OPT) return int(rr.ttl >> 24) << 4 | (flags & 15);
+  return flags & 15;
+}
+
 std::string_view dovrik_dns_reader_t::bytes(size_t count) {
   if (!(ok_ = ok_ && count <= left())) return {};
   at_ += count;

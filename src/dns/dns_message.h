@@ -62,7 +62,7 @@ struct dovrik_dns_msg_t {
   std::vector<dovrik_dns_question_t> questions;
   std::vector<dovrik_dns_rr_t> answers, authority, additional;
 
-  int rcode() const { return flags & 15; }
+  int rcode() const;  // with the upper bits that an OPT record carries
   std::string_view rdata(const dovrik_dns_rr_t& rr) const {
     return std::string_view(wire).substr(rr.rdata, rr.rdlength);
   }

@@ -15,6 +15,8 @@ std::vector<std::string> script(const dovrik_dns_msg_t& query, bool) {
     return {dovrik_test_reply(query, 0, {dovrik_test_soa(7), address, dovrik_test_soa(7)})};
   if (asked.name == "long")
     return {dovrik_test_reply(query, 0, {dovrik_test_rr("long", 99, std::string(20000, 'x'))})};
+  if (asked.name == "badvers")
+    return {dovrik_test_reply(query, 0, {}, {}, {std::string("\0\0\x29\4\0\1\0\0\0\0\0", 11)})};
   if (asked.name == "none") return {dovrik_test_reply(query, 3)};
   return {dovrik_test_reply(query, query.flags, {address})};
 }
@@ -34,6 +36,7 @@ constexpr command_case_t dig_cases[] = {
          ";; <<>> a. CH MX\n;; flags: qr cd; QUERY: 1, ANSWER: 1, AUTHORITY: 0, ADDITIONAL: 0\n"),
     ours("-p $PORT a | grep -c \"SERVER: 127.0.0.1#$PORT\"", "1\n"),
     ours("-p $PORT long +short | wc -c", "60009\n"),
+    ours("-p $PORT badvers +edns +short", "", 1, "server returned an error"),
     ours("-p $PORT none", "", 0, "NXDOMAIN"),
     ours("-p $PORT @127.0.0.1 test axfr | cut -f4", "SOA\nA\nSOA\n"),
     ours("-p $PORT @127.0.0.1 cut axfr > out", "", 1, "zone transfer failed"),
