@@ -10,7 +10,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <charconv>
-#include <climits>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -22,7 +21,6 @@
 #include <vector>
 
 #include "base/arena.h"
-#include "base/clock.h"
 #include "base/io_interrupt.h"
 #include "base/random.h"
 #include "net/http_head.h"
@@ -74,15 +72,9 @@ struct request_t {
 
 // --- timeouts and failures ---
 
-timespec clock_time(int64_t ms) {
-  return {ms / 1000, ms % 1000 * 1'000'000};
-}
-
 int note_timeout(dovrik_http_conn_t* conn, int type, int result) {
-  const timespec deadline = clock_time(conn->io->deadline_ms);
-  dovrik_http_timeout_ctx_capture(&conn->timeout, conn,
-                                  type == DOVRIK_HTTP_TIMEOUT_DEADLINE ? &deadline : nullptr, type,
-                                  conn->io_timeout_ms);
+  const int elapsed_ms = type == DOVRIK_HTTP_TIMEOUT_DEADLINE ? conn->io_timeout_ms : 0;
+  conn->timeout = {type, conn->io_timeout_ms, elapsed_ms, conn->host, conn->port};
   return result;
 }
 
@@ -711,26 +703,8 @@ void dovrik_http_set_deadline(dovrik_http_conn_t* conn, int ms) {
   if (conn) conn->io->deadline_ms = dovrik_io_until(ms);
 }
 
-void dovrik_http_clear_read_timeout(dovrik_http_conn_t* conn) {
-  if (conn) conn->io->read_timeout_ms = 0;
-}
-
 dovrik_http_timeout_t* dovrik_http_timeout_ctx(dovrik_http_conn_t* conn) {
   return conn ? &conn->timeout : nullptr;
-}
-
-void dovrik_http_timeout_ctx_init(dovrik_http_timeout_t* ctx) {
-  if (ctx) *ctx = {};
-}
-
-int dovrik_http_timeout_ctx_capture(dovrik_http_timeout_t* ctx, const dovrik_http_conn_t* conn,
-                                    const timespec* deadline, int type, int configured_ms) {
-  if (!ctx) return -EINVAL;
-  const long left =
-      deadline ? std::min<long>(dovrik_deadline_remaining_ms(deadline), INT_MAX) : configured_ms;
-  *ctx = {type, configured_ms, configured_ms - static_cast<int>(left), conn ? conn->host : nullptr,
-          conn ? conn->port : uint16_t{0}};
-  return 0;
 }
 
 void dovrik_http_set_verbose(int level) {

@@ -125,16 +125,8 @@ void dovrik_http_set_tick(dovrik_http_conn_t* conn, dovrik_tick_fn tick);
 // of unknown size clears it: silence still ends the transfer.
 void dovrik_http_set_deadline(dovrik_http_conn_t* conn, int ms);
 
-// Lets the server be silent for as long as deadline, interrupt and cancel flag allow.
-void dovrik_http_clear_read_timeout(dovrik_http_conn_t* conn);
-
 // What the last timeout on the connection was; NULL for NULL.
 dovrik_http_timeout_t* dovrik_http_timeout_ctx(dovrik_http_conn_t* conn);
-void dovrik_http_timeout_ctx_init(dovrik_http_timeout_t* ctx);
-// Fills ctx; `deadline` (monotonic clock, may be NULL) tells how much of configured_ms was used.
-// 0, or -EINVAL for a NULL ctx.
-int dovrik_http_timeout_ctx_capture(dovrik_http_timeout_t* ctx, const dovrik_http_conn_t* conn,
-                                    const timespec* deadline, int type, int configured_ms);
 
 // Process-wide: 1 prints a line per request on standard error, 2 and above the exchange itself
 // with its bodies, 0 nothing.

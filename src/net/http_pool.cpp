@@ -147,10 +147,6 @@ void dovrik_http_pool_close_idle(dovrik_http_pool_t* pool) {
       if (entry.conn && !entry.in_use) drop(entry);
 }
 
-void dovrik_http_pool_flush(dovrik_http_pool_t* pool) {
-  dovrik_http_pool_close_idle(pool);
-}
-
 void dovrik_http_pool_free(dovrik_http_pool_t* pool) {
   if (!pool) return;
   dovrik_http_pool_close_idle(pool);

@@ -28,9 +28,8 @@ dovrik_http_conn_t* dovrik_http_pool_checkout(dovrik_http_pool_t* pool, const ch
                                               int* error = nullptr);
 void dovrik_http_pool_return(dovrik_http_pool_t* pool, dovrik_http_conn_t* conn);
 
-// Close every connection that is not checked out. The second accepts NULL.
+// Closes every connection that is not checked out; NULL does nothing.
 void dovrik_http_pool_close_idle(dovrik_http_pool_t* pool);
-void dovrik_http_pool_flush(dovrik_http_pool_t* pool);
 
 // Closes the idle connections too; those still checked out are closed by their holders.
 void dovrik_http_pool_free(dovrik_http_pool_t* pool);

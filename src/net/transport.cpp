@@ -77,10 +77,6 @@ void plain_close(dovrik_io_t* io) {
 
 }  // namespace
 
-int dovrik_io_rcvtimeo_ms(int socket) {
-  return timeout_ms(socket, SO_RCVTIMEO);
-}
-
 int64_t dovrik_io_until(int timeout_ms) {
   return timeout_ms > 0 ? dovrik_platform_monotonic_ms() + timeout_ms : 0;
 }

@@ -43,9 +43,6 @@ dovrik_io_t* dovrik_io_plain_new(int socket, dovrik_tick_fn tick);
 // Closes and frees the transport; NULL does nothing.
 void dovrik_io_free(dovrik_io_t* io);
 
-// The socket's receive timeout in whole milliseconds, rounded up; 0 when it has none.
-int dovrik_io_rcvtimeo_ms(int socket);
-
 // For those who build transports.
 
 // A record without operations for the socket, which becomes non-blocking. NULL without memory or
