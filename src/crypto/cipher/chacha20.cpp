@@ -1,10 +1,11 @@
 // ChaCha20 computes 4, 8 or 16 blocks at once, one in each lane of the compiler's vectors, so the
-// same text serves every processor. Poly1305 keeps its sum in two 64-bit limbs and a few bits.
+// same text serves every processor.
 #include "crypto/cipher/chacha20.h"
 
 #include <utility>
 
 #include "base/byte_order.h"
+#include "crypto/cipher/poly1305.h"
 #include "crypto/crypto_cpu.h"
 #include "crypto/secret.h"
 
@@ -36,14 +37,11 @@ ALWAYS_INLINE void riffle(const Lanes* in, Lanes* out, std::index_sequence<lane.
 }
 
 template <class Lanes>
-ALWAYS_INLINE void keystream(const uint32_t* state, Lanes (&x)[16]) {
+ALWAYS_INLINE void keystream(const Lanes (&start)[16], Lanes (&x)[16]) {
   constexpr size_t lanes = sizeof(Lanes) / 4;
-  Lanes steps = {}, other[16];
+  Lanes other[16];
 #pragma GCC unroll 16
-  for (uint32_t i = 0; i < lanes; i++) steps[i] = i;
-#pragma GCC unroll 16
-  for (int i = 0; i < 16; i++) x[i] = Lanes{} + state[i];
-  x[12] += steps;
+  for (int i = 0; i < 16; i++) x[i] = start[i];
   for (int double_round = 0; double_round < 10; double_round++) {
 #pragma GCC unroll 8
     for (int i = 0; i < 8; i++) {
@@ -57,8 +55,7 @@ ALWAYS_INLINE void keystream(const uint32_t* state, Lanes (&x)[16]) {
     }
   }
 #pragma GCC unroll 16
-  for (int i = 0; i < 16; i++) x[i] += state[i];
-  x[12] += steps;
+  for (int i = 0; i < 16; i++) x[i] += start[i];
 #pragma GCC unroll 2
   for (int i = 0; i < 2; i++) {
     riffle(x, other, std::make_index_sequence<lanes>());
@@ -67,10 +64,17 @@ ALWAYS_INLINE void keystream(const uint32_t* state, Lanes (&x)[16]) {
 }
 
 template <class Lanes>
-ALWAYS_INLINE void xor_stream(uint32_t* state, const uint8_t* in, uint8_t* out, size_t len) {
-  constexpr size_t stride = 16 * sizeof(Lanes);
+ALWAYS_INLINE void xor_stream(const uint32_t* state, const uint8_t* in, uint8_t* out, size_t len) {
+  constexpr size_t stride = 16 * sizeof(Lanes), lanes = sizeof(Lanes) / 4;
+  // Through memory: of "vector + number" g++ makes a hundred instructions before it knows the
+  // target.
+  uint32_t words[16][lanes];
+  for (uint32_t i = 0; i < 16; i++)
+    for (uint32_t lane = 0; lane < lanes; lane++) words[i][lane] = state[i] + (i == 12 ? lane : 0);
+  Lanes start[16];
+  memcpy(start, words, sizeof start);
   uint8_t last[stride];
-  for (size_t at = 0; at < len; at += stride, state[12] += stride / 64) {
+  for (size_t at = 0; at < len; at += stride, start[12] += uint32_t{lanes}) {
     const bool whole = len - at >= stride;
     if (!whole) {
       memset(last, 0, stride);
@@ -79,7 +83,7 @@ ALWAYS_INLINE void xor_stream(uint32_t* state, const uint8_t* in, uint8_t* out, 
     const uint8_t* from = whole ? in + at : last;
     uint8_t* to = whole ? out + at : last;
     Lanes x[16], data;
-    keystream(state, x);
+    keystream(start, x);
 #pragma GCC unroll 16
     for (size_t i = 0; i < 16; i++) {
       memcpy(&data, from + i * sizeof data, sizeof data);
@@ -94,13 +98,13 @@ ALWAYS_INLINE void xor_stream(uint32_t* state, const uint8_t* in, uint8_t* out, 
 using lanes8_t = uint32_t __attribute__((vector_size(32)));
 using lanes16_t = uint32_t __attribute__((vector_size(64)));
 
-__attribute__((target("avx2"))) void xor_avx2(uint32_t* state, const uint8_t* in, uint8_t* out,
-                                              size_t len) {
+__attribute__((target("avx2"))) void xor_avx2(const uint32_t* state, const uint8_t* in,
+                                              uint8_t* out, size_t len) {
   xor_stream<lanes8_t>(state, in, out, len);
 }
 
-__attribute__((target("avx512f"))) void xor_avx512(uint32_t* state, const uint8_t* in, uint8_t* out,
-                                                   size_t len) {
+__attribute__((target("avx512f"))) void xor_avx512(const uint32_t* state, const uint8_t* in,
+                                                   uint8_t* out, size_t len) {
   xor_stream<lanes16_t>(state, in, out, len);
 }
 #endif
@@ -119,60 +123,6 @@ void chacha(const uint8_t* key, const uint8_t* nonce, uint32_t counter, const ui
   xor_stream<lanes4_t>(state, in, out, len);
 }
 
-class poly1305_t {
- public:
-  explicit poly1305_t(const uint8_t* key)
-      : r0_(dovrik_load_le64(key) & 0x0ffffffc0fffffff),
-        r1_(dovrik_load_le64(key + 8) & 0x0ffffffc0ffffffc),
-        s_(load(key + 16)) {}
-
-  // A short last block is filled with zeros if `padded`, and else ends the message.
-  void add(const void* data, size_t len, bool padded) {
-    auto* p = static_cast<const uint8_t*>(data);
-    add_blocks(p, len / 16, 1);
-    if (len % 16 == 0) return;
-    uint8_t last[16] = {};
-    memcpy(last, p + len / 16 * 16, len % 16);
-    last[len % 16] = !padded;
-    add_blocks(last, 1, padded);
-  }
-
-  void finish(uint8_t* tag) const {
-    // The sum is below 2p. It reaches p = 2^130 - 5 exactly when adding 5 carries into bit 130.
-    const uint64_t reaches_p = (top_ + (low_ + 5 < low_)) >> 2;
-    const u128 result = low_ + 5 * reaches_p + s_;
-    dovrik_store_le64(tag, uint64_t(result));
-    dovrik_store_le64(tag + 8, uint64_t(result >> 64));
-  }
-
- private:
-  using u128 = unsigned __int128;
-
-  static u128 load(const uint8_t* p) {
-    return u128(dovrik_load_le64(p + 8)) << 64 | dovrik_load_le64(p);
-  }
-
-  void add_blocks(const uint8_t* p, size_t blocks, uint64_t bit_128) {
-    const uint64_t r0 = r0_, r1 = r1_, r1_folded = r1 + r1 / 4;  // r1 * 2^128 = r1 / 4 * 5 modulo p
-    u128 low = low_;
-    uint64_t top = top_;
-    for (; blocks > 0; blocks--, p += 16) {
-      top += bit_128 + __builtin_add_overflow(low, load(p), &low);
-      const uint64_t h0 = uint64_t(low), h1 = uint64_t(low >> 64);
-      const u128 d0 = u128(h0) * r0 + u128(h1) * r1_folded;
-      const u128 d1 = u128(h0) * r1 + u128(h1) * r0 + (top * r1_folded + uint64_t(d0 >> 64));
-      top = top * r0 + uint64_t(d1 >> 64);
-      low = d1 << 64 | uint64_t(d0);
-      top = top % 4 + __builtin_add_overflow(low, u128(top / 4 * 5), &low);
-    }
-    low_ = low;
-    top_ = top;
-  }
-
-  uint64_t r0_, r1_, top_ = 0;
-  u128 s_, low_ = 0;
-};
-
 bool aead_accepts(const uint8_t* key, const uint8_t* nonce, const void* aad, size_t aad_len,
                   const uint8_t* in, size_t len, const uint8_t* out, const uint8_t* tag) {
   constexpr size_t limit = 65520;
@@ -186,7 +136,7 @@ void aead_tag(const uint8_t* key, const uint8_t* nonce, const void* aad, size_t 
   chacha(key, nonce, 0, one_time_key, one_time_key, sizeof one_time_key);
   dovrik_store_le64(lengths, aad_len);
   dovrik_store_le64(lengths + 8, len);
-  poly1305_t mac(one_time_key);
+  dovrik_poly1305_t mac(one_time_key);
   mac.add(aad, aad_len, true);
   mac.add(ciphertext, len, true);
   mac.add(lengths, sizeof lengths, true);
@@ -205,7 +155,7 @@ int dovrik_chacha20_crypt(const uint8_t key[32], const uint8_t nonce[12], uint32
 
 int dovrik_poly1305_mac(const uint8_t key[32], const void* msg, size_t len, uint8_t tag[16]) {
   if (!key || !tag || (len > 0 && !msg)) return DOVRIK_ERR_CHACHA_ARG;
-  poly1305_t mac(key);
+  dovrik_poly1305_t mac(key);
   mac.add(msg, len, false);
   mac.finish(tag);
   return 0;

@@ -37,10 +37,19 @@ bool mac_is(const bytes_t& key, const bytes_t& msg, const bytes_t& expected) {
   return dovrik_poly1305_mac(key.data(), msg.data(), msg.size(), tag) == 0 && equals(tag, expected);
 }
 
+// With all bits set, every limb is as large as it gets.
+bool largest_limbs_agree() {
+  const bytes_t key(32, 0xff), msg(1040, 0xff);
+  bytes_t expected(16);
+  EVP_Q_mac(nullptr, "POLY1305", nullptr, nullptr, nullptr, &key[0], 32, &msg[0], msg.size(),
+            &expected[0], 16, nullptr);
+  return mac_is(key, msg, expected);
+}
+
 }  // namespace
 
 int test_chacha20() {
-  dovrik_test_plan(6);
+  dovrik_test_plan(7);
   dovrik_test_ok(aead_agrees(), "seal agrees with the peer; a forgery leaves the buffer alone");
 
   const bytes_t key = unhex("85d6be7857556d337f4452fe42d506a80103808afb0db2fd4abff6af4149f51b");
@@ -49,6 +58,7 @@ int test_chacha20() {
                  "a published Poly1305 tag");
   dovrik_test_ok(mac_is(bytes_t{2} + bytes_t(31), bytes_t(16, 0xff), bytes_t{3} + bytes_t(15)),
                  "a sum between p and 2^130 is reduced");
+  dovrik_test_ok(largest_limbs_agree(), "no carry is lost");
 
   bytes_t data(65536);
   uint8_t *p = data.data(), tag[16];
