@@ -46,6 +46,12 @@ int dovrik_pdf_command_parse(const dovrik_command_t& command, const char* usage,
   return operands->empty() && !operand_optional ? misuse() : -1;
 }
 
+void dovrik_pdf_command_ignore(const dovrik_command_t& command,
+                               const std::vector<const char*>& operands, size_t used) {
+  for (size_t i = used; i < operands.size(); i++)
+    command.say("ignoring extra operand '%s'", operands[i]);
+}
+
 int dovrik_pdf_command_fail(const dovrik_command_t& command, int rc, const char* format, ...) {
   char line[4352];
   va_list args;

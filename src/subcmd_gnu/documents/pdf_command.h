@@ -26,6 +26,10 @@ int dovrik_pdf_command_parse(const dovrik_command_t& command, const char* usage,
                              std::initializer_list<dovrik_pdf_option_t> options,
                              std::vector<const char*>* operands, bool operand_optional = false);
 
+// Tells the user that the operands after the first `used` play no part.
+void dovrik_pdf_command_ignore(const dovrik_command_t& command,
+                               const std::vector<const char*>& operands, size_t used);
+
 // Says the formatted line and, in a second one, the library's reason for `rc`. Returns 1.
 int dovrik_pdf_command_fail(const dovrik_command_t& command, int rc, const char* format, ...)
     __attribute__((format(printf, 3, 4)));

@@ -5,6 +5,11 @@
 
 #include "subcmd_gnu/command.h"
 
+// Whether writing `output` would destroy `input`, which may be NULL, or "-" for standard input.
+// Says so if it would.
+bool dovrik_pdf_output_clashes(const dovrik_command_t& command, const char* output,
+                               const char* input);
+
 class dovrik_pdf_output_t {
  public:
   int open(const char* path);

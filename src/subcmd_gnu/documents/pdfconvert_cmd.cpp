@@ -44,6 +44,7 @@ int check(call_t* call) {
     fputs(usage, stderr);
     return 2;
   }
+  if (dovrik_pdf_output_clashes(command, call->output, call->operands[0])) return 2;
   if (!call->options.set_mode(call->mode)) return misuse.fail("unknown mode '%s'", call->mode);
   if (!dovrik_pdf_converter_exporter(call->format))
     return misuse.fail("unknown format '%s'", call->format);

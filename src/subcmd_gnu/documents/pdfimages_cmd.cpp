@@ -85,6 +85,7 @@ int dovrik_cmd_pdfimages_main(const dovrik_cli_options_t*, int argc, char** argv
                                       &operands);
   if (code >= 0) return code;
   if (!range.check(command)) return 2;
+  dovrik_pdf_command_ignore(command, operands, 2);
   if (operands.size() > 1 && *operands[1]) call.folder = operands[1];
   if (!(call.doc = dovrik_pdf_command_open(command, operands[0], nullptr))) return 1;
   if (const int rc = dovrik_pdf_check_unlocked(call.doc.get()))

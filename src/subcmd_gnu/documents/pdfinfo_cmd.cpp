@@ -116,22 +116,28 @@ struct report_t {
     date("ModDate:", modified);
   }
 
+  static bool listed(const char* what, int rc) {
+    if (rc) command.say("the %s are left out: %s", what, dovrik_pdf_reason(rc));
+    return rc == 0;
+  }
+
   void print_lists() {
     size_t count;
-    if (dovrik_pdf_link_t * links; dovrik_pdf_links(doc, arena, &links, &count) == 0 && count) {
+    if (dovrik_pdf_link_t * links;
+        listed("links", dovrik_pdf_links(doc, arena, &links, &count)) && count) {
       out.format("Links:    %zu\n", count);
       for (size_t i = 0; i < count; i++)
         out.format("  [%zu] page %zu: %s\n", i, links[i].page, links[i].uri);
     }
     if (dovrik_pdf_outline_t * marks;
-        dovrik_pdf_outlines(doc, arena, &marks, &count) == 0 && count) {
+        listed("bookmarks", dovrik_pdf_outlines(doc, arena, &marks, &count)) && count) {
       out.format("Outlines: %zu\n", count);
       for (size_t i = 0; i < count; i++)
         out.format("  %*s[%zu] (page %d) %s\n", 2 * std::min(marks[i].level, 64), "", i,
                    marks[i].page_index, marks[i].title);
     }
     if (dovrik_pdf_form_field_t * fields;
-        dovrik_pdf_form_fields(doc, arena, &fields, &count) == 0 && count) {
+        listed("form fields", dovrik_pdf_form_fields(doc, arena, &fields, &count)) && count) {
       out.format("Form:     %zu field(s)\n", count);
       for (size_t i = 0; i < count; i++)
         out.format("  [%zu] name=%s type=%s value=%s\n", i, fields[i].name, fields[i].type,
@@ -162,7 +168,7 @@ struct report_t {
     print_file();
     print_lists();
     if (boxes) print_boxes();
-    if (size_t count; dests && dovrik_pdf_dest_count(doc, &count) == 0)
+    if (size_t count; dests && listed("destinations", dovrik_pdf_dest_count(doc, &count)))
       out.format("Named destinations: %zu\n", count);
     return command.finish(0);
   }
@@ -180,6 +186,7 @@ int dovrik_cmd_pdfinfo_main(const dovrik_cli_options_t*, int argc, char** argv, 
                                              {"-pwd", &password}},
                                             &operands);
   if (code >= 0) return code;
+  dovrik_pdf_command_ignore(command, operands, 1);
   if (!report.arena) return command.fail("out of memory");
   const dovrik_pdf_doc_ptr_t doc = dovrik_pdf_command_open(command, operands[0], password);
   report.doc = doc.get();

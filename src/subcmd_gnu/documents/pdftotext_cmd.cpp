@@ -77,6 +77,7 @@ void print_page(const call_t& call, std::string_view text) {
 int print_pages(const call_t& call) {
   const dovrik_command_t& command = call.command;
   if (!call.range.check(command)) return 2;
+  dovrik_pdf_command_ignore(command, call.operands, 1);
   const dovrik_arena_scope_t arena;
   if (!arena) return command.fail("out of memory");
   const dovrik_pdf_doc_ptr_t doc =

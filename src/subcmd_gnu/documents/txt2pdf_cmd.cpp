@@ -119,13 +119,16 @@ int dovrik_cmd_txt2pdf_main(const dovrik_cli_options_t*, int argc, char** argv, 
                                              {"-leading", &call.leading}},
                                             &call.operands, true);
   if (code >= 0) return code;
-  if (!read_geometry(&call)) return 2;
+  dovrik_pdf_command_ignore(command, call.operands, 1);
+  const char* input = call.operands.empty() ? "-" : call.operands[0];
+  if (!read_geometry(&call) || dovrik_pdf_output_clashes(command, call.output, input) ||
+      dovrik_pdf_output_clashes(command, call.output, call.font_path))
+    return 2;
 
   std::string font_bytes;
   dovrik_ttf_font_t font;
   if (const int rc = call.font_path ? read_font(call.font_path, &font_bytes, &font) : 0)
     return dovrik_pdf_command_fail(command, rc, "cannot open '%s' (rc=%d)", call.font_path, rc);
-  const char* input = call.operands.empty() ? "-" : call.operands[0];
   dovrik_buffer_t text;
   if (const int rc = read_input(input, &text))
     return dovrik_pdf_command_fail(command, rc, "cannot read input (%s)",
