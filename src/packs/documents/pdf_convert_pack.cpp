@@ -17,6 +17,8 @@
 
 namespace {
 
+constexpr size_t written_cap = size_t{1} << 30;  // of the pictures of one call
+
 int dovrik_tool_pdf_convert(const dovrik_pack_call_t& call) {
   char path[DOVRIK_PATH_CAP];
   int rc = dovrik_pdf_pack_path(call, "pdf_convert", "path", dovrik_tools_path_check_proc, path);
@@ -66,17 +68,19 @@ int save_temporarily(const char* prefix, const dovrik_pdf_image_file_t& file, st
 struct extraction_t : dovrik_pack_call_t {
   dovrik_pdf_doc_ptr_t doc = nullptr;
   std::string lines = {};
-  size_t extracted = 0;
+  size_t extracted = 0, written = 0;
 
   bool has(const char* key) const {
     const dovrik_json_t* value = dovrik_json_object_get(args, key);
     return value && value->type != DOVRIK_JSON_NULL;
   }
-  bool full() const { return lines.size() > dovrik_pdf_pack_output_cap; }
+  // A small file can show one large picture on every page, and nobody is asked before this runs.
+  bool full() const { return lines.size() > dovrik_pdf_pack_output_cap || written >= written_cap; }
 
-  int extract(const dovrik_pdf_image_ref_t& ref, std::string* path) const {
+  int extract(const dovrik_pdf_image_ref_t& ref, std::string* path) {
     dovrik_pdf_image_file_t file;
     if (const int rc = dovrik_pdf_image_extract(doc.get(), ref, flag("native"), &file)) return rc;
+    written += file.bytes.size();
     return save_temporarily(ref.kind == ref.soft_mask ? "dovrik_pdf_mask_" : "dovrik_pdf_img_",
                             file, path);
   }
@@ -131,8 +135,9 @@ int dovrik_tool_pdf_image_extract(const dovrik_pack_call_t& call) {
   }
   if (!job.full())
     return call.answer(0, "Extracted %zu image(s).\n%s", job.extracted, job.lines.c_str());
-  return dovrik_pdf_pack_answer(call, tool, std::move(job.lines), true, 0,
-                                "narrow page_index/img_index", nullptr);
+  return dovrik_pdf_pack_answer(
+      call, tool, std::move(job.lines), true, 0, "narrow page_index/img_index",
+      job.written >= written_cap ? "stopped after 1 GiB of pictures" : nullptr);
 }
 
 }  // namespace

@@ -15,6 +15,8 @@ namespace {
 using options_t = dovrik_pdf_converter_options_t;
 using document_t = dovrik_pdf_converter_document_t;
 
+constexpr size_t size_limit = size_t{256} << 20;  // of the blocks in their arena
+
 int32_t count_below(const dovrik_pdf_block_t& parent) {
   int32_t count = 0;
   for (const dovrik_pdf_block_t* block : parent.kids()) count += 1 + count_below(*block);
@@ -53,9 +55,11 @@ int dovrik_pdf_converter_convert_doc(const options_t& options, dovrik_pdf_doc_t*
 
   dovrik_pdf_vision_t vision(doc, path, options.api, options.vlm_model);
   const bool structure = options.mode == dovrik_pdf_mode_t::STRUCTURE;
-  const size_t count = dovrik_pdf_page_count(doc);
-  const size_t end = options.last_page < 1 ? count : std::min<size_t>(options.last_page, count);
-  for (size_t index = std::max(options.first_page, 1) - 1; index < end; index++) {
+  const size_t count = dovrik_pdf_page_count(doc), used_before = dovrik_arena_used(arena);
+  const size_t begin = std::max(options.first_page, 1) - 1;
+  size_t end = options.last_page < 1 ? count : std::min<size_t>(options.last_page, count);
+  if (options.max_pages > 0) end = std::min(end, begin + options.max_pages);
+  for (size_t index = begin; index < end; index++) {
     if (dovrik_is_interrupted()) return -EINTR;
     dovrik_pdf_block_t* page;
     int rc = options.uses_model()
@@ -63,6 +67,9 @@ int dovrik_pdf_converter_convert_doc(const options_t& options, dovrik_pdf_doc_t*
                  : dovrik_pdf_converter_text_blocks(doc, index, structure, arena, &page);
     if (rc || (rc = dovrik_pdf_document_add_page(document, page)))
       return dovrik_pdf_fail(rc, "page %zu: %s", index + 1, dovrik_pdf_reason(rc));
+    if (dovrik_arena_used(arena) - used_before > size_limit)
+      return dovrik_pdf_fail(DOVRIK_ERR_PDF_UNSUPPORTED,
+                             "the result is larger than 256 MiB; try fewer pages");
   }
 
   std::string note = document->page_count ? vision.note() : "the range holds no page of the file";
@@ -74,6 +81,13 @@ int dovrik_pdf_converter_convert_doc(const options_t& options, dovrik_pdf_doc_t*
   document->processing_ms = (clock() - start) * 1000.0 / CLOCKS_PER_SEC;
   *out = document;
   return 0;
+}
+
+int dovrik_pdf_converter_vlm_ocr(options_t options, dovrik_pdf_doc_t* doc, const char* path,
+                                 dovrik_arena_t* arena, document_t** out) {
+  options.force_ocr = true;
+  options.no_ocr = false;
+  return dovrik_pdf_converter_convert_doc(options, doc, path, arena, out);
 }
 
 int dovrik_pdf_converter_convert(const options_t& options, const char* path, dovrik_arena_t* arena,

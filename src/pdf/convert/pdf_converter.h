@@ -21,6 +21,7 @@ struct dovrik_pdf_converter_options_t {
   bool no_ocr = false;                       // no model, whatever else is said
   bool force_ocr = false;                    // the model, whatever the mode
   int32_t first_page = 1, last_page = 0;     // from 1; a last page of 0 is the file's last
+  int32_t max_pages = 0;                     // 0: no limit
   const char* password = nullptr;
 
   // These take "text_only", "structure", "ocr" or "vlm", and "3" or "2-5"; false for anything else.
@@ -35,7 +36,13 @@ struct dovrik_pdf_converter_options_t {
 int dovrik_pdf_converter_convert(const dovrik_pdf_converter_options_t& options, const char* path,
                                  dovrik_arena_t* arena, dovrik_pdf_converter_document_t** out);
 
-// The same for the file at `path` that is open already.
+// The same for the file at `path` that is open already. A result beyond 256 MiB is an error.
 int dovrik_pdf_converter_convert_doc(const dovrik_pdf_converter_options_t& options,
                                      dovrik_pdf_doc_t* doc, const char* path, dovrik_arena_t* arena,
                                      dovrik_pdf_converter_document_t** out);
+
+// Two names for the same with the model asked, whatever the options' mode.
+int dovrik_pdf_converter_vlm_ocr(dovrik_pdf_converter_options_t options, dovrik_pdf_doc_t* doc,
+                                 const char* path, dovrik_arena_t* arena,
+                                 dovrik_pdf_converter_document_t** out);
+inline constexpr auto dovrik_pdf_converter_hybrid_analyze = dovrik_pdf_converter_vlm_ocr;

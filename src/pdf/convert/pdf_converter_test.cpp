@@ -1,5 +1,7 @@
 #include "pdf/convert/pdf_converter.h"
 
+#include <vector>
+
 #include "base/json.h"
 #include "pdf/convert/pdf_classify.h"
 #include "pdf/convert/pdf_export.h"
@@ -31,36 +33,40 @@ bool holds(const std::string& text, std::initializer_list<const char*> parts) {
   return true;
 }
 
-const struct {
+struct case_t {
   const char* what;
   std::string content;
   const char* markdown;
-} cases[] = {
-    {"spans join to lines and lines to paragraphs, and two indents are no table",
-     at(90, 700, "one") + at(110, 700, "two") + at(72, 688, "well-known") + at(72, 676, "<b>") +
-         at(72, 650, "next"),
-     "one two\nwell\\-known\n\\<b>\n\n\nnext\n\n\n"},
-    {"each marker starts an item and is written once",
-     at(72, 700, "Do:") + at(72, 688, "\\225") + at(100, 688, "this") + at(100, 676, "too") +
-         at(72, 664, "\\225") + at(100, 664, "that") + at(72, 652, "12. count") +
-         at(72, 620, "-v is none"),
-     "Do:\n\n\n  - this\n    too\n  - that\n  12. count\n\n\\-v is none\n\n\n"},
-    {"a table stands in place of its lines, with its columns from the left",
-     at(72, 730, "Before") + at(200, 700, "Age") + at(300, 700, "City") + at(72, 688, "Al|ice") +
-         at(200, 688, "30") + at(300, 688, "New") + at(300, 676, "York") + at(72, 640, "After"),
-     "Before\n\n\n|         | Age | City     |\n|--------|----|---------|\n"
-     "| Al\\|ice | 30  | New York |\n\nAfter\n\n\n"},
-    {"code keeps its indentation and stays inside its fence",
-     at(72, 700, "def f:   ```", "/F2 10") + at(84, 688, "- x    ```", "/F2 10"),
-     "````python\ndef f:   ```\n  - x    ```\n````\n"},
-    {"headings go by their size", at(260, 700, "A title", "/F1 24") + at(72, 600, "USAGE"),
-     "# A title\n\n### USAGE\n\n"},
-    {"a centred formula is an equation, centred words are not",
-     at(285, 400, "a = b + 1") + at(270, 300, "well-known words"),
-     "\n$$a = b + 1$$\n\nwell\\-known words\n\n\n"},
 };
 
-void check_exports(dovrik_arena_t* arena) {
+std::vector<case_t> make_cases() {
+  return {
+      {"spans join to lines and lines to paragraphs, and two indents are no table",
+       at(90, 700, "one") + at(110, 700, "two") + at(72, 688, "well-known") + at(72, 676, "<b>") +
+           at(72, 650, "next"),
+       "one two\nwell\\-known\n\\<b>\n\n\nnext\n\n\n"},
+      {"each marker starts an item and is written once",
+       at(72, 700, "Do:") + at(72, 688, "\\225") + at(100, 688, "this") + at(100, 676, "too") +
+           at(72, 664, "\\225") + at(100, 664, "that") + at(72, 652, "12. count") +
+           at(72, 620, "-v is none"),
+       "Do:\n\n\n  - this\n    too\n  - that\n  12. count\n\n\\-v is none\n\n\n"},
+      {"a table stands in place of its lines, with its columns from the left",
+       at(72, 730, "Before") + at(200, 700, "Age") + at(300, 700, "City") + at(72, 688, "Al|ice") +
+           at(200, 688, "30") + at(300, 688, "New") + at(300, 676, "York") + at(72, 640, "After"),
+       "Before\n\n\n|         | Age | City     |\n|--------|----|---------|\n"
+       "| Al\\|ice | 30  | New York |\n\nAfter\n\n\n"},
+      {"code keeps its indentation and stays inside its fence",
+       at(72, 700, "def f:   ```", "/F2 10") + at(84, 688, "- x    ```", "/F2 10"),
+       "````python\ndef f:   ```\n  - x    ```\n````\n"},
+      {"headings go by their size", at(260, 700, "A title", "/F1 24") + at(72, 600, "USAGE"),
+       "# A title\n\n### USAGE\n\n"},
+      {"a centred formula is an equation, centred words are not",
+       at(285, 400, "a = b + 1") + at(270, 300, "well-known words"),
+       "\n$$a = b + 1$$\n\nwell\\-known words\n\n\n"},
+  };
+}
+
+void check_exports(const std::vector<case_t>& cases, dovrik_arena_t* arena) {
   const document_t* list = convert(cases[1].content, arena);
   const std::string html = dovrik_pdf_converter_export_html(*list);
   dovrik_test_ok(holds(html, {"<ul>\n<li>this\ntoo</li>\n<li>that</li>\n", ">12. count"}) &&
@@ -100,6 +106,7 @@ void check_utilities(dovrik_arena_t* arena) {
 }  // namespace
 
 int test_pdf_converter() {
+  const std::vector<case_t> cases = make_cases();
   dovrik_test_plan(std::size(cases) + 6);
   const dovrik_arena_scope_t arena;
   for (const auto& c : cases)
@@ -107,7 +114,7 @@ int test_pdf_converter() {
         dovrik_pdf_test_is(dovrik_pdf_converter_export_markdown(*convert(c.content, arena)),
                            c.markdown),
         c.what);
-  check_exports(arena);
+  check_exports(cases, arena);
   check_utilities(arena);
   return dovrik_test_done();
 }

@@ -60,10 +60,21 @@ std::string regions(const char* content) {
   return all;
 }
 
+bool first_page_without_a_model(const std::string& bytes) {
+  const dovrik_arena_scope_t arena;
+  dovrik_pdf_doc_t* doc;
+  dovrik_pdf_open_memory(bytes, nullptr, &doc);
+  const dovrik_pdf_doc_ptr_t owner(doc);
+  dovrik_pdf_converter_document_t* document;
+  return dovrik_pdf_converter_hybrid_analyze({.max_pages = 1}, doc, "", arena, &document) == 0 &&
+         document->page_count == 1 && document->note &&
+         std::string_view(document->note).ends_with("no model is configured");
+}
+
 }  // namespace
 
 int test_pdf_scenarios() {
-  dovrik_test_plan(8);
+  dovrik_test_plan(9);
   dovrik_pdf_test_file_t text, scan("");
   text.add(2, "/Kids[3 0 R 3 0 R]/MediaBox[0 0 72 72]");
   scan.add(2, "/MediaBox[0 0 72 72]");
@@ -87,6 +98,8 @@ int test_pdf_scenarios() {
       "a scan that nobody reads is an error");
   got = run("text.pdf", {{blocks}}, "json", {.mode = dovrik_pdf_mode_t::VLM, .no_ocr = true});
   dovrik_test_ok(got.has("Hello") && got.requests.empty(), "no_ocr keeps the model out");
+  dovrik_test_ok(first_page_without_a_model(text.bytes()),
+                 "without a model the text layer serves, up to max_pages");
 
   dovrik_test_ok(
       regions("BT/F1 10 Tf 72 50 Td(foot)Tj 0 438 Td(two)Tj 0 12 Td(one)Tj 0 250 Td(head)Tj ET") ==

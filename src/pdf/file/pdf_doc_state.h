@@ -60,7 +60,7 @@ struct dovrik_pdf_doc_t {
   std::unordered_map<int32_t, dovrik_pdf_object_stream_t> object_streams;
   std::vector<int32_t> recent_streams;  // those that may be dropped, oldest first
   int loading_depth = 0;                // of object streams that need one another
-  uint64_t spent = 0;
+  uint64_t spent = 0, worked = 0;
 
   std::shared_ptr<dovrik_pdf_text_cache_t> text_cache;
   size_t pages_read = 0;  // for their text
@@ -75,6 +75,11 @@ int dovrik_pdf_read_range(dovrik_pdf_doc_t* doc, int64_t offset, size_t len, std
 // Counts bytes of structure (cross-reference, objects, fonts) that were read or kept. They may
 // overlap or inflate without end, so their sum has a limit: DOVRIK_ERR_PDF_UNSUPPORTED.
 int dovrik_pdf_spend(dovrik_pdf_doc_t* doc, size_t bytes);
+
+// Counts work, in units of about one byte of content that is run. Pages can share one huge stream
+// or dictionary, and be many: so this sum too has a limit that grows with the file. Beyond it every
+// call is DOVRIK_ERR_PDF_UNSUPPORTED, and no value resolves.
+int dovrik_pdf_work(dovrik_pdf_doc_t* doc, size_t units);
 
 // Moves the text of a value into the document; a failed value when there is no room.
 dovrik_pdf_value_t dovrik_pdf_keep(dovrik_pdf_doc_t* doc, dovrik_pdf_value_t value);

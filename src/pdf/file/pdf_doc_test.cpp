@@ -86,6 +86,8 @@ void check_files() {
              {7, "[/ASCIIHexDecode]"}}),
        "A\n"},
       {"no length", with({{4, "<<>>stream\n(endobj)'\nendstream"}}), "endobj\n"},
+      {"too short a length", with({{4, "<</Length 6>>stream\n(one )Tj(two)Tj\nendstream"}}),
+       "one two\n"},
       {"a length beyond the file", with({{4, "<</Length 9999>>stream\n"}}), "!-1155"},
       {"ASCII85", with({{4, stream("z-qIocCi:aM+9~>", "/Filter/ASCII85Decode")}}), "Hello\n"},
       {"damaged Flate", with({{4, stream("x\x9c\xff\xff\xff", "/Filter/FlateDecode")}}), "!-1153"},
@@ -143,13 +145,26 @@ void check_bomb() {
       "the limit holds while inflating");
 }
 
+// Each page is within its limits; all together are not.
+void check_shared_work() {
+  std::string kids;
+  for (int i = 0; i < 2000; i++) kids += "3 0 R ";
+  const std::string bytes =
+      with({{2, "<</Kids[" + kids + "]>>"},
+            {4, stream(deflated("%" + std::string(1 << 20, 'x')), "/Filter/FlateDecode")}});
+  dovrik_test_ok(
+      dovrik_pdf_test_is(dovrik_pdf_test_text(bytes), "!-1156: the file asks for too much work"),
+      "pages that share a large stream meet a limit");
+}
+
 }  // namespace
 
 int test_pdf_doc() {
-  dovrik_test_plan(29);
+  dovrik_test_plan(31);
   check_files();
   check_inheritance();
   check_bomb();
+  check_shared_work();
   const dovrik_arena_scope_t arena;
   dovrik_pdf_doc_t* doc;
   dovrik_test_ok(dovrik_pdf_open("missing.pdf", arena, &doc) == -ENOENT && !doc &&

@@ -44,8 +44,9 @@ class list_t {
            !dovrik_is_interrupted();
   }
 
-  int finish(record_t** out, size_t* count) const {
+  int finish(dovrik_pdf_doc_t* doc, record_t** out, size_t* count) const {
     if (dovrik_is_interrupted()) return -EINTR;
+    if (const int rc = dovrik_pdf_work(doc, 0)) return rc;
     record_t* array = dovrik_arena_array<record_t>(arena_, records_.size());
     if (failed_ || (!array && !records_.empty())) return -ENOMEM;
     std::copy(records_.begin(), records_.end(), array);
@@ -213,13 +214,12 @@ int dovrik_pdf_links(dovrik_pdf_doc_t* doc, dovrik_arena_t* arena, dovrik_pdf_li
     dovrik_pdf_items_t items(dovrik_pdf_dict_get(doc, doc->pages[page].page, "Annots"));
     while (list.wants_more() && items.next(&annotation)) {
       annotation = dovrik_pdf_resolve(doc, annotation);
-      // All pages may share one long array.
-      if (const int rc = dovrik_pdf_spend(doc, annotation.text.size() + 16)) return rc;
+      if (const int rc = dovrik_pdf_work(doc, 16)) return rc;
       if (const auto uri = link_target(doc, annotation); uri.is_string())
         list.add({list.keep(dovrik_pdf_bytes_to_text(dovrik_pdf_string(doc, uri))), page});
     }
   }
-  return list.finish(out, count);
+  return list.finish(doc, out, count);
 }
 
 int dovrik_pdf_outlines(dovrik_pdf_doc_t* doc, dovrik_arena_t* arena, dovrik_pdf_outline_t** out,
@@ -239,8 +239,6 @@ int dovrik_pdf_outlines(dovrik_pdf_doc_t* doc, dovrik_arena_t* arena, dovrik_pdf
     const int32_t level = stack.back().second;
     stack.pop_back();
     if (!item.is_dict() || !visited.first_time(item)) continue;
-    // Items written in place are scanned once for each level above them.
-    if (const int rc = dovrik_pdf_spend(doc, item.text.size())) return rc;
     if (const auto title = dovrik_pdf_dict_get(doc, item, "Title"); title.is_string()) {
       value_t target;
       dovrik_pdf_items_t(dovrik_pdf_dict_get(doc, item, "Dest")).next(&target);
@@ -251,7 +249,7 @@ int dovrik_pdf_outlines(dovrik_pdf_doc_t* doc, dovrik_arena_t* arena, dovrik_pdf
     stack.emplace_back(dovrik_pdf_dict_find(item, "Next"), level);
     stack.emplace_back(dovrik_pdf_dict_find(item, "First"), level + 1);
   }
-  return list.finish(out, count);
+  return list.finish(doc, out, count);
 }
 
 int dovrik_pdf_form_fields(dovrik_pdf_doc_t* doc, dovrik_arena_t* arena,
@@ -260,7 +258,7 @@ int dovrik_pdf_form_fields(dovrik_pdf_doc_t* doc, dovrik_arena_t* arena,
   field_walk_t walk = {doc, list_t<dovrik_pdf_form_field_t>(arena)};
   const auto form = dovrik_pdf_dict_get(doc, doc->catalog, "AcroForm");
   walk.visit(dovrik_pdf_dict_get(doc, form, "Fields"), "", "", 0);
-  return walk.list.finish(out, count);
+  return walk.list.finish(doc, out, count);
 }
 
 int dovrik_pdf_dest_count(dovrik_pdf_doc_t* doc, size_t* count) {
@@ -274,7 +272,6 @@ int dovrik_pdf_dest_count(dovrik_pdf_doc_t* doc, size_t* count) {
     const value_t node = dovrik_pdf_resolve(doc, stack.back());
     stack.pop_back();
     if (!visited.first_time(node)) continue;
-    if (const int rc = dovrik_pdf_spend(doc, node.text.size())) return rc;
     if (const auto pairs = dovrik_pdf_dict_get(doc, node, "Names"); visited.first_time(pairs))
       total += element_count(pairs) / 2;
     const auto kids = dovrik_pdf_dict_get(doc, node, "Kids");
@@ -282,6 +279,7 @@ int dovrik_pdf_dest_count(dovrik_pdf_doc_t* doc, size_t* count) {
     value_t kid;
     for (dovrik_pdf_items_t items(kids); items.next(&kid);) stack.push_back(kid);
   }
+  if (const int rc = dovrik_pdf_work(doc, 0)) return rc;
   *count = total;
   return 0;
 }

@@ -3,7 +3,8 @@
 //
 // Results live in the caller's arena. Texts are valid UTF-8 without control characters but tab and
 // line feed, and "" when absent. What can't be loaded is left out; a list ends at 100,000 records.
-// Errors are -22, -12, -4 and, where said, DOVRIK_ERR_PDF_ENCRYPTED for a locked document.
+// Errors are -22, -12, -4, DOVRIK_ERR_PDF_UNSUPPORTED for a list that asks for absurdly much work
+// and, where said, DOVRIK_ERR_PDF_ENCRYPTED for a locked document.
 #pragma once
 
 #include "pdf/file/pdf_doc.h"

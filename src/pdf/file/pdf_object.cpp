@@ -145,6 +145,13 @@ int dovrik_pdf_spend(dovrik_pdf_doc_t* doc, size_t bytes) {
                          "the file's objects are too large for its size");
 }
 
+int dovrik_pdf_work(dovrik_pdf_doc_t* doc, size_t units) {
+  doc->worked += units;
+  if (doc->worked <= (uint64_t{512} << 20) + 128 * static_cast<uint64_t>(doc->file_size)) return 0;
+  return dovrik_pdf_fail(DOVRIK_ERR_PDF_UNSUPPORTED,
+                         "the file asks for too much work for its size; try fewer pages");
+}
+
 dovrik_pdf_value_t dovrik_pdf_keep(dovrik_pdf_doc_t* doc, dovrik_pdf_value_t value) {
   auto* copy = static_cast<char*>(dovrik_arena_push(doc->texts, value.text.size() + 1));
   if (!copy) return dovrik_pdf_failed(-ENOMEM);
@@ -196,7 +203,9 @@ dovrik_pdf_value_t dovrik_pdf_resolve(dovrik_pdf_doc_t* doc, const dovrik_pdf_va
           dovrik_pdf_fail(DOVRIK_ERR_PDF_OBJECT, "object %d refers to itself", number));
     value = dovrik_pdf_get_object(doc, number);
   }
-  return value;
+  // Whoever asks for a value is about to scan its text.
+  const int rc = dovrik_pdf_work(doc, 1 + value.text.size() / 2);
+  return rc ? dovrik_pdf_failed(rc) : value;
 }
 
 dovrik_pdf_value_t dovrik_pdf_dict_get(dovrik_pdf_doc_t* doc, const dovrik_pdf_value_t& dict,

@@ -49,7 +49,7 @@ struct tree_walk_t {
       if (!kid.is_ref() && !kid.is_dict()) continue;
       const auto dict = dovrik_pdf_resolve(doc, kid);
       if (dict.error == -EINTR || dict.error == -ENOMEM) return dict.error;
-      if (const int rc = dovrik_pdf_spend(doc, dict.text.size())) return rc;
+      if (const int rc = dovrik_pdf_work(doc, 0)) return rc;
       if (has_kids(dict)) {
         if (const int rc = visit(dict, values, depth + 1)) return rc;
       } else if (doc->pages.size() == page_limit) {

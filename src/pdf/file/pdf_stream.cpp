@@ -11,6 +11,10 @@
 
 namespace {
 
+// For dovrik_pdf_work: what it is to fetch a stream, and how many bytes are copied or inflated in a
+// unit.
+constexpr size_t fetch_work = 128, bytes_per_work = 8;
+
 int too_large() {
   return dovrik_pdf_fail(DOVRIK_ERR_PDF_UNSUPPORTED, "a stream is larger than 256 MiB");
 }
@@ -111,10 +115,15 @@ int undo_predictor(dovrik_pdf_doc_t* doc, const dovrik_pdf_value_t& parms, std::
   return undo_png_rows((columns * colors * bits + 7) / 8, (colors * bits + 7) / 8, data);
 }
 
-// For a stream that doesn't say how long it is.
+int fetch(dovrik_pdf_doc_t* doc, int64_t offset, size_t len, std::string* out) {
+  const int rc = dovrik_pdf_read_range(doc, offset, len, out);
+  return rc ? rc : dovrik_pdf_work(doc, fetch_work + out->size() / bytes_per_work);
+}
+
+// For a stream that doesn't say how long it is, or says it wrongly.
 int read_to_endstream(dovrik_pdf_doc_t* doc, int64_t offset, std::string* out) {
   for (size_t len = 4096; len <= dovrik_pdf_stream_limit; len *= 4) {
-    if (const int rc = dovrik_pdf_read_range(doc, offset, len, out)) return rc;
+    if (const int rc = fetch(doc, offset, len, out)) return rc;
     const size_t end = out->find("endstream");
     if (end == out->npos && out->size() == len) continue;
     if (end == out->npos) return dovrik_pdf_fail(DOVRIK_ERR_PDF_TRUNCATED, "a stream has no end");
@@ -126,13 +135,23 @@ int read_to_endstream(dovrik_pdf_doc_t* doc, int64_t offset, std::string* out) {
   return too_large();
 }
 
+int read_to_length(dovrik_pdf_doc_t* doc, int64_t offset, size_t length, std::string* out) {
+  if (const int rc = fetch(doc, offset, length + 32, out)) return rc;
+  std::string_view after = std::string_view(*out).substr(length);
+  dovrik_pdf_skip_space(&after);
+  if (!after.starts_with("endstream") && !after.starts_with("endobj"))
+    return read_to_endstream(doc, offset, out);
+  out->resize(length);
+  return 0;
+}
+
 int read_stored(dovrik_pdf_doc_t* doc, const dovrik_pdf_loaded_t& stream, std::string* out) {
   const int64_t length = dovrik_pdf_dict_get_int(doc, stream.value, "Length");
   if (length > static_cast<int64_t>(dovrik_pdf_stream_limit)) return too_large();
   if (length > doc->file_size - stream.stream_offset)
     return dovrik_pdf_fail(DOVRIK_ERR_PDF_TRUNCATED, "the file ends inside stream %d",
                            stream.value.object);
-  const int rc = length > 0 ? dovrik_pdf_read_range(doc, stream.stream_offset, length, out)
+  const int rc = length > 0 ? read_to_length(doc, stream.stream_offset, length, out)
                             : read_to_endstream(doc, stream.stream_offset, out);
   if (rc || !doc->encrypted) return rc;
   return dovrik_pdf_crypt_decrypt(doc, stream.value.object, dovrik_pdf_sealed_t::stream, out);
@@ -180,8 +199,9 @@ int dovrik_pdf_unfilter(dovrik_pdf_doc_t* doc, std::string_view filter,
     rc = dovrik_pdf_fail(DOVRIK_ERR_PDF_UNSUPPORTED, "filter %s is not supported",
                          std::string(filter).c_str());
   }
-  // Work that yields nothing is counted, or a file could ask for it over and over.
-  if (rc || plain.size() < data->size() / 4) doc->spent += data->size() + plain.size();
+  if (const int over =
+          dovrik_pdf_work(doc, fetch_work + data->size() + plain.size() / bytes_per_work))
+    return over;
   if (rc == 0) *data = std::move(plain);
   return rc;
 }

@@ -5,6 +5,7 @@
 
 #include "base/io_interrupt.h"
 #include "pdf/file/pdf_content.h"
+#include "pdf/file/pdf_doc_state.h"
 #include "pdf/file/pdf_object.h"
 #include "pdf/file/pdf_page.h"
 #include "pdf/file/pdf_stream.h"
@@ -42,6 +43,7 @@ struct lister_t {
   // Returns the names that it draws.
   std::set<std::string> scan(std::string_view bytes, const value_t& resources) {
     std::set<std::string> drawn;
+    if (fails(dovrik_pdf_work(doc, bytes.size()))) return drawn;
     dovrik_pdf_content_t content(bytes);
     while (content.next()) {
       if (content.op == "Do" && content.count) drawn.insert(dovrik_pdf_name(content.operands[0]));
@@ -100,5 +102,5 @@ int dovrik_pdf_page_image_list(dovrik_pdf_doc_t* doc, size_t page_index, std::ve
   lister.walk(page.dict, page.resources, unread ? nullptr : &content, 0);
   *out = std::move(lister.named);
   std::move(lister.in_content.begin(), lister.in_content.end(), std::back_inserter(*out));
-  return lister.error;
+  return lister.error ? lister.error : dovrik_pdf_work(doc, 0);
 }

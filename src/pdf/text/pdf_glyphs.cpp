@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <cmath>
+#include <unordered_set>
 
 #include "base/io_interrupt.h"
 #include "pdf/file/pdf_content.h"
@@ -23,6 +24,7 @@ struct dovrik_pdf_text_cache_t {
   std::unordered_map<const char*, resources_t> resources;
   std::unordered_map<const char*, names_t> names;
   std::unordered_map<const char*, dovrik_pdf_font_t> fonts;
+  std::unordered_set<const char*> silent;  // forms that neither show text nor call a form; pictures
   dovrik_pdf_font_t no_font;
 };
 
@@ -37,7 +39,7 @@ constexpr size_t saved_state_limit = 4096;
 constexpr size_t cached_font_limit = 512, cached_resource_limit = 256;
 
 // The limits of one page. Work counts the bytes of each form that runs once more, and each call.
-constexpr size_t work_limit = size_t{32} << 20, call_work = 32;
+constexpr size_t work_limit = size_t{32} << 20, call_work = 32, glyph_work = 4;
 constexpr size_t text_limit = size_t{16} << 20;
 
 struct matrix_t {
@@ -73,7 +75,6 @@ struct form_t {
   std::string content;
   matrix_t matrix;
   value_t resources;
-  bool silent = false;  // it neither shows text nor calls a form; so is what is no form
 };
 
 // What all content of one page shares.
@@ -115,8 +116,6 @@ struct page_run_t {
   }
 
   int load_form(const value_t& dict, form_t* form) {
-    form->silent = !dovrik_pdf_dict_get(doc, dict, "Subtype").is_name("Form");
-    if (form->silent) return 0;
     if (const int rc = dovrik_pdf_get_stream(doc, dict, &form->content)) return rc;
     if ((form_bytes += form->content.size()) > dovrik_pdf_stream_limit)
       return dovrik_pdf_fail(DOVRIK_ERR_PDF_UNSUPPORTED, "a page has more than 256 MiB of forms");
@@ -137,9 +136,15 @@ class interpreter_t {
  public:
   interpreter_t(page_run_t& page, std::string_view content, const resources_t& resources,
                 const state_t& state, int depth)
-      : page_(page), content_(content), resources_(resources), state_(state), depth_(depth) {}
+      : page_(page),
+        content_(content),
+        length_(content.size()),
+        resources_(resources),
+        state_(state),
+        depth_(depth) {}
 
   int run() {
+    if (const int rc = dovrik_pdf_work(page_.doc, call_work + length_)) return rc;
     while (content_.next()) {
       if (page_.steps++ % 4096 == 0 && dovrik_is_interrupted()) return -EINTR;
       if (const int rc = step()) return rc;
@@ -233,12 +238,17 @@ class interpreter_t {
     silent_ = false;
     const auto entry = resources_.objects->find(dovrik_pdf_name(operand(0)));
     if (entry == resources_.objects->end() || depth_ == form_depth_limit) return 0;
-    const value_t dict = dovrik_pdf_resolve(page_.doc, entry->second.value);
-    if (dict.error) return dict.error;
+    value_t dict = entry->second.value;
+    if (dict.is_ref() && (dict = dovrik_pdf_resolve(page_.doc, dict)).error) return dict.error;
+    entry->second.value = dict;
+    if (page_.cache.silent.contains(dict.text.data())) return 0;
     const auto [known, is_new] = page_.forms.try_emplace(dict.text.data());
+    if (is_new && !dovrik_pdf_dict_get(page_.doc, dict, "Subtype").is_name("Form")) {
+      page_.cache.silent.insert(dict.text.data());
+      return 0;
+    }
     form_t& form = known->second;
     if (const int rc = is_new ? page_.load_form(dict, &form) : 0) return rc;
-    if (form.silent) return 0;
     if ((page_.work += call_work + (is_new ? 0 : form.content.size())) > work_limit)
       return dovrik_pdf_fail(DOVRIK_ERR_PDF_UNSUPPORTED,
                              "the forms of a page call each other too often");
@@ -250,7 +260,7 @@ class interpreter_t {
     state.matrix = form.matrix.then(state_.matrix);
     interpreter_t inner(page_, form.content, resources, state, depth_ + 1);
     const int rc = inner.run();
-    form.silent = inner.silent();
+    if (rc == 0 && inner.silent()) page_.cache.silent.insert(dict.text.data());
     return rc;
   }
 
@@ -327,6 +337,7 @@ class interpreter_t {
 
   page_run_t& page_;
   dovrik_pdf_content_t content_;
+  size_t length_;
   resources_t resources_;
   state_t state_;
   int depth_;
@@ -360,5 +371,6 @@ int dovrik_pdf_page_glyphs(dovrik_pdf_doc_t* doc, size_t page_index,
   resources_t resources;
   if ((rc = run.index_resources(page.resources, &resources))) return rc;
   doc->pages_read++;
-  return interpreter_t(run, content, resources, {page_matrix(page), &run.cache.no_font}, 0).run();
+  rc = interpreter_t(run, content, resources, {page_matrix(page), &run.cache.no_font}, 0).run();
+  return rc ? rc : dovrik_pdf_work(doc, glyph_work * run.text_bytes);
 }

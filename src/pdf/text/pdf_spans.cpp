@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr size_t span_limit = 1 << 20;
+constexpr size_t span_limit = 1 << 20, span_work = 128;
 
 // Glyphs to spans. Spaces are never glyphs of a span: they wait, and the next gap judges them.
 class span_builder_t final : public dovrik_pdf_glyph_sink_t {
@@ -29,6 +29,8 @@ class span_builder_t final : public dovrik_pdf_glyph_sink_t {
     text_ += glyph.character->text;
     spaces_ = 0;
   }
+
+  size_t count() const { return spans_.size(); }
 
   int finish(dovrik_pdf_span_t** out, size_t* count) {
     close();
@@ -103,7 +105,8 @@ int dovrik_pdf_page_spans(dovrik_pdf_doc_t* doc, size_t page_index, dovrik_arena
   *out_spans = nullptr;
   *out_count = 0;
   span_builder_t builder(arena);
-  const int rc = dovrik_pdf_page_glyphs(doc, page_index, &builder);
+  int rc = dovrik_pdf_page_glyphs(doc, page_index, &builder);
+  if (rc == 0) rc = dovrik_pdf_work(doc, span_work * builder.count());
   return rc ? rc : builder.finish(out_spans, out_count);
 }
 
