@@ -8,35 +8,59 @@
 
 namespace {
 
-// The text with ".0" behind every integer that does not fit 64 bits. Schemas are full of
-// "maximum":18446744073709551615, and one such number must not cost the whole message.
-std::string with_wide_integers_as_reals(std::string_view text) {
+// The code unit of the "\uXXXX" that the text begins with, or -1.
+int escaped_unit(std::string_view text) {
+  if (text.size() < 6 || !text.starts_with("\\u")) return -1;
+  uint16_t unit = 0;
+  return std::from_chars(&text[2], text.data() + 6, unit, 16).ptr == text.data() + 6 ? unit : -1;
+}
+
+// Copies the escape that the text begins with and returns its length.
+size_t copy_escape(std::string_view text, std::string* out) {
+  const int half = escaped_unit(text) & ~0x3FF;
+  const bool is_pair = half == 0xD800 && (escaped_unit(text.substr(6)) & ~0x3FF) == 0xDC00;
+  const bool is_lone = !is_pair && (half == 0xD800 || half == 0xDC00);
+  const size_t length = is_pair ? 12 : is_lone ? 6 : 2;
+  out->append(is_lone ? "\\uFFFD" : text.substr(0, length));
+  return length;
+}
+
+// The same for a number.
+size_t copy_number(std::string_view text, std::string* out) {
+  text = text.substr(0, text.find_first_not_of("0123456789+-.eE"));
+  int64_t value;
+  const auto [end, error] = std::from_chars(text.begin(), text.end(), value);
+  out->append(text).append(error == std::errc::result_out_of_range && end == text.end() ? ".0"
+                                                                                        : "");
+  return text.size();
+}
+
+// Servers write JSON that our parser refuses: "maximum":18446744073709551615 in a schema, and half
+// a surrogate pair where they have cut a text. Neither may cost the whole message, so the one
+// becomes a real number and the other U+FFFD.
+std::string mended(std::string_view text) {
   std::string out;
-  size_t copied = 0;
-  for (size_t at = 0; (at = text.find_first_of("\"-0123456789", at)) != text.npos;) {
-    if (text[at] == '"') {
-      for (at++; at < text.size() && text[at] != '"';) at += text[at] == '\\' ? 2 : 1;
-      at++;
-      continue;
-    }
-    const size_t end = std::min(text.find_first_not_of("0123456789+-.eE", at), text.size());
-    int64_t value;
-    const auto [stop, error] = std::from_chars(text.data() + at, text.data() + end, value);
-    if (error == std::errc::result_out_of_range && stop == text.data() + end) {
-      out.append(text.substr(copied, end - copied)).append(".0");
-      copied = end;
-    }
-    at = end;
+  for (bool in_string = false; !text.empty();) {
+    const char c = text[0];
+    size_t length = 1;
+    in_string ^= c == '"';
+    if (c == '\\')
+      length = copy_escape(text, &out);
+    else if (!in_string && (c == '-' || (c >= '0' && c <= '9')))
+      length = copy_number(text, &out);
+    else
+      out += c;
+    text.remove_prefix(std::min(length, text.size()));
   }
-  return out.append(text.substr(copied));
+  return out;
 }
 
 bool parse_json(std::string_view text, dovrik_arena_t* arena, dovrik_json_t** out) {
   if (text.empty()) return false;
-  const int rc = dovrik_json_parse(text.data(), text.size(), arena, out);
-  if (rc != DOVRIK_ERR_JSON_RANGE) return rc == 0;
-  const std::string widened = with_wide_integers_as_reals(text);
-  return dovrik_json_parse(widened.data(), widened.size(), arena, out) == 0;
+  if (dovrik_json_parse(text.data(), text.size(), arena, out) == 0) return true;
+  if (!text.starts_with('{')) return false;
+  const std::string again = mended(text);
+  return dovrik_json_parse(again.data(), again.size(), arena, out) == 0;
 }
 
 }  // namespace

@@ -126,10 +126,11 @@ void test_results() {
   dovrik_test_ok(f.call(tool, R"("result":{"content":[{"type":"image","data":"QQ"}]})")
                      .ends_with(R"({"type":"image","data":"QQ"}]}})"),
                  "a result without text is the whole reply");
-  dovrik_test_ok(f.call(tool, R"("result":{"n":[18446744073709551615,-9223372036854775809,1e-20],)"
-                              R"("content":[{"text":"\" 18446744073709551615"}]})") ==
-                     "\" 18446744073709551615",
-                 "integers beyond 64 bits don't cost the reply");
+  dovrik_test_ok(
+      f.call(tool, R"("result":{"n":[18446744073709551615,-9223372036854775809,1e-20],"content":)"
+                   R"([{"text":"\" 18446744073709551615 \ude00\ud83d\ude00\\ud83d\ud83d"}]})") ==
+          "\" 18446744073709551615 \uFFFD😀\\ud83d\uFFFD",
+      "integers beyond 64 bits and half a surrogate pair don't cost the reply");
   dovrik_test_ok(f.call("forge:mock_tool").ends_with("137]") && !f.result.truncated &&
                      f.result.exit_code == -1,
                  "a server can't forge the program's markers");
