@@ -84,7 +84,13 @@ class dovrik_compare_dirs_t {
         follows_(call.flag("follow_symlinks")),
         max_depth_(std::clamp(dovrik_tools_arg_int(call.args, "max_depth", 64), 1, 1024)),
         folders_{{root, "", 0, 0}} {
-    for (size_t i = 0; i < folders_.size() && !dovrik_tools_interrupted(ctx_); i++) read(i);
+    // The walk knows that its paths hold no links. Finding that out again for every folder would
+    // take as long as looking at the files.
+    dovrik_tools_settled_paths_t known;
+    for (size_t i = 0; i < folders_.size() && !dovrik_tools_interrupted(ctx_); i++) {
+      known.note(folders_[i].real.c_str(), folders_[i].real.c_str());
+      read(i);
+    }
     std::sort(entries.begin(), entries.end(),
               [](const auto& a, const auto& b) { return a.rel < b.rel; });
   }
@@ -116,11 +122,14 @@ class dovrik_compare_dirs_t {
       return;
     }
     const std::string prefix = index > 0 ? folder.rel + "/" : "";
+    const std::string inside = folder.real == "/" ? "/" : folder.real + "/";
     while (const dirent* found = readdir(dir)) {
       const std::string_view name = found->d_name;
       if (name == "." || name == "..") continue;
       struct stat status;
-      if (fstatat(dirfd(dir), found->d_name, &status, follows_ ? 0 : AT_SYMLINK_NOFOLLOW) != 0) {
+      status.st_mode = S_IFDIR;
+      if (found->d_type != DT_DIR &&
+          fstatat(dirfd(dir), found->d_name, &status, follows_ ? 0 : AT_SYMLINK_NOFOLLOW) != 0) {
         if (errno == EACCES && found->d_type != DT_LNK) unread[folder.rel] = strerror(errno);
         continue;
       }
@@ -128,7 +137,7 @@ class dovrik_compare_dirs_t {
       if (!is_dir && !S_ISREG(status.st_mode) && !S_ISLNK(status.st_mode)) continue;
       entries.push_back({prefix + found->d_name, is_dir ? 0 : status.st_size, is_dir});
       if (is_dir)
-        queue({folder.real + "/" + found->d_name, entries.back().rel, index, folder.depth + 1},
+        queue({inside + found->d_name, entries.back().rel, index, folder.depth + 1},
               found->d_type != DT_DIR);
     }
     closedir(dir);
@@ -140,7 +149,8 @@ class dovrik_compare_dirs_t {
       return;
     }
     char real[PATH_MAX];
-    if (may_be_link && realpath(folder.real.c_str(), real)) {
+    if (may_be_link) {
+      if (!realpath(folder.real.c_str(), real)) return void(unread[folder.rel] = strerror(errno));
       folder.real = real;
       for (size_t i = folder.parent;; i = folders_[i].parent) {
         if (dovrik_tools_path_in_folder(folders_[i].real, real)) return;  // a circle
