@@ -3,9 +3,11 @@
 #pragma once
 
 #include <cstddef>
+#include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
+
+#include "text/match/literal_search.h"
 
 struct dovrik_arena_t;
 struct dovrik_regex_t;
@@ -32,7 +34,7 @@ class dovrik_line_search_t {
   int open_like(const dovrik_line_search_t& other);
 
   // The text that the next calls search; it must stay as it is meanwhile.
-  void set_text(std::string_view text);
+  void set_text(std::string_view text) { text_ = text; }
 
   // Finds the first matching line that starts at or behind `from`, which is the start of a line. A
   // CR before the line feed is no part of the line.
@@ -42,15 +44,12 @@ class dovrik_line_search_t {
   bool find_match(size_t from, size_t* start, size_t* end);
 
  private:
-  size_t next_candidate(size_t from);
+  size_t next_candidate(size_t from) const;
 
   std::string pattern_;
   dovrik_line_search_opts_t opts_ = {};
   dovrik_regex_t* regex_ = nullptr;
-  std::vector<std::string> needles_;  // every match contains one of them; none: unknown
-  bool plain_ = false;                // and each of them is a match
-  bool icase_ = false;
+  std::optional<dovrik_literal_search_t> needles_;  // every match contains one of them
+  bool plain_ = false;                              // and each of them is a match
   std::string_view text_;
-  std::string folded_;        // the text in lower case, when case doesn't matter
-  std::vector<size_t> hits_;  // where each needle comes next
 };
