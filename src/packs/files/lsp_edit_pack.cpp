@@ -227,16 +227,12 @@ const dovrik_tool_def_t dovrik_lsp_format_tool = {
         "Use this instead of running clang-format via bash to keep the change inside the approval "
         "gate.",
     .parameters_schema =
-        R"({"type":"object","properties":{)"
-        R"("path":{"type":"string","description":"Absolute path to a source file clangd can )"
-        R"(serve."},)"
-        R"("tab_size":{"type":"integer","minimum":1,"maximum":16,"description":"FormattingOptio)"
-        R"(ns.tabSize (default 2)."},)"
-        R"("insert_spaces":{"type":"boolean","description":"FormattingOptions.insertSpaces — )"
-        R"(true uses soft tabs (default true)."},)"
-        R"("dry_run":{"type":"boolean","description":"If true, query clangd for the formatted )"
-        R"(body but do not write the file.  Returns a preview prefixed with [dry_run]."})"
-        R"(},"required":["path"],"additionalProperties":false})",
+        R"json({"type":"object","properties":{
+"path":{"type":"string","description":"Absolute path to a source file clangd can serve."},
+"tab_size":{"type":"integer","minimum":1,"maximum":16,"description":"FormattingOptions.tabSize (default 2)."},
+"insert_spaces":{"type":"boolean","description":"FormattingOptions.insertSpaces — true uses soft tabs (default true)."},
+"dry_run":{"type":"boolean","description":"If true, query clangd for the formatted body but do not write the file.  Returns a preview prefixed with [dry_run]."}
+},"required":["path"],"additionalProperties":false})json",
     .handler = run<formatting>,
     .risk_level = DOVRIK_RISK_WRITE,
     .precheck = precheck<formatting>,
@@ -253,18 +249,13 @@ const dovrik_tool_def_t dovrik_lsp_rename_tool = {
         "with a per-file summary; cross-file rollback is best-effort, so after approval expect "
         "every file in the summary to be rewritten.",
     .parameters_schema =
-        R"({"type":"object","properties":{)"
-        R"("path":{"type":"string"},)"
-        R"("line":{"type":"integer","minimum":0,"description":"0-based line of the symbol to )"
-        R"(rename."},)"
-        R"("character":{"type":"integer","minimum":0,"description":"0-based UTF-8 column of the)"
-        R"( symbol."},)"
-        R"("new_name":{"type":"string","description":"Replacement identifier. Caller is )"
-        R"(responsible for ensuring it is a legal identifier for the target language."},)"
-        R"("dry_run":{"type":"boolean","description":"If true, query clangd for the )"
-        R"(WorkspaceEdit and run the pre-flight write deny-list check, but do not touch any )"
-        R"(file.  Returns a per-file summary prefixed with [dry_run]."})"
-        R"(},"required":["path","line","character","new_name"],"additionalProperties":false})",
+        R"json({"type":"object","properties":{
+"path":{"type":"string"},
+"line":{"type":"integer","minimum":0,"description":"0-based line of the symbol to rename."},
+"character":{"type":"integer","minimum":0,"description":"0-based UTF-8 column of the symbol."},
+"new_name":{"type":"string","description":"Replacement identifier. Caller is responsible for ensuring it is a legal identifier for the target language."},
+"dry_run":{"type":"boolean","description":"If true, query clangd for the WorkspaceEdit and run the pre-flight write deny-list check, but do not touch any file.  Returns a per-file summary prefixed with [dry_run]."}
+},"required":["path","line","character","new_name"],"additionalProperties":false})json",
     .handler = run<renaming>,
     .is_destructive = true,
     .risk_level = DOVRIK_RISK_DESTRUCTIVE,
@@ -286,21 +277,10 @@ const dovrik_tool_def_t dovrik_lsp_apply_code_action_tool = {
         "(create/rename/delete file) are rejected.  Both are deferred to future work; reproduce "
         "the change manually via edit_file if you hit them.",
     .parameters_schema =
-        R"({"type":"object","properties":{)"
-        R"("path":{"type":"string"},)"
-        R"("line":{"type":"integer","minimum":0,"description":"0-based start line."},)"
-        R"("character":{"type":"integer","minimum":0,"description":"0-based UTF-8 start )"
-        R"(column."},)"
-        R"("end_line":{"type":"integer","minimum":0,"description":"0-based end line.  Omit to )"
-        R"(collapse to a point at (line, character)."},)"
-        R"("end_character":{"type":"integer","minimum":0,"description":"0-based UTF-8 end )"
-        R"(column.  Ignored when end_line is omitted."},)"
-        R"("title":{"type":"string","description":"Exact title of the action to apply (run )"
-        R"(lsp_code_actions first to enumerate titles).  Case-sensitive."},)"
-        R"("dry_run":{"type":"boolean","description":"If true, resolve the WorkspaceEdit and )"
-        R"(run the pre-flight write deny-list check, but do not touch any file.  Returns a )"
-        R"(per-file summary prefixed with [dry_run]."})"
-        R"(},"required":["path","line","character","title"],"additionalProperties":false})",
+        R"json({"type":"object","properties":{)json" DOVRIK_LSP_RANGE_SCHEMA R"json(,
+"title":{"type":"string","description":"Exact title of the action to apply (run lsp_code_actions first to enumerate titles).  Case-sensitive."},
+"dry_run":{"type":"boolean","description":"If true, resolve the WorkspaceEdit and run the pre-flight write deny-list check, but do not touch any file.  Returns a per-file summary prefixed with [dry_run]."}
+},"required":["path","line","character","title"],"additionalProperties":false})json",
     .handler = run<acting>,
     .is_destructive = true,
     .risk_level = DOVRIK_RISK_DESTRUCTIVE,

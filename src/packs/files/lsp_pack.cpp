@@ -171,11 +171,11 @@ int dovrik_tool_lsp_call_hierarchy(const dovrik_json_t* args, dovrik_arena_t* ar
 }
 
 constexpr const char* position_schema =
-    R"({"type":"object","properties":{)"
-    R"("path":{"type":"string"},)"
-    R"("line":{"type":"integer","minimum":0,"description":"0-based line."},)"
-    R"("character":{"type":"integer","minimum":0,"description":"0-based UTF-8 column."})"
-    R"(},"required":["path","line","character"],"additionalProperties":false})";
+    R"json({"type":"object","properties":{
+"path":{"type":"string"},
+"line":{"type":"integer","minimum":0,"description":"0-based line."},
+"character":{"type":"integer","minimum":0,"description":"0-based UTF-8 column."}
+},"required":["path","line","character"],"additionalProperties":false})json";
 
 constexpr dovrik_tool_def_t reading_tools[] = {
     {
@@ -183,11 +183,10 @@ constexpr dovrik_tool_def_t reading_tools[] = {
         .description = "List compile diagnostics (errors/warnings/hints) for a source file via "
                        "clangd. Read-only; safe in Plan mode.",
         .parameters_schema =
-            R"({"type":"object","properties":{)"
-            R"("path":{"type":"string","description":"Absolute path to a source file."},)"
-            R"("severity":{"type":"string","enum":["error","warning","hint","all"],"description":"F)"
-            R"(ilter; default 'all'."})"
-            R"(},"required":["path"],"additionalProperties":false})",
+            R"json({"type":"object","properties":{
+"path":{"type":"string","description":"Absolute path to a source file."},
+"severity":{"type":"string","enum":["error","warning","hint","all"],"description":"Filter; default 'all'."}
+},"required":["path"],"additionalProperties":false})json",
         .handler = dovrik_tool_lsp_diagnostics,
         .concurrency_safe = true,
         .is_read_only = true,
@@ -202,17 +201,11 @@ constexpr dovrik_tool_def_t reading_tools[] = {
             "headers; clean files are silently omitted. Output is capped at max_lines (default "
             "500) with a truncation marker on overflow. Read-only; safe in Plan mode.",
         .parameters_schema =
-            R"({"type":"object","properties":{)"
-            R"("paths":{"type":"array","items":{"type":"string"},"minItems":1,"maxItems":50,"descri)"
-            R"(ption":"List of absolute source-file paths (1..50). Each is fed through the per-file)"
-            R"( diagnostics pipeline and the reports are stitched under '=== <path> ===' headers. )"
-            R"(Files with zero diagnostics are silently omitted."},)"
-            R"("severity":{"type":"string","enum":["error","warning","hint","all"],"description":"F)"
-            R"(ilter applied to every file; default 'all'."},)"
-            R"("max_lines":{"type":"integer","minimum":0,"description":"Cap on aggregate output )"
-            R"(lines (default 500). When reached, the report is truncated with a )"
-            R"([dovrik-truncated:] marker."})"
-            R"(},"required":["paths"],"additionalProperties":false})",
+            R"json({"type":"object","properties":{
+"paths":{"type":"array","items":{"type":"string"},"minItems":1,"maxItems":50,"description":"List of absolute source-file paths (1..50). Each is fed through the per-file diagnostics pipeline and the reports are stitched under '=== <path> ===' headers. Files with zero diagnostics are silently omitted."},
+"severity":{"type":"string","enum":["error","warning","hint","all"],"description":"Filter applied to every file; default 'all'."},
+"max_lines":{"type":"integer","minimum":0,"description":"Cap on aggregate output lines (default 500). When reached, the report is truncated with a [dovrik-truncated:] marker."}
+},"required":["paths"],"additionalProperties":false})json",
         .handler = dovrik_tool_lsp_workspace_diagnostics,
         .concurrency_safe = true,
         .is_read_only = true,
@@ -287,17 +280,14 @@ constexpr dovrik_tool_def_t reading_tools[] = {
             "as the LSP-side data that repository_map prepends — but exposed directly so the model "
             "can query by name without rebuilding the whole map.",
         .parameters_schema =
-            R"({"type":"object","properties":{)"
-            R"("query":{"type":"string","description":"Substring to match symbol names. clangd does)"
-            R"( its own fuzzy matching; queries shorter than 3 chars often return zero results."},)"
-            R"("max_results":{"type":"integer","minimum":1,"maximum":500,"description":"Cap the row)"
-            R"( count (default 100). Excess rows are dropped from the tail."})"
-            R"(},"required":["query"],"additionalProperties":false})",
+            R"json({"type":"object","properties":{
+"query":{"type":"string","description":"Substring to match symbol names. clangd does its own fuzzy matching; queries shorter than 3 chars often return zero results."},
+"max_results":{"type":"integer","minimum":1,"maximum":500,"description":"Cap the row count (default 100). Excess rows are dropped from the tail."}
+},"required":["query"],"additionalProperties":false})json",
         .handler = dovrik_tool_lsp_workspace_symbol,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
-
     },
     {
         .name = "lsp_document_symbols",
@@ -308,14 +298,10 @@ constexpr dovrik_tool_def_t reading_tools[] = {
             "of a file before reading it line-by-line, or to find the line of a known symbol "
             "within a known file.  Read-only.",
         .parameters_schema =
-            R"({"type":"object","properties":{)"
-            R"("path":{"type":"string","description":"Absolute path to a source file clangd can )"
-            R"(serve."},)"
-            R"("max_results":{"type":"integer","minimum":1,"maximum":2000,"description":"Cap on row)"
-            R"( count (default 200).  Excess rows are dropped from the tail and a truncate marker )"
-            R"(is emitted so the agent can decide whether to raise the cap or refine its query.  )"
-            R"(Guards against context blowup on auto-generated headers with thousands of symbols."})"
-            R"(},"required":["path"],"additionalProperties":false})",
+            R"json({"type":"object","properties":{
+"path":{"type":"string","description":"Absolute path to a source file clangd can serve."},
+"max_results":{"type":"integer","minimum":1,"maximum":2000,"description":"Cap on row count (default 200).  Excess rows are dropped from the tail and a truncate marker is emitted so the agent can decide whether to raise the cap or refine its query.  Guards against context blowup on auto-generated headers with thousands of symbols."}
+},"required":["path"],"additionalProperties":false})json",
         .handler = dovrik_tool_lsp_document_symbols,
         .concurrency_safe = true,
         .is_read_only = true,
@@ -331,20 +317,9 @@ constexpr dovrik_tool_def_t reading_tools[] = {
             "lists; it does not apply any action.{lsp_apply_code_action:  After picking an action, "
             "hand its title to lsp_apply_code_action.}",
         .parameters_schema =
-            R"({"type":"object","properties":{)"
-            R"("path":{"type":"string"},)"
-            R"("line":{"type":"integer","minimum":0,"description":"0-based start line."},)"
-            R"("character":{"type":"integer","minimum":0,"description":"0-based UTF-8 start )"
-            R"(column."},)"
-            R"("end_line":{"type":"integer","minimum":0,"description":"0-based end line.  Omit to )"
-            R"(collapse the range to a single point at (line, character)."},)"
-            R"("end_character":{"type":"integer","minimum":0,"description":"0-based UTF-8 end )"
-            R"(column.  Ignored when end_line is omitted."},)"
-            R"("max_results":{"type":"integer","minimum":1,"maximum":2000,"description":"Cap on row)"
-            R"( count (default 200).  Excess rows are dropped from the tail and a truncate marker )"
-            R"(is emitted.  Mirrors the lsp_document_symbols / lsp_workspace_symbol pagination )"
-            R"(contract so a single regex grep handles all three."})"
-            R"(},"required":["path","line","character"],"additionalProperties":false})",
+            R"json({"type":"object","properties":{)json" DOVRIK_LSP_RANGE_SCHEMA R"json(,
+"max_results":{"type":"integer","minimum":1,"maximum":2000,"description":"Cap on row count (default 200).  Excess rows are dropped from the tail and a truncate marker is emitted.  Mirrors the lsp_document_symbols / lsp_workspace_symbol pagination contract so a single regex grep handles all three."}
+},"required":["path","line","character"],"additionalProperties":false})json",
         .handler = dovrik_tool_lsp_code_actions,
         .concurrency_safe = true,
         .is_read_only = true,
@@ -362,15 +337,12 @@ constexpr dovrik_tool_def_t reading_tools[] = {
                        "More efficient than lsp_references when traversing a call graph (direct "
                        "answers vs. text matches anywhere the name appears).  Read-only.",
         .parameters_schema =
-            R"({"type":"object","properties":{)"
-            R"("path":{"type":"string"},)"
-            R"("line":{"type":"integer","minimum":0,"description":"0-based line of the symbol to )"
-            R"(anchor on."},)"
-            R"("character":{"type":"integer","minimum":0,"description":"0-based UTF-8 column."},)"
-            R"("direction":{"type":"string","enum":["incoming","outgoing"],"default":"outgoing","de)"
-            R"(scription":"'incoming' = who calls the symbol at the cursor.  'outgoing' = what the )"
-            R"(symbol calls.  Default 'outgoing'."})"
-            R"(},"required":["path","line","character"],"additionalProperties":false})",
+            R"json({"type":"object","properties":{
+"path":{"type":"string"},
+"line":{"type":"integer","minimum":0,"description":"0-based line of the symbol to anchor on."},
+"character":{"type":"integer","minimum":0,"description":"0-based UTF-8 column."},
+"direction":{"type":"string","enum":["incoming","outgoing"],"default":"outgoing","description":"'incoming' = who calls the symbol at the cursor.  'outgoing' = what the symbol calls.  Default 'outgoing'."}
+},"required":["path","line","character"],"additionalProperties":false})json",
         .handler = dovrik_tool_lsp_call_hierarchy,
         .concurrency_safe = true,
         .is_read_only = true,

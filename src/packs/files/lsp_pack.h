@@ -38,3 +38,13 @@ struct dovrik_lsp_tool_call_t {
   // Tells the client which files the session has read.
   void follow_files() const;
 };
+
+// The members of a schema that name a range in a file.
+// clang-format off
+#define DOVRIK_LSP_RANGE_SCHEMA \
+  R"json("path":{"type":"string"},)json" \
+  R"json("line":{"type":"integer","minimum":0,"description":"0-based start line."},)json" \
+  R"json("character":{"type":"integer","minimum":0,"description":"0-based UTF-8 start column."},)json" \
+  R"json("end_line":{"type":"integer","minimum":0,"description":"0-based end line.  Omit to collapse the range to a single point at (line, character)."},)json" \
+  R"json("end_character":{"type":"integer","minimum":0,"description":"0-based UTF-8 end column.  Ignored when end_line is omitted."})json"
+// clang-format on
