@@ -7,7 +7,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
-#include <memory>
 #include <string>
 #include <string_view>
 
@@ -34,11 +33,7 @@ constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";
 // One call of edit_file. Steps return 0 to go on, or the result of the call with its text set.
 struct edit_t : dovrik_pack_call_t {
   dovrik_match_mode_t mode = DOVRIK_MATCH_EXACT;
-  dovrik_match_options_t options = {};
-  dovrik_match_location_t location = {};
-  std::string_view from = dovrik_pack_text(args, "old_string"),
-                   to = dovrik_pack_text(args, "new_string");
-  bool replace_all = dovrik_json_bool(dovrik_json_object_get(args, "replace_all"), 0);
+  std::string_view from = dovrik_pack_text(args, "old_string");
   char path[DOVRIK_PATH_CAP] = "";
   const char* warning = "";
   bool previews = false;
@@ -70,16 +65,26 @@ struct edit_t : dovrik_pack_call_t {
   }
 
  private:
-  int show(std::string_view edited) const {
-    return dovrik_edit_show_change(ctx, path, edited) ? 0 : fail("the diff can't be shown");
-  }
+  using draft_t = dovrik_edit_draft_t;
 
   int edit() const {
-    struct stat seen;
-    dovrik_buffer_t content;
-    if (const int rc = dovrik_edit_load(*this, path, &content, &seen)) return rc;
-    if (const int rc = find(content.view())) return rc;
-    return replace(content.view(), seen);
+    draft_t draft;
+    if (const int rc = draft.load(*this, path)) return rc;
+    switch (draft.apply(args)) {
+      case draft_t::done:
+        return conclude(draft);
+      case draft_t::match_failed:
+        return answer(draft.code, "match failed: %s", draft.message.c_str());
+      case draft_t::not_found:
+        return previews ? fail("'old_string' is not found") : not_found(draft);
+      case draft_t::ambiguous:
+        return answer(-1,
+                      "%s: pattern appears %d times; use replace_all=true, make it unique, or set "
+                      "location.nth_occurrence",
+                      path, draft.matches);
+      default:
+        return answer(-1, "replacement failed");
+    }
   }
 
   int parse() {
@@ -88,8 +93,6 @@ struct edit_t : dovrik_pack_call_t {
       return answer(DOVRIK_ERR_TOOL_SCHEMA,
                     "invalid match_mode '%s': must be exact/fuzzy/regex/line_anchor",
                     dovrik_json_str(name, ""));
-    dovrik_match_options_parse(args, &options);
-    dovrik_match_location_parse(args, &location);
     if (const int rc = dovrik_tools_resolve_path(
             "edit_file", "file_path", dovrik_tools_arg_str(args, "file_path"),
             dovrik_tools_path_check_write, path, arena, out_text))
@@ -101,23 +104,7 @@ struct edit_t : dovrik_pack_call_t {
 
   int check_file() { return dovrik_edit_check_file(*this, "edit_file", path, &warning); }
 
-  int find(std::string_view text) const {
-    const dovrik_arena_scope_t scratch;
-    dovrik_match_result_t result;
-    const int rc = dovrik_match_find(scratch, text.data(), text.size(), from.data(), from.size(),
-                                     mode, &options, &location, &result);
-    if (rc)
-      return answer(rc, "match failed: %s", result.message ? result.message : "unknown error");
-    if (!result.found) return previews ? fail("'old_string' is not found") : not_found(text);
-    if (result.count > 1 && !replace_all && location.nth_occurrence == 0)
-      return answer(-1,
-                    "%s: pattern appears %d times; use replace_all=true, make it unique, or set "
-                    "location.nth_occurrence",
-                    path, result.count);
-    return 0;
-  }
-
-  int not_found(std::string_view text) const {
+  int not_found(const draft_t& draft) const {
     if (mode == DOVRIK_MATCH_REGEX) {
       char shown[64];
       dovrik_tools_diag_preview(shown, from.data(), from.size());
@@ -125,36 +112,31 @@ struct edit_t : dovrik_pack_call_t {
       dovrik_tools_progress_printf(ctx, "  pattern: %s", shown);
       return answer(-1, "edit_file (regex): pattern not found in %s", path);
     }
+    dovrik_match_location_t location;
+    dovrik_match_location_parse(args, &location);
     const bool placed = location.line_start > 0 || location.line_end > 0 || location.after_marker ||
                         location.before_marker;
     const char* label = placed                       ? "edit_file (location)"
                         : mode == DOVRIK_MATCH_FUZZY ? "edit_file (fuzzy)"
                                                      : "edit_file";
-    const char* message = nullptr;
-    diag_not_found(ctx, arena, label, "old_string", path, from.data(), from.size(), text.data(),
-                   text.size(), &message);
-    return answer(-1, "%s", message);
+    return answer(-1, "%s", draft.nearest_miss(ctx, arena, label, path, args));
   }
 
-  int replace(std::string_view text, const struct stat& seen) const {
-    const dovrik_arena_scope_t scratch;
-    dovrik_match_out_t out = {};
-    const int count =
-        dovrik_match_replace(scratch, text.data(), text.size(), from.data(), from.size(), to.data(),
-                             to.size(), mode, &options, &location, replace_all, &out);
-    const std::unique_ptr<char, decltype(&free)> owner(out.data, free);
-    if (count <= 0) return answer(-1, "replacement failed");
-    const std::string_view edited(out.data, out.len);
-    if (previews) return show(edited);
+  int conclude(const draft_t& draft) const {
+    const std::string_view edited = draft.text();
+    const int count = draft.replacements;
+    if (previews)
+      return dovrik_edit_show_change(ctx, path, edited) ? 0 : fail("the diff can't be shown");
     if (!dry_run()) {
-      const int rc = dovrik_tools_replace_file(path, edited, &seen, arena, ctx, out_text);
+      const int rc = dovrik_tools_replace_file(path, edited, &draft.seen, arena, ctx, out_text);
       return rc ? rc : answer(0, "replaced %d occurrence(s) in %s", count, path);
     }
-    if (edited == text)
+    if (edited == draft.original.view())
       return answer(0,
                     "%s[dry_run] edit_file %s: %d occurrence(s) found but resulting content is "
                     "identical to the original",
                     warning, path, count);
+    const dovrik_arena_scope_t scratch;
     return answer(0, "%s[dry_run] edit_file %s: would replace %d occurrence(s); diff follows.\n%s",
                   warning, path, count, dovrik_tools_preview_change(path, edited, scratch));
   }

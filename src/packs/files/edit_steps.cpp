@@ -7,6 +7,7 @@
 #include "tools/files/file_access.h"
 #include "tools/files/read_paths.h"
 #include "tools/permission/approval.h"
+#include "tools/tool_diag.h"
 
 const char* dovrik_edit_unread(const dovrik_tool_ctx_t* ctx, const char* path) {
   const char* reason = nullptr;
@@ -33,12 +34,56 @@ int dovrik_edit_check_file(const dovrik_pack_call_t& call, const char* tool, con
   return call.answer(-1, "%s: %s: %s (%s)", tool, path, reason, hint);
 }
 
-int dovrik_edit_load(const dovrik_pack_call_t& call, const char* path, dovrik_buffer_t* content,
-                     struct stat* seen) {
-  const int rc = dovrik_tools_load_file(path, DOVRIK_EDIT_MAX_FILE, content, seen);
+int dovrik_edit_draft_t::load(const dovrik_pack_call_t& call, const char* path) {
+  const int rc = dovrik_tools_load_file(path, DOVRIK_EDIT_MAX_FILE, &original, &seen);
   if (rc == 0) return 0;
   if (rc == -EFBIG) return call.answer(-1, "%s: file too large", path);
   return call.answer(-1, "%s: %s%s", path, rc == -EIO ? "read error: " : "", strerror(-rc));
+}
+
+dovrik_edit_draft_t::outcome_t dovrik_edit_draft_t::apply(const dovrik_json_t* edit) {
+  dovrik_match_mode_t mode;
+  dovrik_match_options_t options;
+  dovrik_match_location_t location;
+  if (dovrik_match_mode_parse(dovrik_json_str(dovrik_json_object_get(edit, "match_mode"), nullptr),
+                              &mode) != 0)
+    return bad_mode;
+  dovrik_match_options_parse(edit, &options);
+  dovrik_match_location_parse(edit, &location);
+  const std::string_view now = text(), from = dovrik_pack_text(edit, "old_string"),
+                         to = dovrik_pack_text(edit, "new_string");
+  const bool all = dovrik_pack_flag(edit, "replace_all");
+  const dovrik_arena_scope_t scratch;
+  dovrik_match_result_t result;
+  code = dovrik_match_find(scratch, now.data(), now.size(), from.data(), from.size(), mode,
+                           &options, &location, &result);
+  if (code != 0) {
+    message = result.message ? result.message : "unknown error";
+    return match_failed;
+  }
+  matches = result.count;
+  if (!result.found) return not_found;
+  if (matches > 1 && !all && location.nth_occurrence == 0) return ambiguous;
+  dovrik_match_out_t next = {};
+  const int count =
+      dovrik_match_replace(scratch, now.data(), now.size(), from.data(), from.size(), to.data(),
+                           to.size(), mode, &options, &location, all, &next);
+  if (count > 0) {
+    std::swap(edited_, next);
+    replacements += count;
+  }
+  free(next.data);
+  return count > 0 ? done : replacement_failed;
+}
+
+const char* dovrik_edit_draft_t::nearest_miss(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena,
+                                              const std::string& label, const char* path,
+                                              const dovrik_json_t* edit) const {
+  const std::string_view from = dovrik_pack_text(edit, "old_string");
+  const char* sentence = nullptr;
+  diag_not_found(ctx, arena, label.c_str(), "old_string", path, from.data(), from.size(),
+                 text().data(), text().size(), &sentence);
+  return sentence;
 }
 
 bool dovrik_edit_show_change(const dovrik_tool_ctx_t* ctx, const char* path,

@@ -3,8 +3,11 @@
 
 #include <sys/stat.h>
 
+#include <string>
+
 #include "base/buffer.h"
 #include "packs/pack_call.h"
+#include "text/edit_match.h"
 
 inline constexpr size_t DOVRIK_EDIT_MAX_FILE = size_t{1} << 30;
 
@@ -12,12 +15,43 @@ inline constexpr size_t DOVRIK_EDIT_MAX_FILE = size_t{1} << 30;
 // the edit itself must still fit.
 const char* dovrik_edit_unread(const dovrik_tool_ctx_t* ctx, const char* path);
 
-// Steps for one file. The first finds what forbids an edit without looking into the file. A dry run
+// A step for one file, which finds what forbids an edit without looking into the file. A dry run
 // may preview an unread file: *warning is then the line to begin its answer with.
 int dovrik_edit_check_file(const dovrik_pack_call_t& call, const char* tool, const char* path,
                            const char** warning);
-int dovrik_edit_load(const dovrik_pack_call_t& call, const char* path, dovrik_buffer_t* content,
-                     struct stat* seen);
+
+// A file's text on its way through edits. Each step frees the text of the one before.
+class dovrik_edit_draft_t {
+ public:
+  enum outcome_t { done, bad_mode, match_failed, not_found, ambiguous, replacement_failed };
+
+  dovrik_buffer_t original;
+  struct stat seen;
+  int replacements = 0;
+  // Of the last step:
+  int matches = 0, code = 0;
+  std::string message;
+
+  ~dovrik_edit_draft_t() { free(edited_.data); }
+
+  int load(const dovrik_pack_call_t& call, const char* path);  // 0, or the call's result
+
+  // `edit` has "old_string", "new_string", "replace_all", "match_mode" and the members below.
+  outcome_t apply(const dovrik_json_t* edit);
+
+  // After not_found: says where the edit's text comes closest, and shows that to `ctx` (may be
+  // NULL).
+  const char* nearest_miss(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena,
+                           const std::string& label, const char* path,
+                           const dovrik_json_t* edit) const;
+
+  std::string_view text() const {
+    return replacements ? std::string_view(edited_.data, edited_.len) : original.view();
+  }
+
+ private:
+  dovrik_match_out_t edited_ = {};
+};
 
 // For previews: shows the user the diff between the file and a text. False when it can't.
 bool dovrik_edit_show_change(const dovrik_tool_ctx_t* ctx, const char* path,

@@ -5,87 +5,27 @@
 #include <vector>
 
 #include "packs/files/edit_steps.h"
-#include "text/edit_match.h"
 #include "tools/files/file_access.h"
 #include "tools/files/staging.h"
 #include "tools/permission/tool_touches.h"
-#include "tools/tool_diag.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 
 namespace {
 
 using call_t = dovrik_pack_call_t;
+using draft_t = dovrik_edit_draft_t;
 using edits_t = std::span<const dovrik_json_t>;
 
 constexpr size_t max_edits = 256, max_files = 64;
 
-// A file's text on its way through the edits. Each step frees the text of the one before.
-class draft_t {
- public:
-  enum outcome_t { done, bad_mode, match_failed, not_found, ambiguous, replacement_failed };
-
-  dovrik_buffer_t original;
-  struct stat seen;
-  int replacements = 0;
-  // Of the last step:
-  int matches = 0, code = 0;
-  std::string message;
-
-  ~draft_t() { free(edited_.data); }
-
-  std::string_view text() const {
-    return replacements ? std::string_view(edited_.data, edited_.len) : original.view();
-  }
-
-  outcome_t apply(const dovrik_json_t* edit) {
-    dovrik_match_mode_t mode;
-    dovrik_match_options_t options;
-    dovrik_match_location_t location;
-    if (dovrik_match_mode_parse(
-            dovrik_json_str(dovrik_json_object_get(edit, "match_mode"), nullptr), &mode) != 0)
-      return bad_mode;
-    dovrik_match_options_parse(edit, &options);
-    dovrik_match_location_parse(edit, &location);
-    const std::string_view now = text(), from = dovrik_pack_text(edit, "old_string"),
-                           to = dovrik_pack_text(edit, "new_string");
-    const bool all = dovrik_pack_flag(edit, "replace_all");
-    const dovrik_arena_scope_t scratch;
-    dovrik_match_result_t result;
-    code = dovrik_match_find(scratch, now.data(), now.size(), from.data(), from.size(), mode,
-                             &options, &location, &result);
-    if (code != 0) {
-      message = result.message ? result.message : "unknown error";
-      return match_failed;
-    }
-    matches = result.count;
-    if (!result.found) return not_found;
-    if (matches > 1 && !all && location.nth_occurrence == 0) return ambiguous;
-    dovrik_match_out_t next = {};
-    const int count =
-        dovrik_match_replace(scratch, now.data(), now.size(), from.data(), from.size(), to.data(),
-                             to.size(), mode, &options, &location, all, &next);
-    if (count > 0) {
-      std::swap(edited_, next);
-      replacements += count;
-    }
-    free(next.data);
-    return count > 0 ? done : replacement_failed;
-  }
-
-  // Words where the edit's text comes closest. `ctx` is the one to show that to, or NULL.
-  int explain_miss(const call_t& call, const dovrik_tool_ctx_t* ctx, const char* path,
-                   edits_t edits, size_t i) const {
-    const std::string_view from = dovrik_pack_text(&edits[i], "old_string");
-    const char* sentence = nullptr;
-    diag_not_found(ctx, call.arena, ("edits[" + std::to_string(i) + "]").c_str(), "old_string",
-                   path, from.data(), from.size(), text().data(), text().size(), &sentence);
-    return call.answer(-1, "%s", sentence);
-  }
-
- private:
-  dovrik_match_out_t edited_ = {};
-};
+// Words where the edit's text comes closest. `ctx` is the one to show that to, or NULL.
+int explain_miss(const call_t& call, const dovrik_tool_ctx_t* ctx, const char* path, edits_t edits,
+                 size_t i, const draft_t& draft) {
+  return call.answer(
+      -1, "%s",
+      draft.nearest_miss(ctx, call.arena, "edits[" + std::to_string(i) + "]", path, &edits[i]));
+}
 
 // ---- multi_edit
 
@@ -101,7 +41,7 @@ int resolve_file(const call_t& call, char path[DOVRIK_PATH_CAP]) {
 }
 
 int make_edits(const call_t& call, const char* path, draft_t* draft) {
-  if (const int rc = dovrik_edit_load(call, path, &draft->original, &draft->seen)) return rc;
+  if (const int rc = draft->load(call, path)) return rc;
   const edits_t edits = dovrik_pack_items(call.args, "edits");
   for (size_t i = 0; i < edits.size(); i++) {
     if (edits[i].type != DOVRIK_JSON_OBJECT)
@@ -119,7 +59,7 @@ int make_edits(const call_t& call, const char* path, draft_t* draft) {
       case draft_t::match_failed:
         return call.answer(draft->code, "edits[%zu]: match failed: %s", i, draft->message.c_str());
       case draft_t::not_found:
-        return draft->explain_miss(call, call.ctx, path, edits, i);
+        return explain_miss(call, call.ctx, path, edits, i, *draft);
       case draft_t::ambiguous:
         return call.answer(-1,
                            "edits[%zu]: pattern appears %d times; use replace_all=true, make it "
@@ -249,7 +189,7 @@ int edit_group(const call_t& call, const group_t& group, draft_t* draft) {
       case draft_t::done:
         break;
       case draft_t::not_found:
-        return draft->explain_miss(call, nullptr, path, group.edits, i);
+        return explain_miss(call, nullptr, path, group.edits, i, *draft);
       case draft_t::match_failed:
         return call.answer(-1, "%s: edit %zu match failed: %s", path, i, draft->message.c_str());
       case draft_t::ambiguous:
