@@ -15,6 +15,7 @@
 
 #include "base/arena.h"
 #include "base/buffer.h"
+#include "base/byte_count.h"
 #include "base/io_interrupt.h"
 #include "base/strutils.h"
 #include "platform/fileio.h"
@@ -41,18 +42,14 @@ line_end_t any_end(const char* line, size_t) {
   return {len, size_t{1} + (line[len] == '\r' && line[len + 1] == '\n')};
 }
 
-int split(const char* text, size_t len, line_end_t (*find_end)(const char*, size_t),
-          dovrik_arena_t* arena, dovrik_diff_lines_t* out) {
+template <line_end_t (*find_end)(const char*, size_t)>
+int split(const char* text, size_t len, dovrik_arena_t* arena, dovrik_diff_lines_t* out) {
   if (!out) return -1;
   *out = {};
   if (!text || !arena) return -1;
-  size_t count = 0;
-  for (size_t at = 0; at < len; count++) {
-    const line_end_t end = find_end(text + at, len - at);
-    if (end.len > INT32_MAX || (count % 1000 == 0 && dovrik_is_interrupted())) return -1;
-    at += end.len + end.terminator;
-  }
-  if (count == 0) return 0;
+  if (len == 0) return 0;
+  size_t count = dovrik_byte_count({text, len}, '\n') + 1;  // at most
+  if (find_end == any_end) count += dovrik_byte_count({text, len}, '\r');
   if (count > INT32_MAX) return -1;
   dovrik_diff_lines_t lines{};
   lines.line = static_cast<const char**>(dovrik_arena_push(arena, count * sizeof(char*)));
@@ -60,6 +57,7 @@ int split(const char* text, size_t len, line_end_t (*find_end)(const char*, size
   if (!lines.line || !lines.len) return -1;
   for (size_t at = 0; at < len; lines.count++) {
     const line_end_t end = find_end(text + at, len - at);
+    if (end.len > INT32_MAX || (lines.count % 1024 == 0 && dovrik_is_interrupted())) return -1;
     lines.line[lines.count] = text + at;
     lines.len[lines.count] = static_cast<int32_t>(end.len);
     lines.last_line_has_newline = end.terminator != 0;
@@ -347,11 +345,11 @@ bool is_white(char c) {
 
 int dovrik_diff_split_text(const char* text, size_t len, dovrik_arena_t* arena,
                            dovrik_diff_lines_t* out) {
-  return split(text, len, line_feed_end, arena, out);
+  return split<line_feed_end>(text, len, arena, out);
 }
 
 int dovrik_diff_split_lines(const char* text, dovrik_arena_t* arena, dovrik_diff_lines_t* out) {
-  return split(text, text ? strlen(text) : 0, any_end, arena, out);
+  return split<any_end>(text, text ? strlen(text) : 0, arena, out);
 }
 
 char* dovrik_diff_read_file(const char* path, dovrik_arena_t* arena, size_t* out_len) {

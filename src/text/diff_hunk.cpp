@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "base/arena.h"
-#include "base/buffer.h"
 #include "base/io_interrupt.h"
 
 namespace {
@@ -209,8 +208,8 @@ class writer_t {
       std::string_view text(line.text, line.len);
       if (place.other_line_ends) text = without_cr(text);
       begin_line();
-      out_.append(text);
-      if (!line.no_newline) out_.append(place.other_line_ends ? newline_ : "\n");
+      add(text);
+      if (!line.no_newline) add(place.other_line_ends ? newline_ : "\n");
     }
   }
 
@@ -221,48 +220,41 @@ class writer_t {
     for (int32_t i = 0; i < place.hunk->line_count; i++) {
       const dovrik_diff_line_t& line = place.hunk->lines[i];
       if (line.op == DOVRIK_DIFF_DELETE) continue;
-      out_.append({line.text, line.len});
-      out_.append('\n');
+      add({line.text, line.len});
+      add("\n");
     }
     marker(">>>>>>> ", second);
   }
 
-  int finish(dovrik_arena_t* arena, char** out_text, size_t* out_len) const {
-    char* text = out_.copy_to(arena);
-    if (!text) return DOVRIK_ERR_DIFF_NO_MEMORY;
-    *out_text = text;
-    *out_len = out_.size();
-    return 0;
-  }
+  dovrik_diff_pieces_t finish() { return std::move(out_); }
 
  private:
   // A line without newline that turns out not to be the last one gets it after all.
   void begin_line() {
-    if (out_.size() > 0 && out_.view().back() != '\n') out_.append(newline_);
+    if (!out_.empty() && out_.back().back() != '\n') add(newline_);
+  }
+
+  void add(std::string_view piece) {
+    if (!piece.empty()) out_.push_back(piece);
   }
 
   void put(std::string_view lines) {
     if (lines.empty()) return;
     begin_line();
-    out_.append(lines);
+    add(lines);
   }
 
   void marker(const char* text, const char* label) {
     begin_line();
-    out_.append(text);
-    if (label) out_.append(label);
-    out_.append('\n');
+    add(text);
+    if (label) add(label);
+    add("\n");
   }
 
   const dovrik_diff_lines_t& lines_;
   const std::string_view newline_;  // what the text ends its lines with
-  dovrik_buffer_t out_;
+  dovrik_diff_pieces_t out_;
 };
-
-int split(const char* text, size_t len, dovrik_arena_t* arena, dovrik_diff_lines_t* lines) {
-  if (dovrik_diff_split_text(text, len, arena, lines) == 0) return 0;
-  return dovrik_is_interrupted() ? DOVRIK_ERR_DIFF_INTERRUPTED : DOVRIK_ERR_DIFF_NO_MEMORY;
-}
 
 }  // namespace
 
@@ -321,23 +313,42 @@ int dovrik_diff_place_hunk(const dovrik_diff_lines_t* lines, const dovrik_diff_h
   return DOVRIK_ERR_DIFF_NO_MATCH;
 }
 
-int dovrik_diff_write_places(const dovrik_diff_lines_t* lines, const dovrik_diff_place_t* places,
-                             size_t count, const char* first_label, const char* second_label,
-                             dovrik_arena_t* arena, char** out_text, size_t* out_len) {
-  if (!lines || (!places && count) || !arena || !out_text || !out_len) return DOVRIK_ERR_DIFF_ARGS;
-  writer_t writer(*lines);
+dovrik_diff_pieces_t dovrik_diff_change_places(const dovrik_diff_lines_t& lines,
+                                               std::span<const dovrik_diff_place_t> places,
+                                               const char* first_label, const char* second_label) {
+  writer_t writer(lines);
   int32_t at = 0;
-  for (size_t i = 0; i < count; i++) {
-    writer.copy(at, places[i].line);
-    if (places[i].conflict) {
-      writer.conflict(places[i], first_label, second_label);
+  for (const dovrik_diff_place_t& place : places) {
+    writer.copy(at, place.line);
+    if (place.conflict) {
+      writer.conflict(place, first_label, second_label);
     } else {
-      writer.replace(places[i]);
+      writer.replace(place);
     }
-    at = places[i].line + places[i].count;
+    at = place.line + place.count;
   }
-  writer.copy(at, lines->count);
-  return writer.finish(arena, out_text, out_len);
+  writer.copy(at, lines.count);
+  return writer.finish();
+}
+
+int dovrik_diff_join(const dovrik_diff_pieces_t& pieces, dovrik_arena_t* arena, char** out_text,
+                     size_t* out_len) {
+  size_t len = 0;
+  for (const std::string_view piece : pieces) len += piece.size();
+  char* const text = static_cast<char*>(dovrik_arena_push(arena, len + 1));
+  if (!text) return DOVRIK_ERR_DIFF_NO_MEMORY;
+  char* end = text;
+  for (const std::string_view piece : pieces) end = std::copy(piece.begin(), piece.end(), end);
+  *end = 0;
+  *out_text = text;
+  *out_len = len;
+  return 0;
+}
+
+int dovrik_diff_split_or_fail(const char* text, size_t len, dovrik_arena_t* arena,
+                              dovrik_diff_lines_t* lines) {
+  if (dovrik_diff_split_text(text, len, arena, lines) == 0) return 0;
+  return dovrik_is_interrupted() ? DOVRIK_ERR_DIFF_INTERRUPTED : DOVRIK_ERR_DIFF_NO_MEMORY;
 }
 
 int dovrik_diff_apply(const char* text, size_t len, const dovrik_diff_result_t* diff,
@@ -347,9 +358,8 @@ int dovrik_diff_apply(const char* text, size_t len, const dovrik_diff_result_t* 
   *out_text = nullptr;
   *out_len = 0;
   const dovrik_arena_scope_t scratch;
-  if (!scratch) return DOVRIK_ERR_DIFF_NO_MEMORY;
   dovrik_diff_lines_t lines;
-  if (const int rc = split(text, len, scratch, &lines); rc != 0) return rc;
+  if (const int rc = dovrik_diff_split_or_fail(text, len, scratch, &lines); rc != 0) return rc;
   std::vector<dovrik_diff_place_t> places(static_cast<size_t>(diff->hunk_count));
   int32_t from = 0, offset = 0;
   for (int32_t i = 0; i < diff->hunk_count; i++) {
@@ -363,8 +373,7 @@ int dovrik_diff_apply(const char* text, size_t len, const dovrik_diff_result_t* 
     from = place.line + place.count;
     offset = place.line - hunk.old_start;
   }
-  return dovrik_diff_write_places(&lines, places.data(), places.size(), nullptr, nullptr, arena,
-                                  out_text, out_len);
+  return dovrik_diff_join(dovrik_diff_change_places(lines, places), arena, out_text, out_len);
 }
 
 int dovrik_diff_apply_hunk_ex(const char* text, size_t len, const dovrik_diff_hunk_t* hunk,
@@ -373,13 +382,12 @@ int dovrik_diff_apply_hunk_ex(const char* text, size_t len, const dovrik_diff_hu
   *out_text = nullptr;
   *out_len = 0;
   const dovrik_arena_scope_t scratch;
-  if (!scratch) return DOVRIK_ERR_DIFF_NO_MEMORY;
   dovrik_diff_lines_t lines;
   dovrik_diff_place_t place;
-  int rc = split(text, len, scratch, &lines);
+  int rc = dovrik_diff_split_or_fail(text, len, scratch, &lines);
   if (rc == 0) rc = dovrik_diff_place_hunk(&lines, hunk, loose, 0, 0, &place);
   if (rc != 0) return rc;
-  return dovrik_diff_write_places(&lines, &place, 1, nullptr, nullptr, arena, out_text, out_len);
+  return dovrik_diff_join(dovrik_diff_change_places(lines, {&place, 1}), arena, out_text, out_len);
 }
 
 int dovrik_diff_apply_hunk(const char* text, size_t len, const dovrik_diff_hunk_t* hunk,
@@ -394,12 +402,11 @@ int dovrik_diff_merge_hunk(const char* text, size_t len, const dovrik_diff_hunk_
   *out_text = nullptr;
   *out_len = 0;
   const dovrik_arena_scope_t scratch;
-  if (!scratch) return DOVRIK_ERR_DIFF_NO_MEMORY;
   dovrik_diff_lines_t lines;
-  if (const int rc = split(text, len, scratch, &lines); rc != 0) return rc;
+  if (const int rc = dovrik_diff_split_or_fail(text, len, scratch, &lines); rc != 0) return rc;
   const int32_t start = std::clamp(hunk->old_start, 0, lines.count);
   const int32_t count = std::clamp(hunk->old_count, 0, lines.count - start);
   const dovrik_diff_place_t place{hunk, start, count, false, true};
-  return dovrik_diff_write_places(&lines, &place, 1, first_label, second_label, arena, out_text,
-                                  out_len);
+  return dovrik_diff_join(dovrik_diff_change_places(lines, {&place, 1}, first_label, second_label),
+                          arena, out_text, out_len);
 }

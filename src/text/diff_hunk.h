@@ -5,6 +5,10 @@
 // success.
 #pragma once
 
+#include <span>
+#include <string_view>
+#include <vector>
+
 #include "text/diff.h"
 
 // Parses the diff of exactly one file. Labels lose a leading "a/" or "b/" and anything behind a
@@ -47,8 +51,20 @@ struct dovrik_diff_place_t {
 int dovrik_diff_place_hunk(const dovrik_diff_lines_t* lines, const dovrik_diff_hunk_t* hunk,
                            int loose, int32_t from_line, int32_t offset, dovrik_diff_place_t* out);
 
-// Writes the text with all places changed. They must be in order and not overlap. The labels are
-// those of conflict blocks.
-int dovrik_diff_write_places(const dovrik_diff_lines_t* lines, const dovrik_diff_place_t* places,
-                             size_t count, const char* first_label, const char* second_label,
-                             dovrik_arena_t* arena, char** out_text, size_t* out_len);
+// A text as pieces of others, so that a large one need not be put together to be written out.
+// None of them is empty.
+using dovrik_diff_pieces_t = std::vector<std::string_view>;
+
+// The text with all places changed, in pieces of the old text, the hunks and the labels, which are
+// those of conflict blocks. The places must be in order and not overlap.
+dovrik_diff_pieces_t dovrik_diff_change_places(const dovrik_diff_lines_t& lines,
+                                               std::span<const dovrik_diff_place_t> places,
+                                               const char* first_label = nullptr,
+                                               const char* second_label = nullptr);
+
+int dovrik_diff_join(const dovrik_diff_pieces_t& pieces, dovrik_arena_t* arena, char** out_text,
+                     size_t* out_len);
+
+// dovrik_diff_split_text with the results of this module.
+int dovrik_diff_split_or_fail(const char* text, size_t len, dovrik_arena_t* arena,
+                              dovrik_diff_lines_t* lines);

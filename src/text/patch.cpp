@@ -17,7 +17,6 @@
 #include "base/buffer.h"
 #include "base/io_interrupt.h"
 #include "platform/fileio.h"
-#include "text/diff_hunk.h"
 
 namespace {
 
@@ -95,7 +94,7 @@ class placer_t {
 // The lines lie on two stacks with the place of the last command between them: a script that works
 // from one end to the other moves each line once.
 int run_ed_script(const dovrik_diff_lines_t& lines, const hunks_t& commands, hunks_t* rejected,
-                  dovrik_arena_t* arena, char** out_text, size_t* out_len) {
+                  dovrik_diff_pieces_t* out) {
   std::vector<dovrik_diff_line_t> above, below;
   auto shift = [](auto* from, auto* to) {
     to->push_back(from->back());
@@ -116,14 +115,11 @@ int run_ed_script(const dovrik_diff_lines_t& lines, const hunks_t& commands, hun
     above.insert(above.end(), command.lines, command.lines + command.line_count);
   }
   above.insert(above.end(), below.rbegin(), below.rend());
-  dovrik_buffer_t out;
   for (const dovrik_diff_line_t& line : above) {
-    out.append({line.text, line.len});
-    if (!line.no_newline || &line != &above.back()) out.append('\n');
+    if (line.len > 0) out->emplace_back(line.text, line.len);
+    if (!line.no_newline || &line != &above.back()) out->push_back("\n");
   }
-  *out_text = out.copy_to(arena);
-  *out_len = out.size();
-  return *out_text ? 0 : DOVRIK_ERR_DIFF_NO_MEMORY;
+  return 0;
 }
 
 // Less context on one side than on the other means that the file ends there. Without that, lines
@@ -180,24 +176,33 @@ int dovrik_patch_apply(const char* text, size_t len, const dovrik_patch_file_t* 
   if (!text || !file || !arena || !out_text || !out_len) return DOVRIK_ERR_DIFF_ARGS;
   *out_text = nullptr;
   *out_len = 0;
+  const dovrik_arena_scope_t scratch;
+  dovrik_diff_lines_t lines;
+  if (const int rc = dovrik_diff_split_or_fail(text, len, scratch, &lines)) return rc;
+  dovrik_diff_pieces_t pieces;
+  const int rc = dovrik_patch_apply_to_lines(lines, file, fuzz, loose, merge, merge_label, arena,
+                                             &pieces, rejects, conflicts);
+  if (rc < 0 && rc != DOVRIK_ERR_DIFF_NO_MATCH) return rc;
+  return dovrik_diff_join(pieces, arena, out_text, out_len) ?: rc;
+}
+
+int dovrik_patch_apply_to_lines(const dovrik_diff_lines_t& lines, const dovrik_patch_file_t* file,
+                                int fuzz, int loose, int merge, const char* merge_label,
+                                dovrik_arena_t* arena, dovrik_diff_pieces_t* out,
+                                dovrik_diff_result_t* rejects, int32_t* conflicts) {
+  out->clear();
   if (rejects) *rejects = {};
   if (conflicts) *conflicts = 0;
   if (file->unsupported) return DOVRIK_ERR_DIFF_UNSUPPORTED;
-  const dovrik_arena_scope_t scratch;
-  dovrik_diff_lines_t lines;
-  if (!scratch || dovrik_diff_split_text(text, len, scratch, &lines) != 0)
-    return dovrik_is_interrupted() ? DOVRIK_ERR_DIFF_INTERRUPTED : DOVRIK_ERR_DIFF_NO_MEMORY;
-
   hunks_t hunks(file->hunks, file->hunks + file->hunk_count), rejected;
-  int rc;
   if (file->format == DOVRIK_PATCH_ED) {
-    rc = run_ed_script(lines, hunks, &rejected, arena, out_text, out_len);
+    if (const int rc = run_ed_script(lines, hunks, &rejected, out)) return rc;
   } else {
     std::stable_sort(hunks.begin(), hunks.end(),
                      [](const auto& a, const auto& b) { return a.old_start < b.old_start; });
     placer_t placer(lines, fuzz, loose);
     for (const dovrik_diff_hunk_t& hunk : hunks) {
-      rc = placer.place(hunk);
+      const int rc = placer.place(hunk);
       if (rc == 0) continue;
       if (rc != DOVRIK_ERR_DIFF_NO_MATCH) return rc;
       if (!merge) {
@@ -207,11 +212,10 @@ int dovrik_patch_apply(const char* text, size_t len, const dovrik_patch_file_t* 
       placer.place_as_conflict(hunk);
       if (conflicts) ++*conflicts;
     }
-    rc = dovrik_diff_write_places(&lines, placer.places().data(), placer.places().size(),
-                                  merge_label ? merge_label : file->new_name, file->new_name, arena,
-                                  out_text, out_len);
+    *out = dovrik_diff_change_places(lines, placer.places(),
+                                     merge_label ? merge_label : file->new_name, file->new_name);
   }
-  if (rc != 0 || rejected.empty()) return rc;
+  if (rejected.empty()) return 0;
   if (rejects) {
     auto* copy = dovrik_arena_array<dovrik_diff_hunk_t>(arena, rejected.size());
     if (!copy) return DOVRIK_ERR_DIFF_NO_MEMORY;
@@ -221,12 +225,9 @@ int dovrik_patch_apply(const char* text, size_t len, const dovrik_patch_file_t* 
   return rejected.size() == hunks.size() ? DOVRIK_ERR_DIFF_NO_MATCH : 1;
 }
 
-bool dovrik_patch_looks_applied(const char* text, size_t len, const dovrik_patch_file_t* file,
+bool dovrik_patch_looks_applied(const dovrik_diff_lines_t& lines, const dovrik_patch_file_t* file,
                                 int loose) {
   if (file->hunk_count == 0 || file->format == DOVRIK_PATCH_ED) return false;
-  const dovrik_arena_scope_t scratch;
-  dovrik_diff_lines_t lines;
-  if (!scratch || dovrik_diff_split_text(text, len, scratch, &lines) != 0) return false;
   dovrik_diff_hunk_t hunk = file->hunks[0];
   if (hunk.new_count == 0 || fits_exactly(lines, hunk, loose)) return false;
   std::vector<dovrik_diff_line_t> own(hunk.lines, hunk.lines + hunk.line_count);

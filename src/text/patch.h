@@ -6,7 +6,7 @@
 
 #include <string_view>
 
-#include "text/diff.h"
+#include "text/diff_hunk.h"
 
 enum {
   DOVRIK_PATCH_AUTO = 0,
@@ -70,8 +70,15 @@ int dovrik_patch_apply(const char* text, size_t len, const dovrik_patch_file_t* 
                        char** out_text, size_t* out_len, dovrik_diff_result_t* rejects,
                        int32_t* conflicts = nullptr);
 
+// The same for a text that dovrik_diff_split_text has split, and without a copy of it: the pieces
+// point into it, the section and the label.
+int dovrik_patch_apply_to_lines(const dovrik_diff_lines_t& lines, const dovrik_patch_file_t* file,
+                                int fuzz, int loose, int merge, const char* merge_label,
+                                dovrik_arena_t* arena, dovrik_diff_pieces_t* out,
+                                dovrik_diff_result_t* rejects, int32_t* conflicts);
+
 // Tells whether the first hunk fits without fuzz only in reverse.
-bool dovrik_patch_looks_applied(const char* text, size_t len, const dovrik_patch_file_t* file,
+bool dovrik_patch_looks_applied(const dovrik_diff_lines_t& lines, const dovrik_patch_file_t* file,
                                 int loose);
 
 // The text of a reject file, a unified diff. NULL without rejected hunks or memory.

@@ -110,9 +110,12 @@ void test_rejects_and_conflicts() {
       rc == 0 && conflicts == 1 && out == std::string("b\n<<<<<<< f\nc\n=======\nY\n>>>>>>> b/f\n"),
       "conflicts are written and counted");
   dovrik_patch_parse(HEAD "@@ -1 +1,2 @@\n a\n+b\n", DOVRIK_PATCH_AUTO, arena, &set);
-  dovrik_test_ok(dovrik_patch_looks_applied("a\nb\n", 4, set.files, 0) &&
-                     !dovrik_patch_looks_applied("a\n", 2, set.files, 0) &&
-                     !dovrik_patch_looks_applied("a\nc\n", 4, set.files, 0),
+  const auto looks_applied = [&](std::string_view text) {
+    dovrik_diff_lines_t lines;
+    dovrik_diff_split_text(text.data(), text.size(), arena, &lines);
+    return dovrik_patch_looks_applied(lines, set.files, 0);
+  };
+  dovrik_test_ok(looks_applied("a\nb\n") && !looks_applied("a\n") && !looks_applied("a\nc\n"),
                  "an applied patch is recognised");
 }
 

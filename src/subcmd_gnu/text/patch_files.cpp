@@ -35,20 +35,25 @@ const char* danger_of(const std::string& name) {
   return nullptr;
 }
 
+void write_pieces(dovrik_command_writer_t& writer, const dovrik_diff_pieces_t& pieces) {
+  for (const std::string_view piece : pieces) writer.write(piece);
+}
+
 // Replaces a file whole, and makes the folders above it. `model` gives mode and owner.
-int write_file(const std::string& path, std::string_view data, const struct stat* model = nullptr) {
+int write_file(const std::string& path, const dovrik_diff_pieces_t& data,
+               const struct stat* model = nullptr) {
   const size_t slash = path.rfind('/');
   if (slash != none && slash > 0 && dovrik_path_mkdir_p(path.substr(0, slash).c_str(), 0777) != 0)
     return -errno;
   dovrik_command_replacement_t successor;
   if (const int error = successor.open(path)) return error;
   if (model) successor.keep_mode_and_owner(*model);
-  successor.out().write(data);
+  write_pieces(successor.out(), data);
   return successor.commit();
 }
 
 // The same for a name that the user gave, which may be a link or a device.
-int write_named_file(const char* name, std::string_view data) {
+int write_named_file(const char* name, const dovrik_diff_pieces_t& data) {
   struct stat info;
   char resolved[PATH_MAX];
   if (stat(name, &info) != 0 || (S_ISREG(info.st_mode) && strcmp(name, "/dev/stdout") != 0))
@@ -56,7 +61,7 @@ int write_named_file(const char* name, std::string_view data) {
   const dovrik_fd_t fd(open(name, O_WRONLY | O_APPEND | O_CLOEXEC));
   if (!fd) return -errno;
   dovrik_command_writer_t writer(fd.get());
-  writer.write(data);
+  write_pieces(writer, data);
   return writer.flush();
 }
 
@@ -66,16 +71,21 @@ int read_file(const std::string& path, std::string* text) {
   return S_ISREG(reader.info().st_mode) ? reader.read_all(text, INT_MAX) : -EINVAL;
 }
 
-// Both versions in one text, told apart by preprocessor lines.
-char* merge_with_ifdef(std::string_view before, std::string_view after, const char* macro,
-                       dovrik_arena_t* arena, size_t* len) {
-  dovrik_diff_lines_t old_lines, new_lines;
+// Puts both versions in place of the new one, told apart by preprocessor lines.
+bool merge_with_ifdef(const dovrik_diff_lines_t& old_lines, dovrik_diff_pieces_t* result,
+                      const char* macro, dovrik_arena_t* arena) {
+  char* text;
+  size_t len;
+  dovrik_diff_lines_t new_lines;
   dovrik_diff_result_t changes;
-  if (dovrik_diff_split_text(before.data(), before.size(), arena, &old_lines) ||
-      dovrik_diff_split_text(after.data(), after.size(), arena, &new_lines) ||
+  if (dovrik_diff_join(*result, arena, &text, &len) ||
+      dovrik_diff_split_text(text, len, arena, &new_lines) ||
       dovrik_diff_compute(&old_lines, &new_lines, arena, &changes))
-    return nullptr;
-  return dovrik_diff_format_ifdef(&changes, &old_lines, macro, arena, len);
+    return false;
+  if (changes.no_change) return true;
+  text = dovrik_diff_format_ifdef(&changes, &old_lines, macro, arena, &len);
+  if (text) *result = {{text, len}};
+  return text;
 }
 
 }  // namespace
@@ -118,8 +128,11 @@ int dovrik_patch_files_t::apply(const dovrik_patch_file_t& section) {
   if (error && !(error == -ENOENT && (section.is_new_file || o_.force || o_.batch)))
     return command.fail("can't find file to patch: %s: %s", target.c_str(),
                         error == -EINVAL ? "Not a regular file" : strerror(-error));
-  if (!o_.force && !error &&
-      dovrik_patch_looks_applied(text.data(), text.size(), &section, o_.ignore_whitespace)) {
+  const dovrik_arena_scope_t arena;
+  dovrik_diff_lines_t lines;
+  if (dovrik_diff_split_text(text.data(), text.size(), arena, &lines) != 0)
+    return command.fail("error applying to %s", target.c_str());
+  if (!o_.force && !error && dovrik_patch_looks_applied(lines, &section, o_.ignore_whitespace)) {
     news_.format("dovrik patch: reversed or already applied, skipping %s\n", target.c_str());
     return 1;
   }
@@ -127,24 +140,23 @@ int dovrik_patch_files_t::apply(const dovrik_patch_file_t& section) {
     return command.fail("refusing to create %s: it exists", target.c_str());
   if (section.is_new_file && o_.verbose)
     news_.format("dovrik patch: creating file %s\n", target.c_str());
-  return patch_text(section, target, text, !error);
+  return patch_text(section, target, text, lines, !error);
 }
 
 int dovrik_patch_files_t::patch_text(const dovrik_patch_file_t& section, const std::string& target,
-                                     const std::string& text, bool exists) {
+                                     const std::string& text, const dovrik_diff_lines_t& lines,
+                                     bool exists) {
   const dovrik_arena_scope_t arena;
   const char* name = target.c_str();
-  char* result;
-  size_t len;
+  dovrik_diff_pieces_t result;
   dovrik_diff_result_t rejects = {};
   int32_t conflicts = 0;
-  const int rc =
-      dovrik_patch_apply(text.data(), text.size(), &section, o_.fuzz, o_.ignore_whitespace,
-                         o_.merge, name, arena, &result, &len, &rejects, &conflicts);
+  const int rc = dovrik_patch_apply_to_lines(lines, &section, o_.fuzz, o_.ignore_whitespace,
+                                             o_.merge, name, arena, &result, &rejects, &conflicts);
   const bool all_failed = rc == DOVRIK_ERR_DIFF_NO_MATCH;
-  if (rc == 0 && o_.ifdef && text != std::string_view(result, len))
-    result = merge_with_ifdef(text, {result, len}, o_.ifdef, arena, &len);
-  if ((rc < 0 && !all_failed) || !result) return command.fail("error applying to %s", name);
+  if ((rc < 0 && !all_failed) ||
+      (rc == 0 && o_.ifdef && !merge_with_ifdef(lines, &result, o_.ifdef, arena)))
+    return command.fail("error applying to %s", name);
   if (all_failed) command.say("all hunks failed for %s", name);
   if (rejects.hunk_count) save_rejects(section, target, rejects, arena);
   if (conflicts) news_.format("dovrik patch: %d conflict(s) in %s\n", conflicts, name);
@@ -156,9 +168,9 @@ int dovrik_patch_files_t::patch_text(const dovrik_patch_file_t& section, const s
     if (exists && (o_.backup || (mismatch && o_.backup_if_mismatch && !o_.no_backup_if_mismatch)))
       if (const int error = back_up(target, text))
         return command.fail("backup failed for %s: %s", name, strerror(-error));
-    const bool removes = len == 0 && exists && (section.is_deleted_file || o_.remove_empty);
-    const bool stays = all_failed || (len == 0 && !exists && section.is_deleted_file);
-    if ((o_.output || !stays) && store(target, {result, len}, removes) != 0) return command.trouble;
+    const bool removes = result.empty() && exists && (section.is_deleted_file || o_.remove_empty);
+    const bool stays = all_failed || (result.empty() && !exists && section.is_deleted_file);
+    if ((o_.output || !stays) && store(target, result, removes) != 0) return command.trouble;
   }
   if (rejects.hunk_count && !o_.quiet)
     news_.format("dovrik patch: %d/%d hunk(s) applied to %s\n",
@@ -178,7 +190,8 @@ void dovrik_patch_files_t::save_rejects(const dovrik_patch_file_t& section,
   std::string& all = rejects_[name];  // a patch may come back to a file
   if (text) all.append(text, len);
   if (!o_.dry_run && !is_dash(o_.reject_file) &&
-      (!text || (o_.reject_file ? write_named_file(o_.reject_file, all) : write_file(name, all))))
+      (!text ||
+       (o_.reject_file ? write_named_file(o_.reject_file, {all}) : write_file(name, {all}))))
     command.say("cannot write reject file %s", name.c_str());
   news_.format("dovrik patch: %d hunk(s) rejected -> %s\n", rejects.hunk_count, name.c_str());
 }
@@ -201,17 +214,18 @@ int dovrik_patch_files_t::back_up(const std::string& target, const std::string& 
   if (backed_up_.contains(target)) return 0;
   struct stat info;
   if (stat(target.c_str(), &info) != 0) return -errno;
-  const int error = write_file(backup_name(target), text, &info);
+  const int error = write_file(backup_name(target), {text}, &info);
   if (!error) backed_up_.insert(target);
   return error;
 }
 
-int dovrik_patch_files_t::store(const std::string& target, std::string_view result, bool removes) {
+int dovrik_patch_files_t::store(const std::string& target, const dovrik_diff_pieces_t& result,
+                                bool removes) {
   const char* named = o_.output ? o_.output : o_.target;
   removes &= !o_.output;
   int error = 0;
   if (is_dash(o_.output))
-    dovrik_command_stdout().write(result);
+    write_pieces(dovrik_command_stdout(), result);
   else if (removes)
     error = unlink(target.c_str()) == 0 ? 0 : -errno;
   else

@@ -38,12 +38,12 @@ class dovrik_patch_files_t {
  private:
   std::string find_target(const dovrik_patch_file_t& section) const;
   int patch_text(const dovrik_patch_file_t& section, const std::string& target,
-                 const std::string& text, bool exists);
+                 const std::string& text, const dovrik_diff_lines_t& lines, bool exists);
   void save_rejects(const dovrik_patch_file_t& section, const std::string& target,
                     const dovrik_diff_result_t& rejects, dovrik_arena_t* arena);
   int back_up(const std::string& target, const std::string& text);
   std::string backup_name(const std::string& target) const;
-  int store(const std::string& target, std::string_view result, bool removes);
+  int store(const std::string& target, const dovrik_diff_pieces_t& result, bool removes);
 
   const dovrik_patch_cli_opts_t& o_;
   dovrik_command_writer_t standard_error_{STDERR_FILENO};
