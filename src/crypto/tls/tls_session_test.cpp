@@ -8,6 +8,8 @@
 
 #include "base/io_interrupt.h"
 #include "crypto/cert/cert_testing.h"
+#include "crypto/tls/tls_fixture.h"
+#include "crypto/tls/tls_wire.h"
 #include "selftest/tap.h"
 
 using namespace crypto_testing;
@@ -81,11 +83,86 @@ std::string talk(dovrik_tls_conn_t* conn) {
   return got != payload || !equals(echo.data(), data) ? "other data" : n == 0 ? "closed" : "broken";
 }
 
+bytes_t counted(int size, const bytes_t& bytes) {
+  bytes_t length(size);
+  dovrik_tls_put(length.data(), size, bytes.size());
+  return length + bytes;
+}
+
+// Servers that leave the order of the handshake, or choose what was not offered. None of them has
+// to know a secret: all its bytes are there before the client speaks.
+void check_hostile_servers(dovrik_arena_t* arena) {
+  const auto fixture = std::make_unique<dovrik_tls_fixture_t>();
+  dovrik_tls_fixture_generate("a.test", arena, fixture.get());
+  dovrik_x509_store_t store;
+  dovrik_x509_store_init(&store, arena);
+  dovrik_x509_store_add_pem(&store, fixture->cert_pem);
+
+  const auto record = [](uint8_t type, const bytes_t& data) {
+    return bytes_t{type, 3, 3} + counted(2, data);
+  };
+  const auto message = [](uint8_t type, const bytes_t& body) {
+    return bytes_t{type} + counted(3, body);
+  };
+  const auto hello_of = [&](const char* version, const char* choices) {
+    return message(2, unhex(version) + bytes_t(33) + unhex(choices));
+  };
+  const bytes_t der(fixture->cert_der, fixture->cert_der + fixture->cert_der_len);
+  const bytes_t hello = hello_of("0303", "009c 00"), done = message(14, {});
+  const bytes_t start = hello + message(11, counted(3, counted(3, der)));
+  const bytes_t change = record(20, {1}), finished = message(20, bytes_t(12));
+  const bytes_t flight = record(22, start + done);
+  bytes_t endless = record(22, hello + unhex("0b ffffff"));
+  for (int i = 0; i < 4; i++) endless = endless + record(22, bytes_t(16384));
+  constexpr char not_offered[] =
+      "the server chose a version, suite or compression that was not offered";
+  const struct {
+    const char* what;
+    bytes_t bytes;
+    const char* error;
+  } servers[] = {
+      {"an older version", record(22, hello_of("0302", "009c 00")), not_offered},
+      {"a suite that is known but not offered", record(22, hello_of("0303", "003d 00")),
+       not_offered},
+      {"compression", record(22, hello_of("0303", "009c 01")), not_offered},
+      {"extensions that overrun", record(22, hello_of("0303", "009c 00 0009")),
+       "malformed ServerHello"},
+      {"no certificate", record(22, hello + done), "Certificate recv failed"},
+      {"an empty list of them", record(22, hello + message(11, bytes_t(3))),
+       "malformed Certificate"},
+      {"a message beyond the transcript", endless, "Certificate recv failed"},
+      {"a second, weaker key", record(22, start + message(12, bytes_t(70)) + done),
+       "ServerHelloDone recv failed"},
+      {"a change of cipher before there are keys", record(22, start) + change + record(22, done),
+       "ServerHelloDone recv failed"},
+      {"Finished ahead of its time", record(22, start + done + finished),
+       "ServerHelloDone recv failed"},
+      {"Finished in the clear", flight + record(22, finished), "ChangeCipherSpec recv failed"},
+      {"Finished not sealed", flight + change + record(22, finished), "Finished recv failed"},
+      {"data in place of Finished", flight + change + record(23, bytes_t(40)),
+       "Finished recv failed"},
+  };
+  const auto conn = std::make_unique<dovrik_tls_conn_t>();
+  for (const auto& server : servers) {
+    int fds[2];
+    socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, fds);
+    send(fds[1], server.bytes.data(), server.bytes.size(), MSG_DONTWAIT);
+    shutdown(fds[1], SHUT_WR);
+    dovrik_tls_conn_init(conn.get());
+    conn->fd = fds[0], conn->host = "a.test", conn->store = &store;
+    dovrik_test_ok(dovrik_tls_conn_connect(conn.get()) == DOVRIK_ERR_TLS_CONN_HANDSHAKE &&
+                       conn->error == std::string_view(server.error),
+                   server.what);
+    close(fds[0]), close(fds[1]);
+  }
+}
+
 }  // namespace
 
 int test_tls_session() {
-  dovrik_test_plan(std::size(cases) + 2);
+  dovrik_test_plan(std::size(cases) + 15);
   const dovrik_arena_scope_t arena;
+  check_hostile_servers(arena);
   const peer_cert_t root("root", nullptr), middle("middle", &root, {is_ca}),
       leaf("a.test", &middle);
   dovrik_x509_store_t store, empty = {};
