@@ -10,7 +10,9 @@
 #include <immintrin.h>
 #endif
 
+#include "base/byte_order.h"
 #include "base/hex.h"
+#include "crypto/crypto_cpu.h"
 
 namespace {
 
@@ -68,13 +70,7 @@ constexpr rotations_t rotations =
 
 template <class Word>
 Word load_big_endian(const uint8_t* p) {
-  Word w;
-  memcpy(&w, p, sizeof w);
-  if constexpr (std::endian::native == std::endian::big) return w;
-  if constexpr (sizeof w == 4)
-    return __builtin_bswap32(w);
-  else
-    return __builtin_bswap64(w);
+  return sizeof(Word) == 4 ? dovrik_load_be32(p) : dovrik_load_be64(p);
 }
 
 template <class Word>
@@ -154,7 +150,7 @@ bool has_sha_instructions() {
 #ifdef __clang__
   return false;
 #else
-  return __builtin_cpu_supports("sha") && __builtin_cpu_supports("sse4.1");
+  return DOVRIK_CRYPTO_CPU_HAS("sha") && DOVRIK_CRYPTO_CPU_HAS("sse4.1");
 #endif
 }
 #endif

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string>
 
+#include "crypto/crypto_cpu.h"
 #include "selftest/tap.h"
 
 namespace {
@@ -56,7 +57,7 @@ int test_sha2() {
        "ddaf35a193617abacc417349ae20413112e6fa4e89a97ea20a9eeee64b55d39a"
        "2192992a274fc1a836ba3c23a3feebbd454d4423643ce80e2a9ac94fa54ca49f"},
   };
-  dovrik_test_plan(6);
+  dovrik_test_plan(7);
   bool published = true;
   char hex[129];
   for (const auto& v : vectors) {
@@ -71,10 +72,12 @@ int test_sha2() {
                              dovrik_sha224_to_hex,
                              28) == "d62fdab79503c3793d945f468f497851a5ad4a43c2630b59e22d7b50",
                  "SHA-224 of every length");
-  dovrik_test_ok(all_lengths(dovrik_sha256_init, dovrik_sha256_update, dovrik_sha256_final,
-                             dovrik_sha256_to_hex, 32) ==
-                     "f65f14b090e805017546322e618401d41f0710c213e013a5131eb38bbe8f367f",
-                 "SHA-256 of every length");
+  const auto sha256_holds = [] {
+    return all_lengths(dovrik_sha256_init, dovrik_sha256_update, dovrik_sha256_final,
+                       dovrik_sha256_to_hex,
+                       32) == "f65f14b090e805017546322e618401d41f0710c213e013a5131eb38bbe8f367f";
+  };
+  dovrik_test_ok(sha256_holds(), "SHA-256 of every length");
   dovrik_test_ok(all_lengths(dovrik_sha384_init, dovrik_sha384_update, dovrik_sha384_final,
                              dovrik_sha384_to_hex, 48) ==
                      "cb5c261a5471690f763a4168dfa3c2ee6011f568ecd03e25a3014563f430c32b"
@@ -91,5 +94,7 @@ int test_sha2() {
   dovrik_test_ok(
       strcmp(hex, "cdc76e5c9914fb9281a1c7e284d73e67f1809a48a497200e046d39ccc7112cd0") == 0,
       "a long message in one call");
+  const dovrik_crypto_portable_t portable;
+  dovrik_test_ok(sha256_holds(), "the portable code agrees");
   return dovrik_test_done();
 }
