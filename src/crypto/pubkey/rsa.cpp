@@ -53,8 +53,10 @@ bool take_numbers(dovrik_der_t* from, std::initializer_list<dovrik_bn_t*> number
   return true;
 }
 
-// With an exponent of 1, anybody can sign.
+// With an exponent of 1, anybody can sign. With a huge one, a peer's certificates cost a minute.
 bool is_sound(const pubkey_t* key) {
+  const size_t bits = dovrik_bn_bit_len(&key->n);
+  if (dovrik_bn_bit_len(&key->e) > (bits > 3072 ? 64 : bits)) return false;
   return key->n.used && key->n.limbs[0] % 2 && dovrik_bn_cmp_u32(&key->e, 3) >= 0;
 }
 

@@ -26,7 +26,7 @@ void dovrik_rsa_privkey_init(dovrik_rsa_privkey_t* key);
 size_t dovrik_rsa_key_size(const dovrik_rsa_pubkey_t* key);  // in bytes
 
 // SubjectPublicKeyInfo ("PUBLIC KEY") and RSAPrivateKey ("RSA PRIVATE KEY"). A failure may leave
-// the key half filled.
+// the key half filled. The exponent is no longer than the modulus; above 3072 bits, than 64 bits.
 int dovrik_rsa_parse_public_der(const uint8_t* der, size_t len, dovrik_rsa_pubkey_t* key);
 int dovrik_rsa_parse_private_der(const uint8_t* der, size_t len, dovrik_rsa_privkey_t* key);
 int dovrik_rsa_parse_public_pem(const char* text, dovrik_rsa_pubkey_t* key);

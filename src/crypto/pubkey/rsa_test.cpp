@@ -41,9 +41,11 @@ int test_rsa() {
                      !dovrik_rsa_parse_public_der(public_der.data(), public_der.size(), &pub) &&
                      dovrik_rsa_key_size(&pub) == size,
                  "the peer's keys are read");
-  dovrik_test_ok(!parse_numbers("020121 020103") && parse_numbers("020121 020101") &&
-                     parse_numbers("020122 020103") && parse_numbers("0201a1 020103"),
-                 "but no exponent of 1, no even and no negative modulus");
+  dovrik_test_ok(
+      !parse_numbers("020121 020103") && parse_numbers("020121 020101") &&
+          parse_numbers("020122 020103") && parse_numbers("0201a1 020103") &&
+          parse_numbers("020121 020141"),
+      "but no exponent of 1 or of more bits than the modulus, no even and no negative modulus");
 
   const bytes_t msg = noise_t().bytes(size - 11);
   bytes_t out(size);
