@@ -42,7 +42,7 @@ int dovrik_aes_init(dovrik_aes_ctx_t* ctx, const uint8_t* key, size_t key_len, b
   *ctx = {};
   ctx->rounds = int32_t(key_len / 4 + 6);
   ctx->encrypt = encrypt;
-  dovrik_aes_expand_key(ctx, key);
+  dovrik_aes_expand_key(engine(), ctx, key);
   return 0;
 }
 

@@ -127,9 +127,11 @@ uint32_t unmix(uint32_t column) {
 
 }  // namespace
 
-const dovrik_aes_engine_t dovrik_aes_portable_engine = {cbc_encrypt, cbc_decrypt, ctr};
+const dovrik_aes_engine_t dovrik_aes_portable_engine = {cbc_encrypt, cbc_decrypt, ctr, substitute,
+                                                        unmix};
 
-void dovrik_aes_expand_key(dovrik_aes_ctx_t* ctx, const uint8_t* key) {
+void dovrik_aes_expand_key(const dovrik_aes_engine_t& engine, dovrik_aes_ctx_t* ctx,
+                           const uint8_t* key) {
   const int rounds = ctx->rounds, key_words = rounds - 6;
   auto word_at = [&](int i) { return &ctx->round_keys[i / 4][i % 4 * 4]; };
   memcpy(ctx->round_keys, key, 4 * key_words);
@@ -137,10 +139,10 @@ void dovrik_aes_expand_key(dovrik_aes_ctx_t* ctx, const uint8_t* key) {
   uint8_t constant = 1;
   for (int i = key_words, phase = 0; i < 4 * (rounds + 1); i++) {
     if (phase == 0) {
-      word = substitute(std::rotr(word, 8)) ^ constant;
+      word = engine.substitute(std::rotr(word, 8)) ^ constant;
       constant = field_multiply(constant, 2);
     } else if (key_words == 8 && phase == 4) {
-      word = substitute(word);
+      word = engine.substitute(word);
     }
     word ^= dovrik_load_le32(word_at(i - key_words));
     dovrik_store_le32(word_at(i), word);
@@ -150,7 +152,7 @@ void dovrik_aes_expand_key(dovrik_aes_ctx_t* ctx, const uint8_t* key) {
   for (int i = 0; i <= rounds; i++) {
     block_t round_key = load(ctx->round_keys[rounds - i]);
     if (i > 0 && i < rounds)
-      for (uint32_t& column : round_key) column = unmix(column);
+      for (uint32_t& column : round_key) column = engine.unmix(column);
     store(ctx->inverse_keys[i], round_key);
   }
 }

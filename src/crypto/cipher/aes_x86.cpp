@@ -103,10 +103,19 @@ AES_TARGET void ctr(const dovrik_aes_ctx_t& ctx, const uint8_t* start, const uin
   for (; i < blocks; i++) ctr_step<1>(ctx, counter, in + 16 * i, out + 16 * i);
 }
 
+// With four equal columns, ShiftRows changes nothing.
+AES_TARGET uint32_t substitute(uint32_t column) {
+  return _mm_cvtsi128_si32(_mm_aesenclast_si128(_mm_set1_epi32(column), _mm_setzero_si128()));
+}
+
+AES_TARGET uint32_t unmix(uint32_t column) {
+  return _mm_cvtsi128_si32(_mm_aesimc_si128(_mm_cvtsi32_si128(column)));
+}
+
 }  // namespace
 
 const dovrik_aes_engine_t* dovrik_aes_x86_engine() {
-  static constexpr dovrik_aes_engine_t engine = {cbc_encrypt, cbc_decrypt, ctr};
+  static constexpr dovrik_aes_engine_t engine = {cbc_encrypt, cbc_decrypt, ctr, substitute, unmix};
   return DOVRIK_CRYPTO_CPU_HAS("aes") && DOVRIK_CRYPTO_CPU_HAS("ssse3") ? &engine : nullptr;
 }
 #else

@@ -77,6 +77,9 @@ struct curve_t {
   bool (*contains)(const point_t& point);
   void (*add)(point_t* r, const point_t& p, const point_t& q);
   void (*multiply)(point_t* r, const dovrik_bn_t& k, const point_t& p);
+  // (a + b * c) / k modulo n, in the same time for all values; `a` may be above n.
+  dovrik_bn_t (*quotient)(const dovrik_bn_t& a, const dovrik_bn_t& b, const dovrik_bn_t& c,
+                          const dovrik_bn_t& k);
 };
 
 template <const domain_t& domain>
@@ -84,6 +87,7 @@ struct arithmetic_t {
   static constexpr size_t limbs = (domain.bits + 63) / 64;
   using words_t = std::array<uint64_t, limbs>;
   static constexpr dovrik_montgomery_t<limbs, true> field{dovrik_limbs_from_hex<limbs>(domain.p)};
+  static constexpr dovrik_montgomery_t<limbs, true> scalars{dovrik_limbs_from_hex<limbs>(domain.n)};
   static constexpr dovrik_bn_t prime = constant(domain.p), a = constant(domain.p, 3),
                                b = constant(domain.b), order = constant(domain.n);
   static constexpr point_t base = {constant(domain.gx), constant(domain.gy), 0};
@@ -171,11 +175,33 @@ struct arithmetic_t {
     store(r, total);
   }
 
+  static dovrik_bn_t quotient(const dovrik_bn_t& a, const dovrik_bn_t& b, const dovrik_bn_t& c,
+                              const dovrik_bn_t& k) {
+    const auto scalar = [](const dovrik_bn_t& number) {
+      words_t w;
+      dovrik_bn_to_words(&number, w.data(), limbs);
+      scalars.enter(w, w);
+      return w;
+    };
+    words_t result, inverse, exponent = scalars.modulus();
+    exponent[0] -= 2;
+    scalars.pow(inverse, scalar(k), exponent, domain.bits);
+    scalars.mul(result, scalar(b), scalar(c));
+    scalars.add(result, result, scalar(a));
+    scalars.mul(result, result, inverse);
+    scalars.leave(result, result);
+    dovrik_secret_wipe(inverse);
+    dovrik_bn_t number;
+    dovrik_bn_from_words(&number, result.data(), limbs);
+    return number;
+  }
+
   static constexpr curve_t curve = {{domain.curve, domain.name, domain.oid, domain.bits,
                                      (domain.bits + 7) / 8, &prime, &a, &b, &order, &base},
                                     contains,
                                     add,
-                                    multiply};
+                                    multiply,
+                                    quotient};
 };
 
 const curve_t* find(int curve) {
@@ -205,19 +231,6 @@ bool dovrik_ec_hash_to_int(const curve_t& c, int hash, const void* msg, size_t l
   uint8_t digest[64];
   const size_t size = dovrik_sha2_digest(hash, msg, len, digest);
   return size > 0 && dovrik_bn_from_bytes(e, digest, std::min(size, c.params.coord_len)) == 0;
-}
-
-dovrik_bn_t scalar_product(const curve_t& c, dovrik_bn_t a, const dovrik_bn_t& b) {
-  dovrik_bn_mul(&a, &a, &b);
-  dovrik_bn_mod(&a, &a, c.params.n);
-  return a;
-}
-
-dovrik_bn_t scalar_inverse(const curve_t& c, dovrik_bn_t a) {
-  dovrik_bn_t exponent = *c.params.n;
-  exponent.limbs[0] -= 2;
-  dovrik_bn_modpow(&a, &a, &exponent, c.params.n);
-  return a;
 }
 
 }  // namespace
@@ -256,10 +269,13 @@ int dovrik_ec_point_add(point_t* r, const point_t* p, const point_t* q, int curv
 
 int dovrik_ec_scalar_mult(point_t* r, const dovrik_bn_t* k, const point_t* p, int curve) {
   const curve_t* c = find(curve);
-  dovrik_bn_t reduced;
-  if (!c || !r || !p || dovrik_bn_mod(&reduced, k, c->params.n) != 0) return DOVRIK_ERR_EC_ARG;
+  if (!c || !r || !k || !p) return DOVRIK_ERR_EC_ARG;
   if (!p->infinity && !c->contains(*p)) return DOVRIK_ERR_EC_POINT;
-  c->multiply(r, reduced, *p);
+  dovrik_bn_t reduced;
+  const bool in_range =
+      below(*k, c->params.n);  // as keys are: a division's time would tell of them
+  if (!in_range) dovrik_bn_mod(&reduced, k, c->params.n);
+  c->multiply(r, in_range ? *k : reduced, *p);
   return 0;
 }
 
@@ -296,9 +312,8 @@ int dovrik_ecdsa_sign(const dovrik_ec_privkey_t* priv, int hash, const void* msg
     point_t commitment;
     c->multiply(&commitment, k, *c->params.G);
     dovrik_bn_mod(&r, &commitment.x, c->params.n);
-    s = scalar_product(*c, r, priv->d);
-    dovrik_bn_add(&s, &s, &e);
-    s = scalar_product(*c, s, scalar_inverse(*c, k));
+    s = c->quotient(e, r, priv->d, k);
+    dovrik_secret_wipe(k);  // with it, a signature gives the key away
   } while (r.used == 0 || s.used == 0);
   dovrik_bn_copy(&sig->r, &r);
   dovrik_bn_copy(&sig->s, &s);
@@ -313,10 +328,10 @@ int dovrik_ecdsa_verify(const dovrik_ec_pubkey_t* pub, int hash, const void* msg
     return DOVRIK_ERR_EC_ARG;
   if (!is_scalar(*c, sig->r) || !is_scalar(*c, sig->s) || !c->contains(pub->Q))
     return DOVRIK_ERR_EC_VERIFY;
-  const dovrik_bn_t w = scalar_inverse(*c, sig->s);
+  static constexpr dovrik_bn_t zero = {};
   point_t x, y;
-  c->multiply(&x, scalar_product(*c, e, w), *c->params.G);
-  c->multiply(&y, scalar_product(*c, sig->r, w), pub->Q);
+  c->multiply(&x, c->quotient(e, zero, zero, sig->s), *c->params.G);
+  c->multiply(&y, c->quotient(sig->r, zero, zero, sig->s), pub->Q);
   c->add(&x, x, y);
   dovrik_bn_mod(&x.x, &x.x, c->params.n);
   return !x.infinity && dovrik_bn_cmp(&x.x, &sig->r) == 0 ? 0 : DOVRIK_ERR_EC_VERIFY;

@@ -44,6 +44,15 @@ void compute_mac(const state_t* state, uint8_t type, const uint8_t* data, size_t
   dovrik_hmac_final(&mac, out);
 }
 
+// Hashes as many blocks as the MAC of `most` bytes takes beyond that of `len`. Else its time would
+// tell how long the padding is, and with that the bytes of any block moved to the record's end.
+void pad_mac_time(const uint8_t* data, size_t len, size_t most) {
+  const auto blocks = [](size_t n) { return (13 + n + 8) / 64; };
+  dovrik_sha256_ctx_t waste;
+  dovrik_sha256_init(&waste);
+  dovrik_sha256_update(&waste, data, 64 * (blocks(most) - blocks(len)));
+}
+
 int count_record(state_t* state, size_t len, size_t* out_len) {
   state->seq++;
   *out_len = len;
@@ -154,9 +163,12 @@ int dovrik_tls_record_cbc_decrypt(state_t* state, uint8_t type, const uint8_t* i
   bool bad = plain > dovrik_tls_max_plain;
   for (size_t i = 0; i < std::min<size_t>(padded, 256); i++)
     bad |= (i <= last) & (out[padded - 1 - i] != last);
-  plain &= dovrik_secret_mask(!bad);
+  // After bad padding the MAC is taken as if there were none.
+  const size_t most = std::min(padded - mac_len - 1, dovrik_tls_max_plain);
+  plain ^= (plain ^ most) & dovrik_secret_mask(bad);
   uint8_t mac[mac_len];
   compute_mac(state, type, out, plain, mac);
+  pad_mac_time(out, plain, most);
   if (bad | !dovrik_secret_equal(mac, out + plain, mac_len)) return DOVRIK_ERR_TLS_RECORD_AUTH;
   return count_record(state, plain, out_len);
 }
