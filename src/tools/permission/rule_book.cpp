@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "base/fnmatch.h"
+#include "net/url.h"
 #include "tools/permission/shell_commands.h"
 #include "tools/permission/tool_paths.h"
 
@@ -95,12 +96,26 @@ bool host_matches(const char* pattern, const target_t& target) {
   return !host.empty() && dovrik_fnmatch(pattern, host.c_str(), 0) == 0;
 }
 
+// A web address as its server understands it: host as above, no usual port, at least "/" as path.
+bool plain_url_matches(const char* pattern, const target_t& target) {
+  dovrik_url_t url;
+  if (dovrik_url_parse(target.text, &url) != 0) return false;
+  std::string host = host_of(target.text);
+  if (host.find(':') != host.npos) host = "[" + host + "]";
+  if (url.port != (url.use_tls ? 443 : 80)) host += ":" + std::to_string(url.port);
+  const std::string path(url.path, strcspn(url.path, "#"));
+  return dovrik_fnmatch(pattern, ((url.use_tls ? "https://" : "http://") + host + path).c_str(),
+                        0) == 0;
+}
+
 using rules_t = std::span<const dovrik_perm_rule_t>;
 
 bool speaks_for(const dovrik_perm_rule_t& rule, const target_t& target) {
   if (!covers(rule, target)) return false;
   const bool by_host = strncmp(rule.pattern, "web:", 4) == 0;
-  return by_host ? host_matches(rule.pattern + 4, target) : glob_matches(rule, target);
+  if (by_host) return host_matches(rule.pattern + 4, target);
+  return glob_matches(rule, target) ||
+         (rule.decision != DOVRIK_PERM_DECISION_ALLOW && plain_url_matches(rule.pattern, target));
 }
 
 int match(rules_t rules, bool is_group, const char* owner, const target_t& target,

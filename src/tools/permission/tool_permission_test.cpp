@@ -131,6 +131,11 @@ void test_rules() {
        {rule("t", "web:evil.example", deny)},
        R"({"url":"https://user@EVIL.example.:8080/x"})",
        DENY},
+      {"an address in another spelling",
+       in_allow,
+       {rule("t", "https://evil.example/*", deny)},
+       R"({"url":"https://EVIL.example.:0443"})",
+       DENY},
       {"what only looks like a host",
        in_allow,
        {rule("t", "web:evil.example", deny)},
@@ -328,7 +333,7 @@ void test_session_rules() {
 }  // namespace
 
 int test_tool_permission() {
-  dovrik_test_plan(6 + 11 + 8 + 5 + 32 + 4 + 4);
+  dovrik_test_plan(6 + 12 + 8 + 5 + 32 + 4 + 4);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   char buf[4096];
