@@ -45,6 +45,7 @@ namespace {
 
 constexpr int default_timeout_ms = 600000;
 constexpr size_t max_head = 16384;
+constexpr size_t max_lines_size = 1 << 20;  // of heads or trailers in a row
 constexpr size_t max_write = 65536;
 constexpr size_t max_piece = 4096;
 constexpr size_t max_body = 64 << 20;
@@ -107,6 +108,7 @@ class reader_t {
       if (const int rc = refill()) return rc;
     *out = {buffer_ + start_, std::min(max, end_ - start_)};
     start_ += out->size();
+    lines_size_ = 0;
     return 0;
   }
 
@@ -120,6 +122,8 @@ class reader_t {
         if (const int rc = refill()) return rc;
         if (end_ == 0) return DOVRIK_ERR_HTTP_TRUNCATED;
       }
+      // Else a server could hold a download for ever without a byte of it.
+      if (++lines_size_ > max_lines_size) return DOVRIK_ERR_HTTP_MALFORMED;
       c = buffer_[start_++];
       if (c == '\n' && previous == '\r') break;
       const auto byte = static_cast<unsigned char>(c);
@@ -151,6 +155,7 @@ class reader_t {
 
   dovrik_http_conn_t* conn_;
   size_t start_ = 0, end_ = 0;
+  size_t lines_size_ = 0;  // since the last byte of the body
   bool received_ = false;
   char buffer_[65536];
 };

@@ -115,6 +115,18 @@ void responses() {
   }
 }
 
+void endless_heads() {
+  const dovrik_loopback_t server([](int fd) {
+    dovrik_loopback_request(fd);
+    std::string heads;
+    while (heads.size() < 2 << 20) heads += "HTTP/1.1 100 Continue\r\n\r\n";
+    dovrik_loopback_send(fd, heads);
+  });
+  dovrik_test_ok(dovrik_http_get(client_t(server), "/", nullptr, nullptr, nullptr) ==
+                     DOVRIK_ERR_HTTP_MALFORMED,
+                 "heads without an end are given up");
+}
+
 void requests() {
   const dovrik_arena_scope_t arena;
   const dovrik_loopback_t server([](int fd) {
@@ -373,8 +385,9 @@ void connections() {
 }  // namespace
 
 int test_http() {
-  dovrik_test_plan(18 + 10 + 6 + 4 + 3);
+  dovrik_test_plan(18 + 1 + 10 + 6 + 4 + 3);
   responses();
+  endless_heads();
   requests();
   streams();
   waits();
