@@ -40,11 +40,13 @@ struct headers_t {
     const view_t value(member.value.string.bytes, member.value.string.length);
     if (!*member.key) return "has empty key";
     if (strpbrk(member.key, "\r\n:")) return "key contains illegal character (CR/LF/':')";
+    if (strpbrk(member.key, " \t")) return "key contains a blank";
     if (value.find_first_of("\r\n") != value.npos)
       return "value contains CR/LF (header-injection guard)";
     if (value.find('\0') != value.npos) return "value contains a NUL";
     const auto is = [&](const char* name) { return strcasecmp(member.key, name) == 0; };
-    if (is("Host") || is("Content-Length") || is("Content-Type")) return nullptr;
+    if (is("Host") || is("Content-Length") || is("Content-Type") || is("Transfer-Encoding"))
+      return nullptr;
     has_agent |= is("User-Agent");
     has_accept |= is("Accept");
     own.append(member.key).append(": ").append(value).append("\r\n");
