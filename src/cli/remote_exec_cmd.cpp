@@ -11,6 +11,7 @@
 #include "base/io_interrupt.h"
 #include "base/json.h"
 #include "base/runtime.h"
+#include "base/utf8.h"
 #include "cli/options.h"
 #include "cli/startup.h"
 #include "cli/subcmd.h"
@@ -119,9 +120,11 @@ int dovrik_cli_remote_exec_main(const dovrik_subcmd_call_t& call) {
   dovrik_tool_ctx_t ctx = context_for(call);
   dovrik_tool_result_t result = {};
   dovrik_tools_dispatch(&tool, arena, &ctx, &result);
-  const char* line = answer_line(result, arena);
+  // JSON is UTF-8, whatever a tool has read.
+  char* line = dovrik_utf8_fix_alloc(answer_line(result, arena));
   if (!line) return fail(internal, "out of memory (result)");
   puts(line);
+  free(line);
   return 0;
 }
 
