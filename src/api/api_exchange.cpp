@@ -313,6 +313,18 @@ bool uses_worker(const call_t& call) {
   return call.config->worker_pool && !exchange->direct && !exchange->progress && !exchange->parts;
 }
 
+// A server may quote the key that it refuses, and what it says is shown to the user.
+void hide_key(call_t* call) {
+  constexpr size_t least_secret = 8;  // shorter ones are dummies such as "none"
+  const std::string_view key = call->config->api_key ?: "", mask = "[key]";
+  if (key.size() < least_secret || !strstr(call->reply.body, key.data())) return;
+  std::string body = call->reply.body;
+  for (size_t at = 0; (at = body.find(key, at)) != body.npos; at += mask.size())
+    body.replace(at, key.size(), mask);
+  call->reply.body = dovrik_arena_strdup(call->arena, body.c_str()) ?: "";
+  call->reply.body_len = strlen(call->reply.body);
+}
+
 int run_attempt(call_t* call) {
   const dovrik_api_exchange_t* exchange = call->exchange;
   call->reply = no_reply;
@@ -326,6 +338,7 @@ int run_attempt(call_t* call) {
   if (call->refused) rc = call->refused;
   if (exchange->on_end && (rc == 0 || call->received))
     rc = exchange->on_end(rc, &call->reply, exchange->user);
+  if (rc == DOVRIK_ERR_HTTP_STATUS) hide_key(call);
   return rc;
 }
 

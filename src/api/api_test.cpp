@@ -885,6 +885,18 @@ void out_of_reach(dovrik_worker_t* pool) {
   }
 }
 
+void quoted_key() {
+  const dovrik_api_endpoint_t endpoint({dovrik_api_refusal("400 No", "sk-secret1 is no key")});
+  dovrik_api_config_t config = endpoint.config();
+  config.api_key = "sk-secret1";
+  const dovrik_api_request_t request = plain_request();
+  const dovrik_arena_scope_t arena;
+  const std::string text = errors_of(
+      [&] { dovrik_api_chat(&config, &request, arena, nullptr, nullptr, nullptr, nullptr); });
+  dovrik_test_ok(text.find("  [key] is no key\n") != text.npos,
+                 "a key that comes back is not shown");
+}
+
 void reports() {
   const std::string calls =
       R"({"model":"m-1","messages":[{"tool_calls":[{"id":"a","function":{"name":"f","arguments":"{\"x\":{}}"}},{"id":"b","function":{"name":"g","arguments":")" +
@@ -932,7 +944,7 @@ void reports() {
 
 int test_api() {
   dovrik_worker_t* pool = dovrik_worker_alloc(1, 1, 1000);
-  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 16 + 7 + 1 + 4 + 6);
+  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 16 + 7 + 1 + 4 + 1 + 6);
   dovrik_api_set_sleep(note_delay);
   bodies();
   rejected_requests();
@@ -945,6 +957,7 @@ int test_api() {
   retries(pool);
   learned_window();
   out_of_reach(pool);
+  quoted_key();
   reports();
   dovrik_api_set_sleep(nullptr);
   dovrik_worker_free(pool);
