@@ -157,7 +157,7 @@ const char* dovrik_api_audio_mime(const char* format) {
   return "audio/mpeg";
 }
 
-// Sound, unless it is the report of an error.
+// Sound, unless it is JSON: the report of an error, in whatever shape.
 int check_sound(int rc, dovrik_api_reply_t* reply, void* user) {
   if (rc != 0) return rc;
   if (reply->body_len == 0) return DOVRIK_ERR_API_PARSE;
@@ -165,7 +165,7 @@ int check_sound(int rc, dovrik_api_reply_t* reply, void* user) {
   dovrik_json_t* root;
   if (*reply->body != '{' || dovrik_json_parse(reply->body, reply->body_len, arena, &root) != 0)
     return 0;
-  return dovrik_api_reply_error(root, arena, reply);
+  return dovrik_api_reply_error(root, arena, reply) ?: int{DOVRIK_ERR_API_PARSE};
 }
 
 int dovrik_api_speech_result(const dovrik_api_reply_t& reply, const char* format,

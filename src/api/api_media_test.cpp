@@ -103,6 +103,8 @@ void json_calls(dovrik_worker_t* pool) {
        "RIFF audio/wav"},
       {"speech that is an error", speak, dovrik_api_answer(R"({"error":{"code":404}})"),
        DOVRIK_ERR_API_MODEL_UNAVAIL, "POST", "", ""},
+      {"or other JSON", speak, dovrik_api_answer(R"({"detail":"no"})"), DOVRIK_ERR_API_PARSE,
+       "POST", "", ""},
       {"an embedding",
        [](auto... arg) { return embed({.input = "a", .model = "e", .dimensions = 2}, arg...); },
        dovrik_api_answer(
@@ -257,7 +259,7 @@ void transcripts() {
 
 int test_api_media() {
   dovrik_worker_t* pool = dovrik_worker_alloc(1, 1, 1000);
-  dovrik_test_plan(12 + 1 + 5 + 2);
+  dovrik_test_plan(13 + 1 + 5 + 2);
   dovrik_api_set_sleep([](int) {});
   json_calls(pool);
   missing_arguments();
