@@ -26,19 +26,7 @@ int code_of(long error) {
 
 // A connected socket, or a negative errno.
 int connect_to(const dovrik_socket_address_t& server, int type, int timeout_ms) {
-  dovrik_fd_t fd(socket(server.family(), type | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-  if (!fd) return -errno;
-  const timeval timeout = {timeout_ms / 1000, timeout_ms % 1000 * 1000};
-  for (const int option : {SO_RCVTIMEO, SO_SNDTIMEO})  // a transport takes its limits from these
-    setsockopt(fd.get(), SOL_SOCKET, option, &timeout, sizeof timeout);
-  if (connect(fd.get(), server.get(), server.size()) != 0 && errno != EINPROGRESS) return -errno;
-  dovrik_io_t waiter = {};
-  waiter.socket = fd.get();
-  if (const int rc = dovrik_io_wait(&waiter, POLLOUT, dovrik_io_until(timeout_ms))) return rc;
-  int error = 0;
-  socklen_t size = sizeof error;
-  getsockopt(fd.get(), SOL_SOCKET, SO_ERROR, &error, &size);
-  return error ? -error : fd.release();
+  return dovrik_io_connect(server.get(), server.size(), type, timeout_ms, nullptr);
 }
 
 // Judged by header and question alone: what follows them may have been cut anywhere.

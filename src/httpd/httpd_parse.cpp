@@ -6,6 +6,7 @@
 
 #include "base/arena.h"
 #include "base/strutils.h"
+#include "net/http_head.h"
 
 namespace {
 
@@ -26,11 +27,6 @@ bool is_token(text_t text) {
 
 bool is_control(unsigned char c) {
   return c < ' ' || c == 0x7f;
-}
-
-text_t trimmed(text_t text) {
-  text.remove_prefix(std::min(text.size(), text.find_first_not_of(" \t")));
-  return text.substr(0, text.find_last_not_of(" \t") + 1);
 }
 
 // Takes what precedes the separator off the text, and the separator too.
@@ -68,16 +64,16 @@ int parse_request_line(text_t line, dovrik_arena_t* arena, dovrik_httpd_head_t* 
 int parse_field(text_t line, dovrik_arena_t* arena, dovrik_httpd_head_t* out) {
   const size_t colon = line.find(':');
   if (colon == npos) return 400;
-  const text_t name = line.substr(0, colon), value = trimmed(line.substr(colon + 1));
+  const text_t name = line.substr(0, colon), value = dovrik_http_trimmed(line.substr(colon + 1));
   if (!is_token(name) ||
       std::any_of(value.begin(), value.end(), [](char c) { return c != '\t' && is_control(c); }))
     return 400;
-  if (dovrik_httpd_name_eq(name.data(), name.size(), "content-length")) {
+  if (dovrik_http_same_word(name, "content-length")) {
     const auto number = std::from_chars(value.begin(), value.end(), out->content_length);
     if (out->has_content_length++ || number.ec != std::errc() || number.ptr != value.end())
       return 400;
-  } else if (dovrik_httpd_name_eq(name.data(), name.size(), "transfer-encoding")) {
-    if (out->chunked++ || !dovrik_httpd_name_eq(value.data(), value.size(), "chunked")) return 400;
+  } else if (dovrik_http_same_word(name, "transfer-encoding")) {
+    if (out->chunked++ || !dovrik_http_same_word(value, "chunked")) return 400;
   }
   dovrik_httpd_header_t& header = out->headers[out->header_count++];
   header.name = dovrik_arena_strndup(arena, name.data(), name.size());
@@ -144,18 +140,9 @@ char* dovrik_httpd_url_decode(dovrik_arena_t* arena, const char* src, size_t len
 }
 
 int dovrik_httpd_token_list_has(const char* value, const char* token) {
-  for (text_t rest = value ? value : ""; !rest.empty();) {
-    const text_t element = trimmed(take_until(&rest, ","));
-    if (dovrik_httpd_name_eq(element.data(), element.size(), token)) return 1;
-  }
-  return 0;
+  return value && dovrik_http_lists(value, token);
 }
 
 int dovrik_httpd_strieq(const char* a, const char* b) {
-  return dovrik_httpd_name_eq(a, strlen(a), b);
-}
-
-int dovrik_httpd_name_eq(const char* s, size_t n, const char* name) {
-  return std::equal(s, s + n, name, name + strlen(name),
-                    [](char a, char b) { return dovrik_ascii_lower(a) == dovrik_ascii_lower(b); });
+  return dovrik_http_same_word(a, b);
 }

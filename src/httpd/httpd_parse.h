@@ -45,7 +45,6 @@ const char* dovrik_httpd_request_header(const dovrik_httpd_head_t* head, const c
 // A copy with every "%XX" as its byte; other "%" and "+" stay. NULL when memory runs out.
 char* dovrik_httpd_url_decode(dovrik_arena_t* arena, const char* src, size_t len);
 
-// These three ignore the case of ASCII letters and return 1 or 0.
+// These two ignore the case of ASCII letters and return 1 or 0.
 int dovrik_httpd_token_list_has(const char* value, const char* token);  // "a, b" has "B"
 int dovrik_httpd_strieq(const char* a, const char* b);
-int dovrik_httpd_name_eq(const char* s, size_t n, const char* name);

@@ -3,7 +3,6 @@
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
-#include <poll.h>
 #include <strings.h>
 #include <unistd.h>
 
@@ -559,25 +558,6 @@ int resolve(const char* host, uint16_t port, addresses_ptr* out) {
   return DOVRIK_ERR_HTTP_DNS;
 }
 
-// Connects to one address within the timeout. 0, or a negative errno.
-int connect_to(const addrinfo& address, int timeout_ms, dovrik_tick_fn tick, dovrik_fd_t* out) {
-  dovrik_fd_t fd(socket(address.ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-  if (!fd) return -errno;
-  if (connect(fd.get(), address.ai_addr, address.ai_addrlen) != 0) {
-    if (errno != EINPROGRESS) return -errno;
-    dovrik_io_t pending{};
-    pending.socket = fd.get();
-    pending.tick = tick;
-    if (const int rc = dovrik_io_wait(&pending, POLLOUT, dovrik_io_until(timeout_ms))) return rc;
-    int error = 0;
-    socklen_t len = sizeof error;
-    if (getsockopt(fd.get(), SOL_SOCKET, SO_ERROR, &error, &len) != 0) return -errno;
-    if (error) return error == ETIMEDOUT ? -EHOSTUNREACH : -error;
-  }
-  *out = std::move(fd);
-  return 0;
-}
-
 void set_options(int fd, int timeout_ms) {
   const timeval timeout{timeout_ms / 1000, timeout_ms % 1000 * 1000};
   setsockopt(fd, SOL_SOCKET, SO_RCVTIMEO, &timeout, sizeof timeout);
@@ -608,8 +588,9 @@ int connect_socket(const char* host, uint16_t port, int limit, dovrik_tick_fn ti
   for (const addrinfo* address = addresses.get(); address; address = address->ai_next) {
     // One that never answers, as IPv6 does behind many a router, must not keep the others waiting.
     const int patience = address->ai_next ? std::min(limit, other_address_patience_ms) : limit;
-    const int rc = connect_to(*address, patience, tick, out);
-    if (rc == 0) return 0;
+    const int rc =
+        dovrik_io_connect(address->ai_addr, address->ai_addrlen, SOCK_STREAM, patience, tick);
+    if (rc >= 0) return out->reset(rc), 0;
     if (rc == -EINTR) return DOVRIK_ERR_HTTP_INTERRUPTED;
     if (rc == -ETIMEDOUT && patience == limit)
       return connect_timed_out(timeout, DOVRIK_HTTP_TIMEOUT_CONNECT, limit, host, port);

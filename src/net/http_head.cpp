@@ -10,25 +10,6 @@ namespace {
 constexpr size_t max_fields = 32;
 constexpr int day_seconds = 86400;
 
-bool same(std::string_view a, std::string_view b) {
-  return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
-}
-
-std::string_view trim(std::string_view text) {
-  const size_t start = text.find_first_not_of(" \t");
-  if (start == text.npos) return {};
-  return text.substr(start, text.find_last_not_of(" \t") - start + 1);
-}
-
-bool lists(std::string_view value, std::string_view word) {
-  while (!value.empty()) {
-    const size_t comma = value.find(',');
-    if (same(trim(value.substr(0, comma)), word)) return true;
-    value.remove_prefix(comma == value.npos ? value.size() : comma + 1);
-  }
-  return false;
-}
-
 // The whole text as a number from 0 up, else -1.
 int64_t number(std::string_view text) {
   int64_t value = -1;
@@ -69,6 +50,25 @@ int64_t parse_date(std::string_view text) {
 
 }  // namespace
 
+bool dovrik_http_same_word(std::string_view a, std::string_view b) {
+  return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
+}
+
+std::string_view dovrik_http_trimmed(std::string_view text) {
+  const size_t start = text.find_first_not_of(" \t");
+  if (start == text.npos) return {};
+  return text.substr(start, text.find_last_not_of(" \t") - start + 1);
+}
+
+bool dovrik_http_lists(std::string_view value, std::string_view word) {
+  while (!value.empty()) {
+    const size_t comma = value.find(',');
+    if (dovrik_http_same_word(dovrik_http_trimmed(value.substr(0, comma)), word)) return true;
+    value.remove_prefix(comma == value.npos ? value.size() : comma + 1);
+  }
+  return false;
+}
+
 int dovrik_http_retry_after(std::string_view value, time_t now) {
   int64_t seconds = number(value.substr(0, value.find(' ')));
   if (seconds < 0) seconds = parse_date(value) - now;
@@ -87,29 +87,30 @@ void dovrik_http_head_field(dovrik_http_head_t* head, std::string_view line) {
   const size_t colon = line.find(':');
   if (colon == line.npos || colon == 0 || colon > 63) return;
   const std::string_view name = line.substr(0, colon);
-  const std::string_view value = trim(line.substr(colon + 1));
+  const std::string_view value = dovrik_http_trimmed(line.substr(colon + 1));
 
-  if (same(name, "Content-Length")) {
+  const auto is = [name](std::string_view field) { return dovrik_http_same_word(name, field); };
+  if (is("Content-Length")) {
     head->content_length = head->chunked ? -1 : number(value);
-  } else if (same(name, "Transfer-Encoding")) {
-    if (!same(value.substr(0, 7), "chunked")) return;
+  } else if (is("Transfer-Encoding")) {
+    if (!dovrik_http_same_word(value.substr(0, 7), "chunked")) return;
     head->chunked = true;
     head->content_length = -1;
-  } else if (same(name, "Content-Type")) {
+  } else if (is("Content-Type")) {
     head->content_type = value.substr(0, 255);
-  } else if (same(name, "ETag")) {
+  } else if (is("ETag")) {
     head->etag = value.substr(0, 255);
-  } else if (same(name, "Last-Modified")) {
+  } else if (is("Last-Modified")) {
     head->last_modified = value.substr(0, 63);
-  } else if (same(name, "Retry-After")) {
+  } else if (is("Retry-After")) {
     head->retry_after = dovrik_http_retry_after(value, time(nullptr));
   } else {
-    if (same(name, "Connection")) {
-      if (lists(value, "close")) head->closes = true;
-      if (lists(value, "keep-alive")) head->closes = false;
+    if (is("Connection")) {
+      if (dovrik_http_lists(value, "close")) head->closes = true;
+      if (dovrik_http_lists(value, "keep-alive")) head->closes = false;
     }
     // Large sites send more headers than are kept, and a redirect is nothing without this one.
-    if (head->fields.size() == max_fields && same(name, "Location")) head->fields.pop_back();
+    if (head->fields.size() == max_fields && is("Location")) head->fields.pop_back();
     if (head->fields.size() < max_fields) head->fields.emplace_back(name, value);
   }
 }

@@ -112,6 +112,26 @@ int dovrik_io_wait(const dovrik_io_t* io, short events, int64_t until_ms) {
   }
 }
 
+int dovrik_io_connect(const sockaddr* address, socklen_t size, int type, int timeout_ms,
+                      dovrik_tick_fn tick) {
+  dovrik_fd_t fd(socket(address->sa_family, type | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+  if (!fd) return -errno;
+  const timeval timeout = {timeout_ms / 1000, timeout_ms % 1000 * 1000};
+  for (const int option : {SO_RCVTIMEO, SO_SNDTIMEO})
+    setsockopt(fd.get(), SOL_SOCKET, option, &timeout, sizeof timeout);
+  if (connect(fd.get(), address, size) == 0) return fd.release();
+  if (errno != EINPROGRESS) return -errno;
+  dovrik_io_t pending{};
+  pending.socket = fd.get();
+  pending.tick = tick;
+  if (const int rc = dovrik_io_wait(&pending, POLLOUT, dovrik_io_until(timeout_ms))) return rc;
+  int error = 0;
+  socklen_t len = sizeof error;
+  if (getsockopt(fd.get(), SOL_SOCKET, SO_ERROR, &error, &len) != 0) return -errno;
+  if (error) return error == ETIMEDOUT ? -EHOSTUNREACH : -error;  // the kernel gave up, not we
+  return fd.release();
+}
+
 dovrik_io_t* dovrik_io_new(int socket, dovrik_tick_fn tick) {
   const int flags = fcntl(socket, F_GETFL);
   if (flags < 0 || fcntl(socket, F_SETFL, flags | O_NONBLOCK) != 0) return nullptr;

@@ -5,6 +5,7 @@
 // this one read or write, and the deadline, so that a silent peer never holds its user.
 #pragma once
 
+#include <sys/socket.h>
 #include <sys/types.h>
 
 #include <cstddef>
@@ -36,6 +37,11 @@ struct dovrik_io_t {
   int write_timeout_ms;  // 0 means none; from SO_SNDTIMEO
   int64_t deadline_ms;   // monotonic clock; 0 means none
 };
+
+// A non-blocking socket of `type` connected to the address, or a negative errno: -ETIMEDOUT after
+// timeout_ms, -EINTR when interrupted. timeout_ms also becomes its limit for reads and writes.
+int dovrik_io_connect(const sockaddr* address, socklen_t size, int type, int timeout_ms,
+                      dovrik_tick_fn tick);
 
 // A plain transport that owns the connected socket, or NULL without memory (the socket stays open).
 dovrik_io_t* dovrik_io_plain_new(int socket, dovrik_tick_fn tick);
