@@ -283,7 +283,8 @@ int dovrik_tar_stream_t::end_extraction(dovrik_archive_dest_t* dest) const {
   if (status_ >= 0 || status_ == DOVRIK_ERR_COMPRESS_TRAILING) return dest->commit();
   // The decoders have no code of their own for a cut: it is an error after the last input.
   const bool wrong_sum = status_ == DOVRIK_ERR_GZIP_CRC || status_ == DOVRIK_ERR_BZIP2_CRC ||
-                         status_ == DOVRIK_ERR_XZ_CRC || status_ == DOVRIK_ERR_ARCHIVE_CHECKSUM;
+                         status_ == DOVRIK_ERR_XZ_CRC || status_ == DOVRIK_ERR_ZSTD_CHECKSUM ||
+                         status_ == DOVRIK_ERR_ARCHIVE_CHECKSUM;
   const bool input_ended = raw_ && raw_->status <= 0;
   dest->discard(wrong_sum || (!input_ended && status_ != -EINTR));
   return 0;

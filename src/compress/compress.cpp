@@ -37,6 +37,7 @@ constexpr struct {
     {DOVRIK_ERR_ZSTD_MAGIC, "not a Zstandard frame"},
     {DOVRIK_ERR_ZSTD_RESERVED, "reserved bit set in the Zstandard frame header"},
     {DOVRIK_ERR_ZSTD_UNSUPPORTED, "compressed Zstandard blocks are not supported"},
+    {DOVRIK_ERR_ZSTD_CHECKSUM, "Zstandard checksum mismatch"},
     {DOVRIK_ERR_ZSTD_TRUNCATED, "truncated or malformed stream"},
     {DOVRIK_ERR_XZ_MAGIC, "not an XZ file"},
     {DOVRIK_ERR_XZ_FORMAT, "truncated or malformed stream"},

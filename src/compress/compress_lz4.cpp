@@ -2,12 +2,12 @@
 // so away from the buffers' ends they are copied in fixed sizes, whatever their lengths.
 #include "compress/compress_lz4.h"
 
-#include <bit>
 #include <memory>
 
 #include "base/byte_order.h"
 #include "compress/codec_support.h"
 #include "compress/match_copy.h"
+#include "compress/xxhash.h"
 
 namespace {
 
@@ -17,56 +17,6 @@ constexpr int cut = DOVRIK_ERR_LZ4_TRUNCATED;
 // The magic; independent blocks of up to 4 MiB without checksums; the header's own.
 constexpr uint8_t frame_header[] = {0x04, 0x22, 0x4D, 0x18, 0x60, 0x70, 0x73};
 enum : uint8_t { content_checksum = 4, content_size = 8, block_checksums = 16, independent = 32 };
-
-class xxh32_t {
- public:
-  void add(const uint8_t* data, size_t len) {
-    const size_t held = total_ % 16;
-    total_ += len;
-    if (held) {
-      const size_t n = std::min(len, 16 - held);
-      std::copy_n(data, n, tail_ + held);
-      if (held + n < 16) return;
-      add_stripes(tail_, 1);
-      data += n, len -= n;
-    }
-    add_stripes(data, len / 16);
-    std::copy_n(data + len / 16 * 16, len % 16, tail_);
-  }
-
-  uint32_t value() const {
-    uint32_t h = total_ < 16 ? p5
-                             : std::rotl(lanes_[0], 1) + std::rotl(lanes_[1], 7) +
-                                   std::rotl(lanes_[2], 12) + std::rotl(lanes_[3], 18);
-    h += static_cast<uint32_t>(total_);
-    size_t i = 0;
-    for (; i + 4 <= total_ % 16; i += 4)
-      h = std::rotl(h + dovrik_load_le32(tail_ + i) * p3, 17) * p4;
-    for (; i < total_ % 16; i++) h = std::rotl(h + tail_[i] * p5, 11) * p1;
-    h = (h ^ h >> 15) * p2;
-    h = (h ^ h >> 13) * p3;
-    return h ^ h >> 16;
-  }
-
- private:
-  static constexpr uint32_t p1 = 2654435761, p2 = 2246822519, p3 = 3266489917, p4 = 668265263,
-                            p5 = 374761393;
-
-  void add_stripes(const uint8_t* data, size_t count) {
-    uint32_t a = lanes_[0], b = lanes_[1], c = lanes_[2], d = lanes_[3];
-    const auto mix = [](uint32_t& lane, const uint8_t* word) {
-      lane = std::rotl(lane + dovrik_load_le32(word) * p2, 13) * p1;
-      asm("" : "+r"(lane));  // as one vector, the four lanes are slower
-    };
-    for (; count > 0; count--, data += 16)
-      mix(a, data), mix(b, data + 4), mix(c, data + 8), mix(d, data + 12);
-    lanes_[0] = a, lanes_[1] = b, lanes_[2] = c, lanes_[3] = d;
-  }
-
-  uint32_t lanes_[4] = {p1 + p2, p2, 0, 0 - p1};
-  uint64_t total_ = 0;
-  uint8_t tail_[16] = {};
-};
 
 // A length of 15 goes on in bytes, up to one below 255.
 bool extend(const uint8_t*& in, const uint8_t* in_end, size_t& length) {
@@ -121,7 +71,7 @@ struct reader_t : dovrik_source_t {
   uint8_t flags;
   uint64_t told_size, frame_start;
   uint64_t stored_left = 0;  // a stored block passes through, so it may have any size
-  xxh32_t block_hash, content_hash;
+  dovrik_xxh32_t block_hash, content_hash;
   uint8_t packed[max_block], plain[max_block];
 
   int read_frame_header() {
@@ -144,7 +94,7 @@ struct reader_t : dovrik_source_t {
     return 0;
   }
 
-  int verify(uint8_t flag, const xxh32_t& hash) {
+  int verify(uint8_t flag, const dovrik_xxh32_t& hash) {
     uint8_t stored[4];
     if (!(flags & flag)) return 0;
     if (const int rc = dovrik_source_read_exact(in, stored, 4, cut)) return rc;
@@ -256,7 +206,7 @@ int dovrik_compress_lz4_compress(const void* src, size_t len, dovrik_arena_t* ar
 }
 
 uint32_t dovrik_compress_lz4_xxh32(const void* data, size_t len) {
-  xxh32_t hash;
+  dovrik_xxh32_t hash;
   hash.add(static_cast<const uint8_t*>(data), len);
   return hash.value();
 }

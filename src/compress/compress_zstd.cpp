@@ -2,6 +2,7 @@
 
 #include "base/byte_order.h"
 #include "compress/codec_support.h"
+#include "compress/xxhash.h"
 
 namespace {
 
@@ -32,6 +33,7 @@ struct dovrik_compress_zstd_decoder_t : dovrik_source_t {
   dovrik_source_t* in = nullptr;
   enum { at_start, in_frame, in_last_block, after_frame } place = at_start;
   bool has_checksum;
+  dovrik_xxh64_t hash;
   uint64_t block_limit;
   uint64_t raw_left = 0;
   uint8_t run[max_block];
@@ -47,6 +49,7 @@ struct dovrik_compress_zstd_decoder_t : dovrik_source_t {
     if (flags & 8) return DOVRIK_ERR_ZSTD_RESERVED;
     const bool single_segment = flags & 0x20;
     has_checksum = flags & 4;
+    hash = {};
     block_limit = max_block;
     if (!single_segment) {
       uint8_t window;
@@ -74,18 +77,28 @@ struct dovrik_compress_zstd_decoder_t : dovrik_source_t {
     return dovrik_source_offer(this, run, len);
   }
 
+  int read_frame_end() {
+    place = after_frame;
+    uint8_t stored[4];
+    if (!has_checksum) return 0;
+    if (const int rc = dovrik_source_read_exact(in, stored, sizeof stored, cut)) return rc;
+    const auto own = static_cast<uint32_t>(hash.value());
+    return dovrik_load_le32(stored) == own ? 0 : DOVRIK_ERR_ZSTD_CHECKSUM;
+  }
+
   int produce() {
-    if (raw_left) return dovrik_source_forward(this, in, &raw_left, cut);
     int rc;
-    if (place == in_frame) {
+    if (raw_left) {
+      rc = dovrik_source_forward(this, in, &raw_left, cut);
+    } else if (place == in_frame) {
       rc = read_block();
     } else if (place == in_last_block) {
-      place = after_frame;
-      rc = dovrik_source_skip(in, has_checksum ? 4 : 0, cut);
+      rc = read_frame_end();
     } else {
       if (place == after_frame && (rc = dovrik_source_fill(in)) <= 0) return rc;
       rc = read_frame_header();
     }
+    if (rc > 0 && has_checksum) hash.add(next, at_hand());
     return rc < 0 ? rc : 1;
   }
 };

@@ -1,10 +1,11 @@
 // compress/compress_zstd.h — Zstandard frames (RFC 8878) of raw and run-length blocks. Compressed
-// blocks are DOVRIK_ERR_ZSTD_UNSUPPORTED and never written; a frame's checksum is not verified.
+// blocks are DOVRIK_ERR_ZSTD_UNSUPPORTED and never written.
 #pragma once
 
 #include "compress/compress.h"
 
-// Decodes all frames; anything else behind them is DOVRIK_ERR_COMPRESS_TRAILING.
+// Decodes all frames and verifies their checksums; anything else behind them is
+// DOVRIK_ERR_COMPRESS_TRAILING.
 dovrik_source_t* dovrik_compress_zstd_reader(dovrik_arena_t* arena, dovrik_source_t* in);
 
 // Writes one frame of raw blocks.

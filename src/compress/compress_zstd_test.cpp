@@ -7,13 +7,14 @@ using namespace dovrik_codec_testing;
 
 #define MAGIC "28 B5 2F FD "
 #define HELLO MAGIC "00 00 29 00 00 'Hello'"
+#define SUMMED MAGIC "24 05 29 00 00 'Hello' 44 7D B2 75"
 
 int test_compress_zstd() {
   constexpr auto reader = dovrik_compress_zstd_reader;
   static constexpr case_t cases[] = {
       {"all frames, raw and run", HELLO MAGIC "00 00 1B 00 00 'X'", 0, "HelloXXX"},
-      {"a size and a checksum are passed over", MAGIC "24 05 29 00 00 'Hello' 00 00 00 00", 0,
-       "Hello"},
+      {"a size, and a checksum for each frame", SUMMED SUMMED, 0, "HelloHello"},
+      {"a wrong checksum", MAGIC "24 05 29 00 00 'Hallo' 44 7D B2 75", DOVRIK_ERR_ZSTD_CHECKSUM},
       {"bytes behind a frame", HELLO "00", DOVRIK_ERR_COMPRESS_TRAILING},
       {"no last block", MAGIC "00 00 28 00 00 'Hello'", DOVRIK_ERR_ZSTD_TRUNCATED},
       {"a wrong magic", "00 00 00 00 00", DOVRIK_ERR_ZSTD_MAGIC},
@@ -22,9 +23,15 @@ int test_compress_zstd() {
       {"a block above its window", MAGIC "00 00 0B 20 00 'X'", DOVRIK_ERR_ZSTD_UNSUPPORTED},
   };
   check_cases(reader, cases);
-  check_cuts(reader, bytes(cases[1].input));
+  check_cuts(reader, bytes(SUMMED));
   check_round_trips(dovrik_compress_zstd_writer, reader);
   check_peer_reads("zstd -d", dovrik_compress_zstd_writer);
+  if (have_peer("zstd")) {
+    bool read = true;
+    for (const size_t len : {0, 31, 32, 47, 300001})  // the peer stores noise, under a checksum
+      read &= decodes_to(reader, filter("zstd --check", noise(len)).bytes, noise(len));
+    dovrik_test_ok(read, "we agree with zstd on checksums");
+  }
 
   bool exact = dovrik_compress_zstd_max_compressed_size(SIZE_MAX) == 0;
   for (const size_t len : {0, 131072, 131073})
