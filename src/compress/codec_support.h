@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstring>
 #include <new>
+#include <span>
 
 #include "base/buffer.h"
 #include "base/io_interrupt.h"
@@ -67,7 +68,16 @@ T* dovrik_sink_make(dovrik_arena_t* arena, dovrik_sink_t* out) {
   return sink;
 }
 
-// The two ways for `produce` to end with a piece: its own bytes, or up to *left of those of `in`.
+// The same for a format that begins with fixed bytes, which go out at once.
+template <class T>
+T* dovrik_sink_make(dovrik_arena_t* arena, dovrik_sink_t* out, std::span<const uint8_t> opening) {
+  T* sink = dovrik_sink_make<T>(arena, out);
+  if (sink) sink->status = dovrik_sink_write(out, opening.data(), opening.size());
+  return sink;
+}
+
+// The ways for `produce` to end with a piece: its own bytes, up to *left of those of `in`, or
+// whatever `in` has next.
 inline int dovrik_source_offer(dovrik_source_t* self, const uint8_t* data, size_t len) {
   self->next = data;
   self->end = data + len;
@@ -81,6 +91,20 @@ inline int dovrik_source_forward(dovrik_source_t* self, dovrik_source_t* in, uin
   *left -= n;
   in->next += n;
   return dovrik_source_offer(self, in->next - n, n);
+}
+inline int dovrik_source_forward(dovrik_source_t* self, dovrik_source_t* in) {
+  uint64_t all = dovrik_compress_unlimited;
+  return dovrik_source_forward(self, in, &all, 0);
+}
+
+// Reads the first `len` bytes of a stream. The result is `foreign` when they differ from `magic`,
+// as far as there are any, else `cut` when there are fewer.
+inline int dovrik_source_read_opening(dovrik_source_t* in, uint8_t* bytes, size_t len,
+                                      std::span<const uint8_t> magic, int foreign, int cut) {
+  size_t got;
+  if (const int rc = dovrik_source_read(in, bytes, len, &got)) return rc;
+  if (memcmp(bytes, magic.data(), std::min(got, magic.size()))) return foreign;
+  return got < len ? cut : 0;
 }
 
 // Passes over zero bytes; the result is that of dovrik_source_fill.

@@ -84,14 +84,6 @@ struct fd_source_t : dovrik_source_t {
   }
 };
 
-struct slice_t : dovrik_source_t {
-  dovrik_source_t* in;
-  uint64_t left;
-  int cut;
-
-  int produce() { return left ? dovrik_source_forward(this, in, &left, cut) : 0; }
-};
-
 struct peek_t : dovrik_source_t {
   dovrik_source_t* in;
   uint8_t* head;
@@ -203,13 +195,6 @@ dovrik_source_t* dovrik_source_from_fd(dovrik_arena_t* arena, int fd) {
   auto* source = dovrik_source_make<fd_source_t>(arena);
   if (source) source->fd = fd;
   return source;
-}
-
-dovrik_source_t* dovrik_source_slice(dovrik_arena_t* arena, dovrik_source_t* in, uint64_t len,
-                                     int cut) {
-  auto* slice = dovrik_source_make<slice_t>(arena, in);
-  if (slice) slice->left = len, slice->cut = cut;
-  return slice;
 }
 
 dovrik_source_t* dovrik_source_peek(dovrik_arena_t* arena, dovrik_source_t* in, size_t len) {

@@ -142,10 +142,6 @@ dovrik_source_t dovrik_source_from_memory(const void* data, size_t len);
 // Reads a file or pipe from where it stands. The descriptor stays the caller's.
 dovrik_source_t* dovrik_source_from_fd(dovrik_arena_t* arena, int fd);
 
-// The next `len` bytes of another source, of which it takes no more; `cut` if that ends before.
-dovrik_source_t* dovrik_source_slice(dovrik_arena_t* arena, dovrik_source_t* in, uint64_t len,
-                                     int cut);
-
 // The same bytes as `in`, but the first piece holds at least `len` of them unless there are fewer:
 // fill it once and look, to tell a format by its magic even in a pipe.
 dovrik_source_t* dovrik_source_peek(dovrik_arena_t* arena, dovrik_source_t* in, size_t len);

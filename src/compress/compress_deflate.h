@@ -11,8 +11,18 @@ dovrik_source_t* dovrik_compress_deflate_reader(dovrik_arena_t* arena, dovrik_so
 // Makes such a reader ready for a further stream from `in`.
 void dovrik_compress_deflate_reader_restart(dovrik_source_t* reader, dovrik_source_t* in);
 
+// A container's checksum of the data, which follows the stream.
+struct dovrik_compress_deflate_check_t {
+  uint32_t start;
+  uint32_t (*add)(uint32_t sum, const void* data, size_t len);
+  int (*write)(dovrik_sink_t* out, uint32_t sum, uint64_t data_len);
+};
+
 // Level 0 and below stores, 1 is fastest, 9 and above smallest. What would grow is stored too.
-dovrik_sink_t* dovrik_compress_deflate_writer(dovrik_arena_t* arena, dovrik_sink_t* out, int level);
+// `check` must outlive the writer.
+dovrik_sink_t* dovrik_compress_deflate_writer(
+    dovrik_arena_t* arena, dovrik_sink_t* out, int level,
+    const dovrik_compress_deflate_check_t* check = nullptr);
 
 // One-shot. `consumed`, if given, gets the stream's length: what follows it is ignored. An empty
 // input to decompress, and a NULL one to any of them, is -22.

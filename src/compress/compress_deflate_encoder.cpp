@@ -83,6 +83,8 @@ uint32_t match_length(const uint8_t* a, const uint8_t* b, uint32_t limit) {
 
 struct writer_t : dovrik_block_sink_t<writer_t> {
   effort_t effort;
+  const dovrik_compress_deflate_check_t* check;
+  uint32_t sum;
   bit_writer_t bits;
   bool hashed = false;  // `heads` is set up
 
@@ -178,6 +180,7 @@ struct writer_t : dovrik_block_sink_t<writer_t> {
   }
 
   int encode(size_t len, bool last) {
+    if (check) sum = check->add(sum, block(), len);
     bits.next = coded;
     const bit_writer_t before = bits;
     const bool search = effort.depth > 0 && len >= shortest_coded;
@@ -190,16 +193,19 @@ struct writer_t : dovrik_block_sink_t<writer_t> {
       bits.align();
     else if (search)
       slide();
-    return dovrik_sink_write(out, coded, bits.next - coded);
+    const int rc = dovrik_sink_write(out, coded, bits.next - coded);
+    return rc == 0 && last && check ? check->write(out, sum, count) : rc;
   }
 };
 
 }  // namespace
 
-dovrik_sink_t* dovrik_compress_deflate_writer(dovrik_arena_t* arena, dovrik_sink_t* out,
-                                              int level) {
+dovrik_sink_t* dovrik_compress_deflate_writer(dovrik_arena_t* arena, dovrik_sink_t* out, int level,
+                                              const dovrik_compress_deflate_check_t* check) {
   auto* writer = dovrik_sink_make<writer_t>(arena, out);
-  if (writer) writer->effort = efforts[std::clamp(level, 0, 9)];
+  if (!writer) return nullptr;
+  writer->effort = efforts[std::clamp(level, 0, 9)];
+  writer->check = check, writer->sum = check ? check->start : 0;
   return writer;
 }
 

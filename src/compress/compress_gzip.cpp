@@ -10,6 +10,7 @@
 namespace {
 
 enum : uint8_t { has_crc = 2, has_extra = 4, has_name = 8, has_comment = 16, reserved = 0xE0 };
+constexpr uint8_t magic[] = {0x1F, 0x8B};
 constexpr size_t header_size = 10, trailer_size = 8;
 constexpr int cut = DOVRIK_ERR_GZIP_TRUNCATED;
 
@@ -60,12 +61,9 @@ struct reader_t : dovrik_source_t {
 
   int read_header() {
     uint8_t fixed[header_size];
-    size_t got;
-    int rc = dovrik_source_read(in, fixed, sizeof fixed, &got);
+    const int foreign = info.header_read ? DOVRIK_ERR_COMPRESS_TRAILING : DOVRIK_ERR_GZIP_FORMAT;
+    int rc = dovrik_source_read_opening(in, fixed, sizeof fixed, magic, foreign, cut);
     if (rc) return rc;
-    if (memcmp(fixed, "\x1F\x8B", std::min<size_t>(got, 2)))
-      return info.header_read ? DOVRIK_ERR_COMPRESS_TRAILING : DOVRIK_ERR_GZIP_FORMAT;
-    if (got < sizeof fixed) return cut;
     if (fixed[2] != 8) return DOVRIK_ERR_GZIP_METHOD;
     if (fixed[3] & reserved) return DOVRIK_ERR_GZIP_FLAGS;
     crc = crc_add(0, fixed, sizeof fixed);
@@ -105,30 +103,19 @@ struct reader_t : dovrik_source_t {
       if (info.header_read && (rc = dovrik_source_skip_zeros(in)) <= 0) return rc;
       if ((rc = read_header())) return rc;
     }
-    uint64_t all = dovrik_compress_unlimited;
-    rc = dovrik_source_forward(this, deflate, &all, 0);
+    rc = dovrik_source_forward(this, deflate);
     if (rc > 0) crc = crc_add(crc, next, at_hand());
     if (rc == DOVRIK_ERR_DEFLATE_DATA && in->status == 0) return cut;
     return rc || (rc = read_trailer()) ? rc : 1;
   }
 };
 
-struct writer_t : dovrik_sink_t {
-  dovrik_sink_t* out;
-  dovrik_sink_t* deflate;
-  uint32_t crc = 0;
-
-  int consume(const uint8_t* data, size_t len) {
-    crc = crc_add(crc, data, len);
-    return dovrik_sink_write(deflate, data, len);
-  }
-  int close() {
-    if (const int rc = dovrik_sink_finish(deflate)) return rc;
-    uint8_t trailer[trailer_size];
-    dovrik_store_le64(trailer, count << 32 | crc);
-    return dovrik_sink_write(out, trailer, sizeof trailer);
-  }
-};
+constexpr dovrik_compress_deflate_check_t check = {
+    .start = 0, .add = crc_add, .write = [](dovrik_sink_t* out, uint32_t crc, uint64_t len) {
+      uint8_t trailer[trailer_size];
+      dovrik_store_le64(trailer, len << 32 | crc);
+      return dovrik_sink_write(out, trailer, sizeof trailer);
+    }};
 
 // Lets the fields of a header that was read from `src` point there.
 void point_into(dovrik_compress_gzip_header_t* header, const uint8_t* src) {
@@ -155,10 +142,9 @@ const dovrik_compress_gzip_info_t& dovrik_compress_gzip_info(const dovrik_source
 
 dovrik_sink_t* dovrik_compress_gzip_writer(dovrik_arena_t* arena, dovrik_sink_t* out,
                                            const char* name, uint32_t mtime, int level) {
-  auto* writer = dovrik_sink_make<writer_t>(arena, out);
-  if (!writer || !(writer->deflate = dovrik_compress_deflate_writer(arena, out, level)))
-    return nullptr;
-  uint8_t header[header_size] = {0x1F, 0x8B, 8};
+  dovrik_sink_t* writer = dovrik_compress_deflate_writer(arena, out, level, &check);
+  if (!writer) return nullptr;
+  uint8_t header[header_size] = {magic[0], magic[1], 8};
   header[3] = name ? has_name : 0;
   dovrik_store_le32(header + 4, mtime);
   header[8] = level >= 9 ? 2 : level <= 1 ? 4 : 0;

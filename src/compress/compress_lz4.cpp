@@ -76,11 +76,9 @@ struct reader_t : dovrik_source_t {
 
   int read_frame_header() {
     uint8_t header[15];
-    size_t got;
-    if (const int rc = dovrik_source_read(in, header, 6, &got)) return rc;
-    if (got == 0 || memcmp(header, frame_header, std::min<size_t>(got, 4)))
-      return place == at_start ? DOVRIK_ERR_LZ4_MAGIC : DOVRIK_ERR_COMPRESS_TRAILING;
-    if (got < 6) return cut;
+    const int foreign = place == at_start ? DOVRIK_ERR_LZ4_MAGIC : DOVRIK_ERR_COMPRESS_TRAILING;
+    if (const int rc = dovrik_source_read_opening(in, header, 6, {frame_header, 4}, foreign, cut))
+      return rc;
     flags = header[4];
     if (flags >> 6 != 1 || !(flags & independent) || header[5] & 15) return DOVRIK_ERR_LZ4_FLAGS;
     const size_t len = flags & content_size ? 14 : 6;
@@ -188,9 +186,7 @@ dovrik_source_t* dovrik_compress_lz4_reader(dovrik_arena_t* arena, dovrik_source
 }
 
 dovrik_sink_t* dovrik_compress_lz4_writer(dovrik_arena_t* arena, dovrik_sink_t* out) {
-  auto* writer = dovrik_sink_make<writer_t>(arena, out);
-  if (writer) writer->status = dovrik_sink_write(out, frame_header, sizeof frame_header);
-  return writer;
+  return dovrik_sink_make<writer_t>(arena, out, frame_header);
 }
 
 int dovrik_compress_lz4_decompress(const void* src, size_t len, dovrik_arena_t* arena,

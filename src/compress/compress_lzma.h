@@ -23,7 +23,8 @@ int dovrik_compress_lzma_props_decode_5(dovrik_compress_lzma_props_t* props, con
 dovrik_source_t* dovrik_compress_lzma_reader(dovrik_arena_t* arena, dovrik_source_t* in);
 
 // Bare data that yields exactly `size` bytes, with or without an end marker; or, for
-// dovrik_compress_unlimited, as many as come before the marker. It reads ahead: give it a slice.
+// dovrik_compress_unlimited, as many as come before the marker. It reads ahead, so `in`
+// should end with the data.
 dovrik_source_t* dovrik_compress_lzma_raw_reader(dovrik_arena_t* arena, dovrik_source_t* in,
                                                  const dovrik_compress_lzma_props_t& props,
                                                  uint64_t size);

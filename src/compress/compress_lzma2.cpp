@@ -192,11 +192,10 @@ struct xz_reader_t : dovrik_source_t {
 
   int read_stream_header() {
     uint8_t header[frame_size];
-    size_t got;
-    if (const int rc = dovrik_source_read(in, header, sizeof header, &got)) return rc;
-    if (memcmp(header, dovrik_compress_xz_magic, std::min(got, magic_size)))
-      return place == at_start ? DOVRIK_ERR_XZ_MAGIC : DOVRIK_ERR_COMPRESS_TRAILING;
-    if (got < sizeof header) return malformed;
+    const int foreign = place == at_start ? DOVRIK_ERR_XZ_MAGIC : DOVRIK_ERR_COMPRESS_TRAILING;
+    if (const int rc = dovrik_source_read_opening(in, header, sizeof header,
+                                                  dovrik_compress_xz_magic, foreign, malformed))
+      return rc;
     check.kind = header[7];
     seen = {};
     place = in_stream;
@@ -268,8 +267,7 @@ struct xz_reader_t : dovrik_source_t {
   int produce() {
     int rc;
     if (place == in_block) {
-      uint64_t all = dovrik_compress_unlimited;
-      rc = dovrik_source_forward(this, chunks, &all, 0);
+      rc = dovrik_source_forward(this, chunks);
       if (rc > 0) check.add(next, at_hand());
       if (rc == 0) rc = read_block_end();
     } else if (place == in_stream) {
@@ -290,8 +288,7 @@ struct sole_chunks_t : dovrik_source_t {
   chunk_reader_t* chunks;
 
   int produce() {
-    uint64_t all = dovrik_compress_unlimited;
-    const int rc = dovrik_source_forward(this, chunks, &all, 0);
+    const int rc = dovrik_source_forward(this, chunks);
     return rc == 0 && in->at_hand() ? malformed : rc;
   }
 };

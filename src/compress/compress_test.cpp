@@ -9,10 +9,6 @@ using namespace dovrik_codec_testing;
 
 namespace {
 
-dovrik_source_t* first_five(dovrik_arena_t* arena, dovrik_source_t* in) {
-  return dovrik_source_slice(arena, in, 5, -1000);
-}
-
 dovrik_source_t* peeked(dovrik_arena_t* arena, dovrik_source_t* in) {
   return dovrik_source_peek(arena, in, 4);
 }
@@ -20,11 +16,6 @@ dovrik_source_t* peeked(dovrik_arena_t* arena, dovrik_source_t* in) {
 }  // namespace
 
 int test_compress() {
-  static constexpr case_t slices[] = {
-      {"a slice ends at its length", "'abcdefg'", 0, "abcde"},
-      {"a slice that is cut says so", "'abcd'", -1000},
-  };
-  check_cases(first_five, slices);
   static constexpr case_t peeks[] = {
       {"peeking loses nothing", "'abcdefg'", 0, "abcdefg"},
       {"peeking at less than asked for", "'ab'", 0, "ab"},

@@ -21,22 +21,12 @@ int check_frame(const void* src, size_t len) {
   return len < header_size + trailer_size ? DOVRIK_ERR_ZLIB_TRUNCATED : 0;
 }
 
-struct writer_t : dovrik_sink_t {
-  dovrik_sink_t* out;
-  dovrik_sink_t* deflate;
-  uint32_t adler = 1;
-
-  int consume(const uint8_t* data, size_t len) {
-    adler = dovrik_adler32(adler, data, len);
-    return dovrik_sink_write(deflate, data, len);
-  }
-  int close() {
-    if (const int rc = dovrik_sink_finish(deflate)) return rc;
-    uint8_t trailer[trailer_size];
-    dovrik_store_be32(trailer, adler);
-    return dovrik_sink_write(out, trailer, sizeof trailer);
-  }
-};
+constexpr dovrik_compress_deflate_check_t check = {
+    .start = 1, .add = dovrik_adler32, .write = [](dovrik_sink_t* out, uint32_t adler, uint64_t) {
+      uint8_t trailer[trailer_size];
+      dovrik_store_be32(trailer, adler);
+      return dovrik_sink_write(out, trailer, sizeof trailer);
+    }};
 
 }  // namespace
 
@@ -53,8 +43,7 @@ struct dovrik_compress_zlib_decoder_t : dovrik_source_t {
       if (rc || (rc = check_header(field))) return rc;
       header_read = true;
     }
-    uint64_t all = dovrik_compress_unlimited;
-    int rc = dovrik_source_forward(this, deflate, &all, 0);
+    int rc = dovrik_source_forward(this, deflate);
     if (rc > 0) adler = dovrik_adler32(adler, next, at_hand());
     if (rc || (rc = dovrik_source_read_exact(in, field, trailer_size, DOVRIK_ERR_ZLIB_TRUNCATED)))
       return rc;
@@ -70,10 +59,8 @@ dovrik_source_t* dovrik_compress_zlib_reader(dovrik_arena_t* arena, dovrik_sourc
 }
 
 dovrik_sink_t* dovrik_compress_zlib_writer(dovrik_arena_t* arena, dovrik_sink_t* out, int level) {
-  auto* writer = dovrik_sink_make<writer_t>(arena, out);
-  if (!writer || !(writer->deflate = dovrik_compress_deflate_writer(arena, out, level)))
-    return nullptr;
-  writer->status = dovrik_sink_write(out, "\x78\x9C", header_size);
+  dovrik_sink_t* writer = dovrik_compress_deflate_writer(arena, out, level, &check);
+  if (writer) writer->status = dovrik_sink_write(out, "\x78\x9C", header_size);
   return writer;
 }
 

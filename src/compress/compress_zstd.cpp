@@ -40,11 +40,9 @@ struct dovrik_compress_zstd_decoder_t : dovrik_source_t {
 
   int read_frame_header() {
     uint8_t header[5];
-    size_t got;
-    if (const int rc = dovrik_source_read(in, header, sizeof header, &got)) return rc;
-    if (memcmp(header, frame_header, std::min<size_t>(got, 4)))
-      return place == at_start ? DOVRIK_ERR_ZSTD_MAGIC : DOVRIK_ERR_COMPRESS_TRAILING;
-    if (got < sizeof header) return cut;
+    const int foreign = place == at_start ? DOVRIK_ERR_ZSTD_MAGIC : DOVRIK_ERR_COMPRESS_TRAILING;
+    if (const int rc = dovrik_source_read_opening(in, header, 5, {frame_header, 4}, foreign, cut))
+      return rc;
     const uint8_t flags = header[4];
     if (flags & 8) return DOVRIK_ERR_ZSTD_RESERVED;
     const bool single_segment = flags & 0x20;
@@ -110,9 +108,7 @@ dovrik_source_t* dovrik_compress_zstd_reader(dovrik_arena_t* arena, dovrik_sourc
 }
 
 dovrik_sink_t* dovrik_compress_zstd_writer(dovrik_arena_t* arena, dovrik_sink_t* out) {
-  auto* writer = dovrik_sink_make<writer_t>(arena, out);
-  if (writer) writer->status = dovrik_sink_write(out, frame_header, sizeof frame_header);
-  return writer;
+  return dovrik_sink_make<writer_t>(arena, out, frame_header);
 }
 
 int dovrik_compress_zstd_decompress(const void* src, size_t len, dovrik_arena_t* arena,
