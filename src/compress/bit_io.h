@@ -27,38 +27,55 @@ struct dovrik_bit_reader_t {
   // Makes sure that `n` (at most 56) bits can be peeked at and dropped.
   [[gnu::always_inline]] void need(int n) {
     if (count >= n) return;
-    if (source->at_hand() >= 8) [[likely]] {
-      bits |= low_first ? dovrik_load_le64(source->next) << count
-                        : dovrik_load_be64(source->next) >> count;
-      source->next += (63 - count) >> 3;
-      count |= 56;
-      return;
-    }
-    for (; count < n && dovrik_source_fill(source) > 0; count += 8)
-      bits |= uint64_t{*source->next++} << (low_first ? count : 56 - count);
+    if (source->at_hand() >= 8) [[likely]]
+      return take_word();
+    while (count < n && dovrik_source_fill(source) > 0) take_byte();
   }
-  uint32_t peek(int n) const {  // 0 to 32 bits
-    return static_cast<uint32_t>(low_first ? bits & ((uint64_t{1} << n) - 1)
-                                           : bits >> 1 >> (63 - n));
+  // The two steps of that, for a decoder that minds its source itself. take_word needs eight bytes
+  // at hand and leaves at least 56 bits; take_byte is false when the piece at hand is used up.
+  [[gnu::always_inline]] void take_word() {
+    bits |= low_first ? dovrik_load_le64(source->next) << count
+                      : dovrik_load_be64(source->next) >> count;
+    source->next += (count ^ 63) >> 3;  // the whole bytes that had room
+    count |= 56;
+  }
+  [[gnu::always_inline]] bool take_byte() {
+    if (source->at_hand() == 0) return false;
+    bits |= uint64_t{*source->next++} << (low_first ? count : 56 - count);
+    count += 8;
+    return true;
+  }
+
+  uint64_t peek(int n) const {  // 0 to 32 bits
+    return low_first ? bits & ((uint64_t{1} << n) - 1) : bits >> 1 >> (63 - n);
   }
   void drop(int n) {
-    bits = low_first ? bits >> n : bits << n;
+    // Shifts mask like this anyway; saying so lets the compiler drop a caller's own mask.
+    bits = low_first ? bits >> (n & 63) : bits << (n & 63);
     count -= n;
   }
-  uint32_t read(int n) {
-    need(n);
-    const uint32_t value = peek(n);
+  uint32_t take(int n) {  // that are known to be there
+    const auto value = static_cast<uint32_t>(peek(n));
     drop(n);
     return value;
   }
+  uint32_t read(int n) {
+    need(n);
+    return take(n);
+  }
   // Moves to the next whole byte and returns the bits passed over.
-  uint32_t align() { return read(static_cast<int>(count & 7)); }
-  // The same, and what was read ahead goes back to the source, which can then be used directly.
-  // Only for a reader that has dropped all the bits that it asked for.
+  uint32_t align() { return take(static_cast<int>(count & 7)); }
+  // The whole bytes that were read ahead go back to the source. They must all be of its present
+  // piece, as they are once the bits that were asked for have been dropped.
+  void give_back() {
+    if (count > 0) source->next -= count / 8, count &= 7;
+    const int kept = count > 0 ? static_cast<int>(count) : 0;
+    bits &= low_first ? (uint64_t{1} << kept) - 1 : ~(UINT64_MAX >> kept);
+  }
+  // Both, so that the source can be used directly.
   uint32_t release() {
     const uint32_t passed = align();
-    if (count > 0) source->next -= count / 8, count = 0;
-    bits = 0;
+    give_back();
     return passed;
   }
 

@@ -17,6 +17,8 @@ using namespace dovrik_deflate;
 
 namespace {
 
+using bit_reader_t = dovrik_bit_reader_t<dovrik_bit_order_t::low_first>;
+
 constexpr int litlen_bits = 11, distance_bits = 8, header_bits = 7;
 constexpr size_t buffer_size = window_size + (256 << 10);
 
@@ -48,15 +50,9 @@ constexpr auto header_payloads = [] {
   return p;
 }();
 
-constexpr uint64_t low_bits(uint64_t bits, unsigned n) {
-  return bits & ((uint64_t{1} << n) - 1);
-}
-// The extra bits of an entry, out of the bits that began with its code.
-constexpr uint32_t extra_of(uint32_t entry, uint64_t bits) {
-  return static_cast<uint32_t>(low_bits(bits, entry & 0xFF) >> (entry >> 8 & 15));
-}
-constexpr uint32_t follow_link(const uint32_t* table, uint32_t link, uint64_t bits) {
-  return table[(link >> 16) + low_bits(bits, link >> 8 & 15)];
+// The extra bits of an entry, from a reader that stands before its code.
+[[gnu::always_inline]] inline size_t extra_of(uint32_t entry, const bit_reader_t& bits) {
+  return bits.peek(entry & 0xFF) >> (entry >> 8 & 15);
 }
 
 enum class step_t {
@@ -80,10 +76,9 @@ constexpr int go_on = 0, starved = 1, full = 2, finished = 3;
 struct dovrik_compress_deflate_decoder_t : dovrik_source_t {
   dovrik_source_t* in;  // of a reader
 
-  const uint8_t *input, *input_end;
+  dovrik_source_t input;         // the piece at hand: no step fetches another
+  bit_reader_t bits;             // of `input`
   uint8_t *output, *output_end;  // in `buffer`, all of which before `output` is history
-  uint64_t bits;
-  unsigned bit_count;
 
   step_t step;
   int damage;
@@ -106,39 +101,21 @@ namespace {
 
 using decoder_t = dovrik_compress_deflate_decoder_t;
 
-bool pull_byte(decoder_t& d) {
-  if (d.input == d.input_end) return false;
-  d.bits |= uint64_t{*d.input++} << d.bit_count;
-  d.bit_count += 8;
+bool need(decoder_t& d, int n) {
+  while (d.bits.count < n)
+    if (!d.bits.take_byte()) return false;
   return true;
-}
-
-bool need(decoder_t& d, unsigned n) {
-  while (d.bit_count < n)
-    if (!pull_byte(d)) return false;
-  return true;
-}
-
-uint32_t take(decoder_t& d, unsigned n) {
-  const auto value = static_cast<uint32_t>(low_bits(d.bits, n));
-  d.bits >>= n;
-  d.bit_count -= n;
-  return value;
 }
 
 // Takes a code with its extra bits, or nothing when the input ends within them.
-bool take_code(decoder_t& d, const uint32_t* table, unsigned root, uint32_t* entry,
-               uint32_t* extra) {
+bool take_code(decoder_t& d, const uint32_t* table, int root, uint32_t* entry, uint32_t* extra) {
   do {
-    uint32_t e = table[low_bits(d.bits, root)];
-    const unsigned skipped = e & dovrik_huffman_link ? root : 0;
-    if (skipped) e = follow_link(table, e, d.bits >> root);
-    if (skipped + (e & 0xFF) > d.bit_count) continue;
-    take(d, skipped);
-    *extra = extra_of(e, take(d, e & 0xFF));
-    *entry = e;
-    return true;
-  } while (pull_byte(d));
+    bit_reader_t trial = d.bits;
+    dovrik_huffman_look_up(trial, table, root, entry);
+    *extra = extra_of(*entry, trial);
+    trial.drop(*entry & 63);
+    if (!trial.overrun()) return d.bits = trial, true;
+  } while (d.bits.take_byte());
   return false;
 }
 
@@ -169,10 +146,10 @@ int build_tables(decoder_t& d, const uint8_t* lengths, size_t litlens, size_t di
 
 int read_header(decoder_t& d) {
   if (!need(d, 3)) return starved;
-  d.last_block = take(d, 1);
-  switch (take(d, 2)) {
+  d.last_block = d.bits.take(1);
+  switch (d.bits.take(2)) {
     case 0:
-      take(d, d.bit_count % 8);
+      d.bits.align();
       return go_to(d, step_t::stored_size);
     case 1:
       return d.fixed_tables ? go_to(d, step_t::symbol)
@@ -185,22 +162,24 @@ int read_header(decoder_t& d) {
 
 int read_stored_size(decoder_t& d) {
   if (!need(d, 32)) return starved;
-  d.pending = take(d, 16);
-  return (take(d, 16) ^ d.pending) == 0xFFFF ? go_to(d, step_t::stored) : DOVRIK_ERR_DEFLATE_DATA;
+  d.pending = d.bits.take(16);
+  return (d.bits.take(16) ^ d.pending) == 0xFFFF ? go_to(d, step_t::stored)
+                                                 : DOVRIK_ERR_DEFLATE_DATA;
 }
 
 int copy_stored(decoder_t& d) {
-  const size_t n = std::min<ptrdiff_t>({d.pending, d.input_end - d.input, d.output_end - d.output});
-  if (n) memcpy(d.output, d.input, n);
-  d.input += n, d.output += n, d.pending -= n;
-  return d.pending == 0 ? end_block(d) : d.input == d.input_end ? starved : full;
+  const size_t room = d.output_end - d.output;
+  const size_t n = std::min<size_t>({d.pending, d.input.at_hand(), room});
+  if (n) memcpy(d.output, d.input.next, n);
+  d.input.next += n, d.output += n, d.pending -= n;
+  return d.pending == 0 ? end_block(d) : d.input.at_hand() ? full : starved;
 }
 
 int read_counts(decoder_t& d) {
   if (!need(d, 14)) return starved;
-  d.litlen_count = take(d, 5) + 257;
-  d.distance_count = take(d, 5) + 1;
-  d.header_count = take(d, 4) + 4;
+  d.litlen_count = d.bits.take(5) + 257;
+  d.distance_count = d.bits.take(5) + 1;
+  d.header_count = d.bits.take(4) + 4;
   d.lengths_read = 0;
   memset(d.lengths, 0, 19);
   return go_to(d, step_t::header_code);
@@ -209,7 +188,7 @@ int read_counts(decoder_t& d) {
 int read_header_code(decoder_t& d) {
   while (d.lengths_read < d.header_count) {
     if (!need(d, 3)) return starved;
-    d.lengths[code_length_order[d.lengths_read++]] = static_cast<uint8_t>(take(d, 3));
+    d.lengths[code_length_order[d.lengths_read++]] = static_cast<uint8_t>(d.bits.take(3));
   }
   d.lengths_read = 0;
   return dovrik_huffman_build({d.lengths, 19}, header_payloads.data(),
@@ -239,29 +218,23 @@ int read_lengths(decoder_t& d) {
 }
 
 // What one round of the fast loop may read and write.
-constexpr ptrdiff_t fast_input = 32, fast_output = 2 + max_match + dovrik_match_slack;
+constexpr size_t fast_input = 32;
+constexpr ptrdiff_t fast_output = 2 + max_match + dovrik_match_slack;
 
 [[gnu::always_inline]] inline int fast_loop(decoder_t& d) {
-  const uint8_t* in = d.input;
+  dovrik_source_t in = d.input;
+  bit_reader_t bits = {&in, d.bits.bits, d.bits.count}, before;
   uint8_t* out = d.output;
-  const uint8_t* const in_stop = d.input_end - fast_input;
+  const uint8_t* const in_stop = in.end - fast_input;
   const uint8_t* const out_stop = d.output_end - fast_output;
-  uint64_t bits = d.bits, before;
-  uint32_t count = d.bit_count;  // only its low byte counts: whole entries are subtracted
-  const auto refill = [&] {
-    bits |= dovrik_load_le64(in) << (count & 63);
-    in += 7 - (count >> 3 & 7);
-    count |= 56;
-  };
   const auto drop = [&](uint32_t entry) {
-    before = bits;
-    bits >>= entry & 63;
-    count -= entry;
+    before.bits = bits.bits;
+    bits.drop(entry & 0xFF);
   };
-  const auto look_up = [&] { return d.litlen_table[low_bits(bits, litlen_bits)]; };
+  const auto look_up = [&] { return d.litlen_table[bits.peek(litlen_bits)]; };
 
   int rc = go_on;
-  refill();
+  bits.take_word();
   uint32_t entry = look_up();
   do {
     drop(entry);
@@ -271,12 +244,13 @@ constexpr ptrdiff_t fast_input = 32, fast_output = 2 + max_match + dovrik_match_
       if (entry & is_literal) {
         *out++ = static_cast<uint8_t>(entry >> 16);
         entry = look_up();
-        refill();
+        bits.take_word();
         continue;
       }
     }
     if (entry & is_rare) [[unlikely]] {
-      if (entry & dovrik_huffman_link) drop(entry = follow_link(d.litlen_table, entry, bits));
+      if (entry & dovrik_huffman_link)
+        drop(entry = dovrik_huffman_follow(bits, d.litlen_table, entry));
       if (entry & is_rare) {
         rc = on_rare(d, entry);
         break;
@@ -284,16 +258,17 @@ constexpr ptrdiff_t fast_input = 32, fast_output = 2 + max_match + dovrik_match_
       if (entry & is_literal) {
         *out++ = static_cast<uint8_t>(entry >> 16);
         entry = look_up();
-        refill();
+        bits.take_word();
         continue;
       }
     }
-    const uint32_t length = (entry >> 16) + extra_of(entry, before);
-    entry = d.distance_table[low_bits(bits, distance_bits)];
-    refill();
+    const size_t length = (entry >> 16) + extra_of(entry, before);
+    entry = d.distance_table[bits.peek(distance_bits)];
+    bits.take_word();
     drop(entry);
     if (entry & is_rare) [[unlikely]] {
-      if (entry & dovrik_huffman_link) drop(entry = follow_link(d.distance_table, entry, bits));
+      if (entry & dovrik_huffman_link)
+        drop(entry = dovrik_huffman_follow(bits, d.distance_table, entry));
       if (entry & is_rare) {
         rc = on_rare(d, entry);
         break;
@@ -305,14 +280,14 @@ constexpr ptrdiff_t fast_input = 32, fast_output = 2 + max_match + dovrik_match_
       break;
     }
     entry = look_up();
-    refill();
+    bits.take_word();
     dovrik_match_copy(out, distance, length);
     out += length;
-  } while (in < in_stop && out < out_stop);
+  } while (in.next < in_stop && out < out_stop);
 
-  d.input = in - (count >> 3 & 7);  // whole bytes go back
-  d.bit_count = count & 7;
-  d.bits = low_bits(bits, d.bit_count);
+  bits.give_back();
+  d.input.next = in.next;
+  d.bits = {&d.input, bits.bits, bits.count};
   d.output = out;
   return rc;
 }
@@ -332,12 +307,10 @@ int run_fast(decoder_t& d) {
 
 int read_symbol(decoder_t& d) {
   // With a whole byte in hand, the fast loop could give back one of an earlier piece of input.
-  if (d.input_end - d.input > fast_input && d.output_end - d.output > fast_output &&
-      d.bit_count < 8)
+  if (d.input.at_hand() > fast_input && d.output_end - d.output > fast_output && d.bits.count < 8)
     return run_fast(d);
-  const uint64_t bits = d.bits;
-  const unsigned bit_count = d.bit_count;
-  const uint8_t* const input = d.input;
+  const bit_reader_t bits = d.bits;
+  const uint8_t* const input = d.input.next;
   uint32_t entry, extra;
   if (!take_code(d, d.litlen_table, litlen_bits, &entry, &extra)) return starved;
   if (entry & is_rare) return on_rare(d, entry);
@@ -346,7 +319,7 @@ int read_symbol(decoder_t& d) {
     return go_to(d, step_t::distance);
   }
   if (d.output == d.output_end) {
-    d.bits = bits, d.bit_count = bit_count, d.input = input;
+    d.bits = bits, d.input.next = input;
     return full;
   }
   *d.output++ = static_cast<uint8_t>(entry >> 16);
@@ -384,18 +357,18 @@ int run(decoder_t& d, const uint8_t** input, const uint8_t* input_end, size_t li
   }
   *start = d.output;
   d.output_end = d.output + std::min<size_t>(limit, d.buffer + buffer_size - d.output);
-  d.input = *input, d.input_end = input_end;
+  d.input.next = *input, d.input.end = input_end;
   int rc = d.damage;
   while (rc == go_on) {
     // A long row of empty blocks never fills the output.
     if (d.step == step_t::header && dovrik_is_interrupted()) {
-      *input = d.input;
+      *input = d.input.next;
       return -EINTR;
     }
     rc = steps[static_cast<int>(d.step)](d);
   }
   if (rc < 0) d.damage = rc;
-  *input = d.input;
+  *input = d.input.next;
   return rc;
 }
 
@@ -445,7 +418,7 @@ int dovrik_compress_deflate_decoder_alloc(dovrik_arena_t* arena, decoder_t** out
 void dovrik_compress_deflate_decoder_reset(decoder_t* d) {
   if (!d) return;
   d->output = d->buffer;
-  d->bits = d->bit_count = 0;
+  d->bits = {&d->input};
   d->step = step_t::header;
   d->damage = 0;
   d->fixed_tables = false;
@@ -472,12 +445,12 @@ int dovrik_compress_deflate_decode(decoder_t* d, const void* in, size_t in_len, 
 
 void dovrik_compress_deflate_decoder_get_bits(const decoder_t* d, uint32_t* bits, int* count) {
   if (!d || !bits || !count) return;
-  *bits = static_cast<uint32_t>(d->bits);
-  *count = static_cast<int>(d->bit_count);
+  *bits = static_cast<uint32_t>(d->bits.bits);
+  *count = static_cast<int>(d->bits.count);
 }
 
 void dovrik_compress_deflate_decoder_set_bits(decoder_t* d, uint32_t bits, int count) {
   if (!d) return;
-  d->bit_count = std::clamp(count, 0, 32);
-  d->bits = low_bits(bits, d->bit_count);
+  d->bits = {&d->input, bits, std::clamp(count, 0, 32)};
+  d->bits.bits = d->bits.peek(static_cast<int>(d->bits.count));
 }

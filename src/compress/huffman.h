@@ -21,9 +21,11 @@ void dovrik_huffman_codes(std::span<const uint8_t> lengths, dovrik_bit_order_t o
 
 // A decoding table is indexed by the next `root_bits` of the input; longer codes go on in a second
 // table. An entry holds
-//   bits 0-7    how many bits to drop        bit 13  link: the value is where a second table
-//   starts, bits 8-11   how many of them are code            and bits 8-11 are the width of its
-//   index bits 16-31  the value                    bit 14  no code begins like this
+// - in bits 0 to 7, how many bits to drop, and in bits 8 to 11 how many of them are code;
+// - in bits 16 to 31, the value;
+// - in bit 13, that it is a link: the value is where a second table starts, and bits 8 to 11 are
+//   the width of its index;
+// - in bit 14, that no code begins like this.
 // Bits 12 and 15 are the caller's.
 inline constexpr uint32_t dovrik_huffman_link = 1u << 13;
 inline constexpr uint32_t dovrik_huffman_invalid = 1u << 14;
@@ -41,19 +43,35 @@ constexpr size_t dovrik_huffman_table_size(size_t symbols, int root_bits, int ma
 bool dovrik_huffman_build(std::span<const uint8_t> lengths, const uint32_t* payloads,
                           dovrik_bit_order_t order, int root_bits, std::span<uint32_t> table);
 
+// The entry that a link leads to, for a reader that has dropped the link's bits.
+template <dovrik_bit_order_t order>
+[[gnu::always_inline]] inline uint32_t dovrik_huffman_follow(
+    const dovrik_bit_reader_t<order>& reader, const uint32_t* table, uint32_t link) {
+  return table[(link >> 16) + reader.peek(link >> 8 & 15)];
+}
+
+// The entry of the next code, whose bits are still to drop. False for bits that are no code.
+template <dovrik_bit_order_t order>
+[[gnu::always_inline]] inline bool dovrik_huffman_look_up(dovrik_bit_reader_t<order>& reader,
+                                                          const uint32_t* table, int root_bits,
+                                                          uint32_t* entry) {
+  *entry = table[reader.peek(root_bits)];
+  if (!(*entry & (dovrik_huffman_link | dovrik_huffman_invalid))) [[likely]]
+    return true;
+  if (*entry & dovrik_huffman_link) {
+    reader.drop(root_bits);
+    *entry = dovrik_huffman_follow(reader, table, *entry);
+  }
+  return !(*entry & dovrik_huffman_invalid);
+}
+
 // The next symbol by a table without payloads, -1 for bits that are no code.
 template <dovrik_bit_order_t order>
 [[gnu::always_inline]] inline int dovrik_huffman_decode(dovrik_bit_reader_t<order>& reader,
                                                         const uint32_t* table, int root_bits) {
   reader.need(dovrik_huffman_max_length);
-  uint32_t entry = table[reader.peek(root_bits)];
-  if (entry & (dovrik_huffman_link | dovrik_huffman_invalid)) [[unlikely]] {
-    if (entry & dovrik_huffman_link) {
-      reader.drop(root_bits);
-      entry = table[(entry >> 16) + reader.peek(entry >> 8 & 15)];
-    }
-    if (entry & dovrik_huffman_invalid) return -1;
-  }
+  uint32_t entry;
+  if (!dovrik_huffman_look_up(reader, table, root_bits, &entry)) return -1;
   reader.drop(entry & 63);
   return static_cast<int>(entry >> 16);
 }

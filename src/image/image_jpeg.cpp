@@ -51,18 +51,11 @@ bool is_restart(uint8_t marker) {
 [[gnu::always_inline]] inline bool read_number(reader_t& bits, const uint32_t* table,
                                                uint32_t* symbol, uint32_t* number) {
   bits.need(32);
-  uint32_t entry = table[bits.peek(root_bits)];
-  if (entry & (dovrik_huffman_link | dovrik_huffman_invalid)) [[unlikely]] {
-    if (entry & dovrik_huffman_link) {
-      bits.drop(root_bits);
-      entry = table[(entry >> 16) + bits.peek(entry >> 8 & 15)];
-    }
-    if (entry & dovrik_huffman_invalid) return false;
-  }
+  uint32_t entry;
+  if (!dovrik_huffman_look_up(bits, table, root_bits, &entry)) return false;
   *symbol = entry >> 16;
   const uint32_t mask = (1u << (*symbol & 15)) - 1;
-  const uint32_t raw = bits.peek(entry & 63) & mask;
-  bits.drop(entry & 63);
+  const uint32_t raw = bits.take(entry & 63) & mask;
   *number = raw - (mask & -uint32_t{raw <= mask >> 1});
   return true;
 }

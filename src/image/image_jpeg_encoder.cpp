@@ -53,13 +53,13 @@ struct code_t {
     segment->push_back(slot);
     segment->insert(segment->end(), counts, counts + 16);
     segment->insert(segment->end(), symbols.begin(), symbols.end());
-    uint32_t word = 0;
-    auto symbol = symbols.begin();
-    for (int length = 1; length <= 16; length++, word *= 2) {
-      for (int i = 0; i < counts[length - 1]; i++, symbol++) {
-        words[*symbol] = word++ << (*symbol & 15);
-        lengths[*symbol] = length + (*symbol & 15);
-      }
+    segment_t widths;
+    for (int width = 1; width <= 16; width++) widths.insert(widths.end(), counts[width - 1], width);
+    uint32_t codes[256];
+    dovrik_huffman_codes(widths, dovrik_bit_order_t::high_first, codes);
+    for (size_t i = 0; const int symbol : symbols) {
+      words[symbol] = codes[i] << (symbol & 15);
+      lengths[symbol] = widths[i++] + (symbol & 15);
     }
   }
 
