@@ -8,9 +8,9 @@
 #include <optional>
 
 #include "archive/archive.h"
-#include "archive/archive_output.h"
 #include "archive/archive_walk.h"
 #include "archive/tar_stream.h"
+#include "platform/output_file.h"
 
 struct dovrik_tar_writer_t {
   // What every member gets. Otherwise it has its own permission bits and time, and belongs to 0.
@@ -23,7 +23,7 @@ struct dovrik_tar_writer_t {
 
   int is_open = 0;
   int status = 0;  // a failed write or an interrupt, after which nothing more can be added
-  dovrik_archive_output_t output;
+  dovrik_output_file_t output;
 
   dovrik_arena_scope_t arena;
   dovrik_sink_t* sink = nullptr;

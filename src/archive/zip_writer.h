@@ -6,11 +6,11 @@
 #pragma once
 
 #include "archive/archive.h"
-#include "archive/archive_output.h"
 #include "archive/archive_walk.h"
+#include "platform/output_file.h"
 
 struct dovrik_zip_writer_t {
-  dovrik_archive_output_t output;
+  dovrik_output_file_t output;
   uint64_t end = 0;  // of the last member
   uint32_t count = 0;
   std::string directory;

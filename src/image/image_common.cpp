@@ -7,7 +7,8 @@
 
 #include <cerrno>
 
-#include "platform/fileio.h"
+#include "compress/compress.h"
+#include "platform/output_file.h"
 #include "platform/shim.h"
 
 namespace {
@@ -94,26 +95,6 @@ constexpr struct {
     {DOVRIK_ERR_IMAGE_FILTER, "the filter's parameter is out of range"},
     {-ESPIPE, "not a regular file"},
 };
-
-// Both return 0 or a negative errno, and tell whether they came as far as writing.
-int write_device(const char* path, std::string_view bytes, bool* opened) {
-  FILE* file = dovrik_fopen(path, "wb");
-  if (!file) return -errno;
-  *opened = true;
-  const int rc = fwrite(bytes.data(), 1, bytes.size(), file) == bytes.size() ? 0 : -errno;
-  return fclose(file) != 0 && rc == 0 ? -errno : rc;
-}
-
-int replace_file(const char* path, std::string_view bytes, bool* opened) {
-  dovrik_atomic_writer_t writer;
-  if (const int rc = dovrik_atomic_writer_open(&writer, path)) return rc;
-  *opened = true;
-  if (fwrite(bytes.data(), 1, bytes.size(), dovrik_atomic_writer_file(&writer)) == bytes.size())
-    return dovrik_atomic_writer_commit(&writer, false);
-  const int rc = -errno;
-  dovrik_atomic_writer_abort(&writer);
-  return rc;
-}
 
 }  // namespace
 
@@ -236,10 +217,13 @@ int dovrik_image_read_file(const char* path, dovrik_arena_t* arena, std::string_
 
 int dovrik_image_write_file(const char* path, std::string_view bytes, int format,
                             const char** reason) {
-  struct stat state;
-  const bool special = stat(path, &state) == 0 && !S_ISREG(state.st_mode);
-  bool opened = false;
-  const int rc = (special ? write_device : replace_file)(path, bytes, &opened);
+  const dovrik_arena_scope_t scratch;
+  dovrik_output_file_t file;
+  int rc = file.open(path);
+  const bool opened = rc == 0;
+  dovrik_source_t all = dovrik_source_from_memory(bytes.data(), bytes.size());
+  if (rc == 0) rc = dovrik_source_pump(&all, dovrik_sink_to_fd(scratch, file.fd()));
+  if (rc == 0) rc = file.commit();
   if (rc == 0) return 0;
   if (reason) *reason = dovrik_image_error_text(rc);
   const format_row_t& row = row_of(formats, format);

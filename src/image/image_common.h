@@ -180,8 +180,8 @@ using dovrik_image_encoder_t = int(const dovrik_image_t& image, int quality, dov
 int dovrik_image_read_file(const char* path, dovrik_arena_t* arena, std::string_view* out,
                            size_t max = SIZE_MAX);
 
-// Puts the bytes in the file's place; a device or pipe is written to. A failure has the code that
-// is the format's own, and the system's words in *reason (may be NULL).
+// Puts the bytes in the file's place, as platform/output_file.h describes. A failure has the code
+// that is the format's own, and the system's words in *reason (may be NULL).
 int dovrik_image_write_file(const char* path, std::string_view bytes, int format,
                             const char** reason);
 

@@ -3,10 +3,13 @@
 
 #include <cerrno>
 #include <cmath>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 
+#include "base/io_interrupt.h"
 #include "image/image_convert.h"
+#include "platform/signals.h"
 #include "subcmd_gnu/command.h"
 
 namespace {
@@ -39,27 +42,65 @@ Options:
   --help          Show this help
 )";
 
+enum {
+  id_resize = DOVRIK_OPTION_FIRST_ID,
+  id_gray,
+  id_rgb,
+  id_rgba,
+  id_background,
+  id_filter,
+  id_parameter,
+  id_palette,
+  id_dither,
+  id_help,
+};
+
+constexpr auto valued = DOVRIK_OPTION_REQUIRED;
+constexpr dovrik_option_t options[] = {
+    {"", 'o', valued},
+    {"", 'f', valued},
+    {"", 'q', valued},
+    {"", 'w', valued},
+    {"", 'h', valued},
+    {"resize", 0, valued, id_resize},
+    {.name = "grayscale", .id = id_gray},
+    {.name = "rgb", .id = id_rgb},
+    {.name = "rgba", .id = id_rgba},
+    {"bg", 0, valued, id_background},
+    {"filter", 0, valued, id_filter},
+    {"filter-param", 0, valued, id_parameter},
+    {"palette", 0, valued, id_palette},
+    {.name = "dither", .id = id_dither},
+    {.name = "help", .id = id_help},
+};
+
 int with_usage(int code) {
   fputs(usage, stderr);
   return code;
 }
 
-int bad_value(const char* option, const char* value) {
-  return misuse.fail("invalid value '%s' for %s", value, option);
+int bad_value(const dovrik_option_item_t& item) {
+  return misuse.fail("invalid value '%s' for %s", item.value, item.spelling().c_str());
 }
 
-int read_number(const char* option, const char* value, int32_t* number) {
+int read_number(const dovrik_option_item_t& item, int32_t* number) {
   char* end;
-  const long long read = strtoll(value, &end, 10);
-  if (end == value || *end || read < INT32_MIN || read > INT32_MAX) return bad_value(option, value);
+  const long long read = strtoll(item.value, &end, 10);
+  if (end == item.value || *end || read < INT32_MIN || read > INT32_MAX) return bad_value(item);
   *number = static_cast<int32_t>(read);
   return go_on;
 }
 
-int read_number(const char* option, const char* value, double* number) {
+int read_number(const dovrik_option_item_t& item, double* number) {
   char* end;
-  *number = strtod(value, &end);
-  return end == value || *end || !std::isfinite(*number) ? bad_value(option, value) : go_on;
+  *number = strtod(item.value, &end);
+  return end == item.value || *end || !std::isfinite(*number) ? bad_value(item) : go_on;
+}
+
+bool is_stdout(const char* path) {
+  struct stat named, standard;
+  return stat(path, &named) == 0 && fstat(STDOUT_FILENO, &standard) == 0 &&
+         named.st_dev == standard.st_dev && named.st_ino == standard.st_ino;
 }
 
 // Each step returns the exit code, or go_on.
@@ -67,51 +108,54 @@ struct request_t {
   const char *input = nullptr, *output = nullptr, *format = nullptr;
   dovrik_image_convert_opts_t opts = {.resize_method = DOVRIK_IMAGE_RESIZE_BILINEAR};
 
-  bool take_switch(std::string_view name) {
-    const int channels = name == "--grayscale" ? 1 : name == "--rgb" ? 3 : name == "--rgba" ? 4 : 0;
-    if (channels) opts.channels = channels;
-    if (name == "--dither") opts.dither = true;
-    return channels || name == "--dither";
-  }
-
-  int take_option(const char* option, const char* value) {
-    const std::string_view name = value ? option : "";
-    if (name == "-q") return read_number(option, value, &opts.quality);
-    if (name == "-w") return read_number(option, value, &opts.width);
-    if (name == "-h") return read_number(option, value, &opts.height);
-    if (name == "--palette") return read_number(option, value, &opts.palette_colors);
-    if (name == "--filter-param") return read_number(option, value, &opts.filter_param);
-    if (name == "-o") {
-      output = value;
-    } else if (name == "-f") {
-      format = value;
-    } else if (name == "--resize") {
-      opts.resize_method =
-          strcasecmp(value, "nearest") ? DOVRIK_IMAGE_RESIZE_BILINEAR : DOVRIK_IMAGE_RESIZE_NEAREST;
-    } else if (name == "--bg") {
-      if (!dovrik_image_parse_color(value, opts.background))
-        return misuse.fail("invalid --bg color");
-    } else if (name == "--filter") {
-      opts.filter = dovrik_image_filter_from_name(value);
-      if (!opts.filter) return misuse.fail("unknown filter '%s'", value);
-    } else {
-      return with_usage(misuse.fail("unknown option '%s'", option));
+  int take(const dovrik_option_item_t& item) {
+    const char* value = item.value;
+    switch (item.id) {
+      case DOVRIK_OPTION_OPERAND:
+        return input ? with_usage(misuse.fail("unexpected operand '%s'", value))
+                     : (input = value, go_on);
+      case 'o':
+        return output = value, go_on;
+      case 'f':
+        return format = value, go_on;
+      case 'q':
+        return read_number(item, &opts.quality);
+      case 'w':
+        return read_number(item, &opts.width);
+      case 'h':
+        return read_number(item, &opts.height);
+      case id_resize:
+        opts.resize_method = strcasecmp(value, "nearest") ? DOVRIK_IMAGE_RESIZE_BILINEAR
+                                                          : DOVRIK_IMAGE_RESIZE_NEAREST;
+        return go_on;
+      case id_gray:
+        return opts.channels = 1, go_on;
+      case id_rgb:
+        return opts.channels = 3, go_on;
+      case id_rgba:
+        return opts.channels = 4, go_on;
+      case id_background:
+        return dovrik_image_parse_color(value, opts.background) ? go_on
+                                                                : misuse.fail("invalid --bg color");
+      case id_filter:
+        opts.filter = dovrik_image_filter_from_name(value);
+        return opts.filter ? go_on : misuse.fail("unknown filter '%s'", value);
+      case id_parameter:
+        return read_number(item, &opts.filter_param);
+      case id_palette:
+        return read_number(item, &opts.palette_colors);
+      case id_dither:
+        return opts.dither = true, go_on;
+      case id_help:
+        return command.help(usage, "dovrik");
     }
-    return go_on;
+    return with_usage(misuse.fail("unknown option '%s'", item.word));
   }
 
   int parse(int argc, char** argv, int word) {
-    for (int i = word + 1; i < argc; i++) {
-      const char* argument = argv[i];
-      if (strcmp(argument, "--help") == 0) return command.help(usage, "dovrik");
-      if (argument[0] != '-') {
-        if (input) return with_usage(misuse.fail("unexpected operand '%s'", argument));
-        input = argument;
-      } else if (!take_switch(argument)) {
-        const int code = take_option(argument, ++i < argc ? argv[i] : nullptr);
-        if (code != go_on) return code;
-      }
-    }
+    dovrik_option_scan_t scan(options, argc, argv, word + 1);
+    for (dovrik_option_item_t item; scan.next(&item);)
+      if (const int code = take(item); code != go_on) return code;
     if (!input) return with_usage(misuse.fail("missing INPUT operand"));
     if (!output) return with_usage(misuse.fail("missing -o OUTPUT"));
     opts.format =
@@ -134,11 +178,14 @@ struct request_t {
                           dovrik_image_error_text(unread ? unread : DOVRIK_ERR_IMAGE_FORMAT));
     }
     if (!opts.format) return misuse.fail("cannot determine output format");
+    const bool carries_picture = is_stdout(output);
     const char* reason;
     if (const int rc = dovrik_image_convert(input, output, &opts, arena, &reason)) {
+      if (dovrik_is_interrupted()) return command.trouble;
       command.say("conversion failed (rc=%d)", rc);
       return command.fail("%s", reason);
     }
+    if (carries_picture) return 0;
     dovrik_command_stdout().format("Converted %s (%s) → %s (%s)\n", input,
                                    dovrik_image_format_name(found), output,
                                    dovrik_image_format_name(opts.format));
@@ -148,8 +195,17 @@ struct request_t {
 
 int dovrik_cmd_imgconvert_main(const dovrik_cli_options_t*, int argc, char** argv, int word) {
   request_t request;
-  const int code = request.parse(argc, argv, word);
-  return code == go_on ? request.convert() : code;
+  if (const int code = request.parse(argc, argv, word); code != go_on) return code;
+  // A signal ends the process only after the half-written file is gone.
+  dovrik_signals_install();
+  dovrik_interrupt_register(&dovrik_interrupted);
+  const int code = request.convert();
+  if (dovrik_is_interrupted()) {
+    const int caught = dovrik_flag_get(&g_sigterm) ? SIGTERM : SIGINT;
+    signal(caught, SIG_DFL);
+    raise(caught);
+  }
+  return code;
 }
 
 }  // namespace

@@ -7,6 +7,11 @@ constexpr command_case_t cases[] = {
     {"a.gif -o b -f BMP -w 3 -h 2 --rgba --bg 00ff00 >/dev/null; wc -c <b", "", "78\n"},
     {"a.gif -o b.bmp -w 3 --filter Invert >/dev/null; tail -c4 b.bmp | tr -d '\\0'", "",
      "\x85\x86\x87"},
+    {"a.gif -o b.png >/dev/null; stat -c %a b.png", "", "644\n"},
+    {"a.gif -o l.bmp >/dev/null; stat -c '%a %s' b; readlink l.bmp", "", "640 58\nb\n", 0, nullptr,
+     "touch b; chmod 640 b; ln -s b l.bmp"},
+    {"a.gif -f bmp -o /dev/fd/1 | wc -c; dovrik imgconvert a.gif -f bmp -o /dev/fd/1 >b; wc -c <b",
+     "", "58\n58\n"},
     {"a.gif -o b.bin", "", "", 2, "cannot determine output format"},
     {"a.gif -o b -f svg", "", "", 2, "unknown format 'svg'"},
     {"a.gif -o b.jpg -q best", "", "", 2, "invalid value 'best' for -q"},
@@ -16,7 +21,7 @@ constexpr command_case_t cases[] = {
     {"-h", "", "", 2, "unknown option '-h'\nUsage:"},
     {"missing -o b.png", "", "", 1, "input format\ndovrik imgconvert: missing: No such file"},
     {"a.gif -o b.webp -w 16385 -h 1", "", "", 1, "(rc=-22)\ndovrik imgconvert: WebP holds at most"},
-    {"--help >/dev/null; cp a.gif b; (trap '' XFSZ; ulimit -f 1; dovrik imgconvert b -o b -f bmp "
+    {"--help >/dev/null; cp a.gif b; (ulimit -f 1; dovrik imgconvert b -o b -f bmp "
      "-w 99 -h 99); cmp a.gif b && ls",
      "", "a.gif\nb\n", 0, "File too large"},
 };

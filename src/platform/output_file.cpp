@@ -1,4 +1,4 @@
-#include "archive/archive_output.h"
+#include "platform/output_file.h"
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -17,13 +17,13 @@ bool names_a_descriptor(std::string_view path) {
 
 }  // namespace
 
-int dovrik_archive_output_t::open(int fd) {
+int dovrik_output_file_t::open(int fd) {
   abort();
   direct_.reset(fcntl(fd, F_DUPFD_CLOEXEC, 3));
   return direct_ && fstat(fd, &new_) == 0 ? 0 : -errno;
 }
 
-int dovrik_archive_output_t::open(const char* path) {
+int dovrik_output_file_t::open(const char* path) {
   abort();
   struct stat old;
   const bool exists = stat(path, &old) == 0;
@@ -49,19 +49,19 @@ int dovrik_archive_output_t::open(const char* path) {
   return fstat(fd(), &new_) == 0 ? 0 : -errno;
 }
 
-bool dovrik_archive_output_t::is_itself(const struct stat& file) const {
+bool dovrik_output_file_t::is_itself(const struct stat& file) const {
   const auto is = [&](const struct stat& own) {
     return S_ISREG(own.st_mode) && own.st_dev == file.st_dev && own.st_ino == file.st_ino;
   };
   return is(old_) || is(new_);
 }
 
-int dovrik_archive_output_t::commit() {
+int dovrik_output_file_t::commit() {
   if (sibling_.open) return dovrik_atomic_writer_commit(&sibling_, false);
   return close(direct_.release()) == 0 ? 0 : -errno;
 }
 
-void dovrik_archive_output_t::abort() {
+void dovrik_output_file_t::abort() {
   dovrik_atomic_writer_abort(&sibling_);
   direct_.reset();
   old_ = new_ = {};

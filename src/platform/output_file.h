@@ -1,5 +1,6 @@
-// archive/archive_output.h — the file that an archive is written to. It is a sibling of the target,
-// "TARGET.tmp.PID", until it is complete; devices and pipes are written in place.
+// platform/output_file.h — a file that the user has named for a result, an archive or a picture
+// say. It is a sibling of the target until it is complete; devices and pipes are written in place.
+// Results are 0 or a negative errno.
 #pragma once
 
 #include <sys/stat.h>
@@ -7,12 +8,12 @@
 #include "platform/fileio.h"
 #include "platform/shim.h"
 
-class dovrik_archive_output_t {
+class dovrik_output_file_t {
  public:
-  dovrik_archive_output_t() = default;
-  dovrik_archive_output_t(const dovrik_archive_output_t&) = delete;
-  dovrik_archive_output_t& operator=(const dovrik_archive_output_t&) = delete;
-  ~dovrik_archive_output_t() { abort(); }
+  dovrik_output_file_t() = default;
+  dovrik_output_file_t(const dovrik_output_file_t&) = delete;
+  dovrik_output_file_t& operator=(const dovrik_output_file_t&) = delete;
+  ~dovrik_output_file_t() { abort(); }
 
   // A link is followed, and an old target passes on its mode and owner. The working directory may
   // change afterwards.
@@ -22,7 +23,7 @@ class dovrik_archive_output_t {
 
   int fd() const { return sibling_.open ? fileno(sibling_.file) : direct_.get(); }  // or -1
 
-  // Is this the archive, old or new? It must not be packed into itself.
+  // Is this the target, old or new? An archive must not be packed into itself.
   bool is_itself(const struct stat& file) const;
 
   int commit();
