@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "archive/tar_format.h"
+#include "base/printable.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/tool_registry.h"
 
@@ -118,7 +119,7 @@ int dovrik_archive_resolve(const dovrik_pack_call_t& call, const char* tool, con
 }
 
 bool dovrik_archive_left_out_t::unless(bool allowed, const std::string& name) {
-  if (!allowed && ++count_ <= max_named) names_.append("\n").append(name);
+  if (!allowed && ++count_ <= max_named) names_.append("\n").append(dovrik_printable(name));
   return allowed;
 }
 

@@ -6,6 +6,7 @@
 #include "archive/archive_7z.h"
 #include "archive/archive_tar.h"
 #include "archive/archive_zip.h"
+#include "base/printable.h"
 #include "packs/files/archive_pack.h"
 #include "tools/files/file_access.h"
 #include "tools/permission/tool_permission.h"
@@ -132,26 +133,28 @@ class reader_t {
 };
 
 int screen_member(const call_t& call, const member_t& member, const char* folder) {
+  const std::string shown = dovrik_printable(member.name);
   std::string name = member.name;
   if (member.kind == kind_t::folder && !name.ends_with('/')) name += '/';
   if (!dovrik_archive_path_is_safe(name.c_str(), folder))
     return call.answer(DENY,
                        "archive_extract: rejected unsafe member path: %s (absolute, contains '..', "
                        "or escapes dest_dir)",
-                       member.name);
+                       shown.c_str());
   if ((member.kind == kind_t::symlink &&
        !dovrik_archive_link_is_safe(member.link ? member.link : "")) ||
       (member.kind == kind_t::hard_link && !dovrik_archive_path_is_safe(member.link, folder)))
     return call.answer(DENY, "archive_extract: rejected unsafe TAR link target: %s -> %s",
-                       member.name, member.link ? member.link : "(null)");
+                       shown.c_str(),
+                       dovrik_printable(member.link ? member.link : "(null)").c_str());
   if (member.obstacle)
     return call.answer(DOVRIK_ERR_ARCHIVE_METHOD, "archive_extract: %s not extracted: %s",
-                       member.name, member.obstacle);
+                       shown.c_str(), member.obstacle);
   if (member.method == DOVRIK_ZIP_STORED || member.method == DOVRIK_ZIP_DEFLATE) return 0;
   return call.answer(DOVRIK_ERR_ARCHIVE_METHOD,
                      "archive_extract: unsupported compression method %u for entry %s (supported "
                      "methods: STORED, DEFLATE)",
-                     member.method, member.name);
+                     member.method, shown.c_str());
 }
 
 int screen(const call_t& call, const reader_t& archive, const char* folder, int64_t max_bytes) {
@@ -207,8 +210,9 @@ int dovrik_tool_archive_list(const call_t& call) {
   std::string lines;
   size_t shown = 0;
   for (const member_t& member : archive.members) {
-    if (lines.size() + strlen(member.name) + 2 > max_listing) break;
-    lines.append(member.name).append("\n");
+    const std::string name = dovrik_printable(member.name);
+    if (lines.size() + name.size() + 2 > max_listing) break;
+    lines.append(name).append("\n");
     shown++;
   }
   const bool is_cut = shown < archive.members.size();

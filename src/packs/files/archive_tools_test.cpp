@@ -51,6 +51,8 @@ constexpr dovrik_pack_case_t cases[] = {
     {"an unknown suffix", "", list, R"({"archive_path":"a"})", "!unrecognised archive format"},
     {"a damaged archive", "echo junk > j.zip", list, R"({"archive_path":"j.zip"})",
      "!(error -1001)"},
+    {"a name is one line", "n=$(printf 'x\\ny\\033'); touch \"$n\"; tar cf odd.tar \"$n\"", list,
+     R"({"archive_path":"odd.tar"})", "\nx\\ny\\033\n"},
     {"a long listing", "n=$(printf %0200d 0); touch $n; yes $n | head -400 | tar cf many.tar -T -",
      list, R"({"archive_path":"many.tar"})", "count=326+ "},
 

@@ -2,6 +2,7 @@
 #include <cinttypes>
 #include <ctime>
 
+#include "base/printable.h"
 #include "compress/compress_gzip.h"
 #include "subcmd_gnu/compress/compressor.h"
 #include "term/output.h"
@@ -137,10 +138,10 @@ class gzip_t final : public dovrik_compressor_t {
     const uint64_t read = job.in->count, written = job.out->count;
     if (list) {
       const dovrik_compress_gzip_header_t& header = dovrik_compress_gzip_info(job.decoder).header;
-      dovrik_command_stdout().format("%10" PRIu64 "   %10" PRIu64 "   %6s%%   %s   %s\n", read,
-                                     written, ratio(read, written).c_str(),
-                                     header.flags & 1 ? "ascii" : "binary",
-                                     header.name ? header.name : job.path);
+      dovrik_command_stdout().format(
+          "%10" PRIu64 "   %10" PRIu64 "   %6s%%   %s   %s\n", read, written,
+          ratio(read, written).c_str(), header.flags & 1 ? "ascii" : "binary",
+          dovrik_printable(header.name ? header.name : job.path).c_str());
     } else if (verbose && decompress) {
       const std::string result = test || job.is_stdin() ? "ok" : ratio(read, written) + "%";
       fprintf(stderr, "%s: %s\n", job.path, result.c_str());

@@ -48,8 +48,8 @@ constexpr command_case_t cases[] = {
     {"-nc f | od -An -tx1 -N8", "", " 1f 8b 08 00 00 00 00 00\n"},
     {"-c d/f | head -c 12 | od -An -tx1", "", " 1f 8b 08 08 01 00 00 00 00 03 66 00\n", 0, nullptr,
      "mkdir d; touch -d @1 d/f"},
-    {"-0 --name=n k; gzip -l k.gz", "", "      1025         1000     -2.5%   binary   n\n", 0,
-     nullptr, "truncate -s 1000 k", false},
+    {"-0 --name='\033' k; gzip -l k.gz", "", "      1025         1000     -2.5%   binary   \\033\n",
+     0, nullptr, "truncate -s 1000 k", false},
     {"-0v k", "", "", 0, "k: -2.3%", "truncate -s 1000 k", false},
     {"-tv z.gz", "", "", 0, "z.gz: ok", nullptr, false},
 

@@ -5,27 +5,7 @@
 #include <algorithm>
 #include <bit>
 
-std::string dovrik_tar_cli_printable(std::string_view text) {
-  constexpr std::string_view named = "\a\b\t\n\v\f\r";
-  const auto starts_c1 = [&](size_t i) {
-    return text[i] == '\xc2' && i + 1 < text.size() && (text[i + 1] & 0xe0) == 0x80;
-  };
-  std::string shown;
-  shown.reserve(text.size());
-  for (size_t i = 0; i < text.size(); i++) {
-    const unsigned char c = text[i];
-    if (c >= ' ' && c != 0x7f && !starts_c1(i) && !(i > 0 && starts_c1(i - 1))) {
-      shown += text[i];
-    } else if (const size_t at = named.find(text[i]); at != named.npos) {
-      shown += {'\\', "abtnvfr"[at]};
-    } else {
-      char octal[5];
-      snprintf(octal, sizeof octal, "\\%03o", c);
-      shown += octal;
-    }
-  }
-  return shown;
-}
+#include "base/printable.h"
 
 int dovrik_tar_cli_compression(const dovrik_tar_cli_opts_t& opts) {
   static constexpr struct {
@@ -59,7 +39,7 @@ std::string_view dovrik_tar_cli_without_end_slashes(std::string_view name) {
 
 int dovrik_tar_cli_fail(const char* subject, int code) {
   if (code == -EINTR) return dovrik_tar_command.fail("interrupted");
-  return dovrik_tar_command.fail("%s: %s", dovrik_tar_cli_printable(subject).c_str(),
+  return dovrik_tar_command.fail("%s: %s", dovrik_printable(subject).c_str(),
                                  code == DOVRIK_ERR_ARCHIVE_IO
                                      ? "not a tar archive, or it ends inside a header"
                                  : code == -ENODATA ? "file shrank while it was read"
@@ -67,10 +47,10 @@ int dovrik_tar_cli_fail(const char* subject, int code) {
 }
 
 void dovrik_tar_cli_show(const std::string& line, bool beside_data) {
-  if (beside_data) return void(fprintf(stderr, "%s\n", dovrik_tar_cli_printable(line).c_str()));
+  if (beside_data) return void(fprintf(stderr, "%s\n", dovrik_printable(line).c_str()));
   static const bool is_watched = isatty(STDOUT_FILENO);
   dovrik_command_writer_t& out = dovrik_command_stdout();
-  out.write(dovrik_tar_cli_printable(line));
+  out.write(dovrik_printable(line));
   out.put('\n');
   if (is_watched) out.flush();
 }

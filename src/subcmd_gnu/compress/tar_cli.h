@@ -49,9 +49,6 @@ std::string_view dovrik_tar_cli_without_end_slashes(std::string_view name);
 // Says "SUBJECT: words for the code", or "interrupted", and returns 1.
 int dovrik_tar_cli_fail(const char* subject, int code);
 
-// Control characters as escapes: a name must neither pass for two lines nor drive the terminal.
-std::string dovrik_tar_cli_printable(std::string_view text);
-
 // A line of -v: on standard error while standard output carries data. It is made printable.
 void dovrik_tar_cli_show(const std::string& line, bool beside_data = false);
 

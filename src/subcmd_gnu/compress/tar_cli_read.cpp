@@ -4,6 +4,7 @@
 #include <climits>
 #include <ctime>
 
+#include "base/printable.h"
 #include "subcmd_gnu/compress/tar_cli.h"
 
 namespace {
@@ -41,7 +42,7 @@ class pass_t {
     if (stream.error() || code == -EINTR) return;
     if (code != DOVRIK_ERR_ARCHIVE_METHOD) return void(dovrik_tar_cli_fail(entry.name, code));
     command.say("%s: not extracted: sparse files, devices and pipes are not supported",
-                dovrik_tar_cli_printable(entry.name).c_str());
+                dovrik_printable(entry.name).c_str());
   }
 
   int finish() {
@@ -215,7 +216,7 @@ int dovrik_tar_cli_compare(const opts_t& opts) {
     struct stat info;
     if (lstat((base + entry.name).c_str(), &info) != 0) {
       pass.failed = command.fail("%s: Warning: Cannot stat: %s",
-                                 dovrik_tar_cli_printable(entry.name).c_str(), strerror(errno));
+                                 dovrik_printable(entry.name).c_str(), strerror(errno));
       continue;
     }
     const std::string found = difference(pass, entry, base, info);
