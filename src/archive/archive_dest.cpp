@@ -173,6 +173,10 @@ int dovrik_archive_dest_t::add_hard_link(std::string_view name, std::string_view
     original_leaf = sibling;
   if (clean == original)  // tar writes this for a file that it was given twice
     return result_of(fstatat(folder.get(), original_leaf.c_str(), &info, AT_SYMLINK_NOFOLLOW));
+  // A second name for a link that was there before is a new link, and may lead elsewhere.
+  char text[PATH_MAX];
+  const ssize_t len = readlinkat(folder.get(), original_leaf.c_str(), text, sizeof text);
+  if (len >= 0 && !dovrik_archive_link_is_safe({text, static_cast<size_t>(len)})) return unsafe;
   return place(clean, [&](const char* leaf, const struct stat*) {
     return result_of(linkat(folder.get(), original_leaf.c_str(), here_.get(), leaf, 0));
   });

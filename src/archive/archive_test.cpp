@@ -37,7 +37,9 @@ int test_archive() {
       {long_name.c_str(), "d", 0},
   };
   dovrik_test_plan(std::size(cases) + 5);
-  shell("mkdir -p d/sub && echo old > d/f && chmod 600 d/f && ln -s sub d/link");
+  shell(
+      "mkdir -p d/sub && echo old > d/f && chmod 600 d/f && ln -s sub d/link && ln -s ../f "
+      "d/sub/up");
   for (const auto& c : cases)
     dovrik_test_ok(dovrik_archive_path_is_safe(c.name, c.destination) == c.safe,
                    ("the name \"" + std::string(c.name).substr(0, 30) + '"').c_str());
@@ -50,6 +52,7 @@ int test_archive() {
   dovrik_test_ok(dest.add_file("link/x", good) == unsafe && dest.add_folder("link") == unsafe &&
                      dest.add_hard_link("h", "link/x") == unsafe &&
                      dest.add_hard_link("h", "../x") == unsafe &&
+                     dest.add_hard_link("h", "sub/up") == unsafe &&
                      dest.add_symlink("s", "sub/../..") == unsafe && shell("test ! -e d/sub/x"),
                  "nothing goes through a link or upwards");
   dovrik_test_ok(dest.add_file("f", bad) == -1 && dest.add_file("g", bad) == -1 &&
