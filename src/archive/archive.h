@@ -48,4 +48,7 @@ struct dovrik_archive_watch_t {
                      const std::string& target)>
       allows;
   size_t kept = 0;  // members whose names were taken, without `overwrite`
+  // The first member that failed, and why: the system's error where the result only says "IO".
+  std::string failed = {};
+  int cause = 0;
 };

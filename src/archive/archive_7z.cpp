@@ -175,7 +175,7 @@ int dovrik_7z_extract_all_limited(dovrik_7z_t* archive, const char* destination,
   for (const dovrik_7z_entry_t& entry : entries) {
     const auto fill = [&](dovrik_sink_t* out) { return unpacker.copy(entry, out); };
     if (const int rc = entry.is_dir ? dest.add_folder(entry.name) : dest.add_file(entry.name, fill))
-      return dovrik_archive_io_code(rc);
+      return dovrik_archive_io_code(dest.report(entry.name, rc));
   }
   return 0;
 }

@@ -182,6 +182,11 @@ int dovrik_archive_dest_t::add_hard_link(std::string_view name, std::string_view
   });
 }
 
+int dovrik_archive_dest_t::report(std::string_view name, int rc) {
+  if (rc && watch_ && !watch_->cause) watch_->failed = name, watch_->cause = rc;
+  return rc;
+}
+
 // Calls act(result of entering its folder, leaf) for each name, and forgets them.
 template <class F>
 void dovrik_archive_dest_t::drain(std::string* names, F act) {

@@ -34,6 +34,9 @@ class dovrik_archive_dest_t {
   int add_symlink(std::string_view name, const std::string& target);
   int add_hard_link(std::string_view name, std::string_view target);
 
+  // Returns a member's result, and tells the watch if it is the first failure.
+  int report(std::string_view name, int rc);
+
   // For an archive whose checksum comes last. From now on, members that replace something wait
   // beside it until commit. discard removes them, and if `all`, the new files and links too.
   void hold_back() { holds_back_ = true; }

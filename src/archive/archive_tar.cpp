@@ -90,6 +90,7 @@ int dovrik_tar_extract_all(dovrik_tar_t* tar, const char* destination, int overw
   for (long i = 0; i < count; i++) {
     if (const int rc = go_to(tar, tar->entries[i])) return rc;
     const int rc = tar->stream->extract(tar->entries[i], &dest, tar->preserve_times);
+    dest.report(tar->entries[i].name, rc);
     if (rc == -EINTR || tar->stream->error()) return rc;
     if (!first) first = rc;
   }

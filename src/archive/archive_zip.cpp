@@ -147,8 +147,8 @@ int extract(const dovrik_zip_t& zip, const entry_t& entry, dovrik_archive_dest_t
   if (!entry.is_readable || !std::count(std::begin(methods), std::end(methods), entry.method))
     return unsupported;
   const auto fill = [&](dovrik_sink_t* out) { return copy_member(zip, entry, out); };
-  return dovrik_archive_io_code(entry.is_dir ? dest->add_folder(entry.name)
-                                             : dest->add_file(entry.name, fill));
+  const int rc = entry.is_dir ? dest->add_folder(entry.name) : dest->add_file(entry.name, fill);
+  return dovrik_archive_io_code(dest->report(entry.name, rc));
 }
 
 }  // namespace

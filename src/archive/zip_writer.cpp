@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 #include <ctime>
 
 #include "archive/zip_format.h"
@@ -15,7 +16,6 @@ namespace {
 
 using writer_t = dovrik_zip_writer_t;
 
-constexpr int io_error = DOVRIK_ERR_ARCHIVE_IO;
 constexpr uint32_t file_attributes = 0x81A40020;    // mode 0100644, and MS-DOS's "archive"
 constexpr uint32_t folder_attributes = 0x41ED0010;  // mode 040755, and MS-DOS's "directory"
 
@@ -34,11 +34,18 @@ uint32_t dos_time(time_t when) {
          t.tm_hour << 11 | t.tm_min << 5 | t.tm_sec / 2;
 }
 
-int write_at(const writer_t& w, uint64_t offset, std::string_view bytes) {
-  if (offset + bytes.size() >= dovrik_zip_escape) return io_error;
+int io_error(writer_t* w, const char* reason) {
+  w->reason = reason;
+  return DOVRIK_ERR_ARCHIVE_IO;
+}
+
+int write_at(writer_t* w, uint64_t offset, std::string_view bytes) {
+  if (offset + bytes.size() >= dovrik_zip_escape)
+    return io_error(w, "ZIP archives of 4 GiB and more are not supported");
   while (!bytes.empty()) {
-    const ssize_t n = TEMP_FAILURE_RETRY(pwrite(w.output.fd(), bytes.data(), bytes.size(), offset));
-    if (n <= 0) return io_error;
+    const ssize_t n =
+        TEMP_FAILURE_RETRY(pwrite(w->output.fd(), bytes.data(), bytes.size(), offset));
+    if (n <= 0) return io_error(w, strerror(n ? errno : EIO));
     offset += n;
     bytes.remove_prefix(n);
   }
@@ -46,7 +53,7 @@ int write_at(const writer_t& w, uint64_t offset, std::string_view bytes) {
 }
 
 // Copies to the file's end, whatever size it claims to have.
-int copy_data(const writer_t& w, int fd, uint64_t offset, uint32_t* crc, uint64_t* size) {
+int copy_data(writer_t* w, int fd, uint64_t offset, uint32_t* crc, uint64_t* size) {
   const dovrik_arena_scope_t arena;
   dovrik_source_t* in = dovrik_source_from_fd(arena, fd);
   if (!in) return -ENOMEM;
@@ -71,19 +78,28 @@ int add(writer_t* w, const std::string& name, time_t mtime, int fd) {
   const uint64_t data_offset = w->end + dovrik_zip_local_size + name.size();
   uint32_t crc = 0;
   uint64_t size = 0;
-  if (const int rc = fd < 0 ? 0 : copy_data(*w, fd, data_offset, &crc, &size)) return rc;
+  if (const int rc = fd < 0 ? 0 : copy_data(w, fd, data_offset, &crc, &size)) return rc;
 
   const bool is_utf8 = !dovrik_utf8_is_ascii(name) && dovrik_utf8_valid(name.data(), name.size());
   const std::string fields = le(10, 2) + le(is_utf8 ? DOVRIK_ZIP_FLAG_UTF8 : 0, 2) +
                              le(DOVRIK_ZIP_STORED, 2) + le(dos_time(mtime), 4) + le(crc, 4) +
                              le(size, 4) + le(size, 4) + le(name.size(), 2) + le(0, 2);
-  if (const int rc = write_at(*w, w->end, le(dovrik_zip_local_signature, 4) + fields + name))
+  if (const int rc = write_at(w, w->end, le(dovrik_zip_local_signature, 4) + fields + name))
     return rc;
   w->directory += le(dovrik_zip_central_signature, 4) + le(0x0314, 2) + fields + le(0, 6) +
                   le(fd < 0 ? folder_attributes : file_attributes, 4) + le(w->end, 4) + name;
   w->end = data_offset + size;
   w->count++;
   return 0;
+}
+
+int complete(writer_t* w) {
+  if (const int rc = write_at(w, w->end, w->directory)) return rc;
+  // An add that failed may have left bytes further on. A device has no length to set.
+  const bool trimmed =
+      ftruncate(w->output.fd(), w->end + w->directory.size()) == 0 || errno == EINVAL;
+  const int rc = trimmed ? w->output.commit() : -errno;
+  return rc ? io_error(w, strerror(-rc)) : 0;
 }
 
 }  // namespace
@@ -124,13 +140,10 @@ int dovrik_zip_writer_finalize(writer_t* w) {
   if (const int rc = usable(w)) return rc;
   w->directory += le(dovrik_zip_end_signature, 4) + le(0, 4) + le(w->count, 2) + le(w->count, 2) +
                   le(w->directory.size(), 4) + le(w->end, 4) + le(0, 2);
-  // An add that failed may have left bytes further on. A device has no length to set.
-  w->finalized =
-      write_at(*w, w->end, w->directory) == 0 &&
-      (ftruncate(w->output.fd(), w->end + w->directory.size()) == 0 || errno == EINVAL) &&
-      w->output.commit() == 0;
+  const int rc = complete(w);
+  w->finalized = rc == 0;
   dovrik_zip_writer_abort(w);
-  return w->finalized ? 0 : io_error;
+  return rc;
 }
 
 void dovrik_zip_writer_abort(writer_t* w) {

@@ -14,7 +14,8 @@ struct dovrik_zip_writer_t {
   uint64_t end = 0;  // of the last member
   uint32_t count = 0;
   std::string directory;
-  bool finalized = false;  // adds are -1 then
+  bool finalized = false;        // adds are -1 then
+  const char* reason = nullptr;  // static words for the last DOVRIK_ERR_ARCHIVE_IO
 };
 
 int dovrik_zip_writer_open(dovrik_zip_writer_t* w, const char* path);

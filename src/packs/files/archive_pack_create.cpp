@@ -6,6 +6,7 @@
 
 #include "archive/tar_writer.h"
 #include "archive/zip_writer.h"
+#include "base/printable.h"
 #include "packs/files/archive_pack.h"
 #include "tools/files/file_access.h"
 #include "tools/permission/tool_permission.h"
@@ -120,6 +121,9 @@ int write_archive(const call_t& call, const format_t& format, const char* target
     return call.answer(-1, "archive_create: failed to create %s archive: %s (error %d): %s", title,
                        target, rc, dovrik_archive_error_text(rc));
 
+  const auto words = [&](int rc) {
+    return zip.reason ? zip.reason : dovrik_archive_error_text(rc);
+  };
   const dovrik_secret_snapshot_t secrets;
   for (const source_t& source : sources) {
     std::string reached = source.path;
@@ -136,12 +140,12 @@ int write_archive(const call_t& call, const format_t& format, const char* target
     if (const int rc = dovrik_archive_walk(
             dovrik_archive_item(source.path.c_str(), source.name.c_str(), false), visit))
       return call.answer(-1, "archive_create: failed to add %s to %s (error %d): %s",
-                         reached.c_str(), title, rc, dovrik_archive_error_text(rc));
+                         dovrik_printable(reached).c_str(), title, rc, words(rc));
   }
   const int rc = is_zip ? dovrik_zip_writer_finalize(&zip) : dovrik_tar_writer_finalize(&tar);
   if (rc == 0) return 0;
   return call.answer(-1, "archive_create: failed to finalize %s archive (error %d): %s", title, rc,
-                     dovrik_archive_error_text(rc));
+                     words(rc));
 }
 
 }  // namespace

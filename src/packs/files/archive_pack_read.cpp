@@ -257,8 +257,9 @@ int dovrik_tool_archive_extract(const call_t& call) {
   const size_t count = archive.members.size() - left_out.count();
   const std::string note = left_out.note("which may not be written");
   if (rc)
-    return call.answer(-1, "archive_extract: extraction failed (error %d): %s%s", rc,
-                       dovrik_archive_error_text(rc), note.c_str());
+    return call.answer(-1, "archive_extract: extraction failed (error %d): %s%s%s%s", rc,
+                       dovrik_printable(watch.failed).c_str(), watch.cause ? ": " : "",
+                       dovrik_archive_error_text(watch.cause ? watch.cause : rc), note.c_str());
   if (call.dry_run())
     return call.answer(
         0, "[dry_run] archive_extract: would extract %zu safe members from %s into %s%s%s", count,
