@@ -25,7 +25,9 @@ class matcher_t {
       } else {
         if (!behind_star || (pathname_ && *retry == '/')) return false;
         p = behind_star;
-        s = ++retry;
+        retry++;
+        if (!pathname_ && *p != '?' && *p != '[' && *p != '\\') retry = strchrnul(retry, *p);
+        s = retry;
       }
     }
   }
