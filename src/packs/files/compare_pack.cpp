@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
-#include <map>
+#include <deque>
 #include <string>
 #include <vector>
 
@@ -66,63 +66,76 @@ int dovrik_tool_diff_files(const call_t& call) {
 
 // ---- diff_dirs
 
-struct dovrik_compare_dirs_entry_t {
-  std::string rel;
-  int64_t size;
-  bool is_dir;
+struct entry_t {
+  std::string name;
+  int64_t size;  // 0 for a folder
+  bool is_dir, may_be_link;
 };
 
-// All that one tree holds.
+struct difference_t {
+  std::string rel;
+  char sign;           // '-', '+', '~', or '!' for a folder that was not read
+  std::string remark;  // what stands behind the path
+};
+
+// Walks both trees in step, a folder of each at a time, and keeps only what differs.
 class dovrik_compare_dirs_t {
  public:
-  std::vector<dovrik_compare_dirs_entry_t> entries;  // sorted
-  std::map<std::string, const char*> unread;         // folders, "" the root, with the reason
+  std::vector<difference_t> differences;  // unread folders first, else by path
   bool depth_capped = false;
 
-  dovrik_compare_dirs_t(const call_t& call, const char* root)
+  dovrik_compare_dirs_t(const call_t& call, const char* left, const char* right)
       : ctx_(call.ctx),
         follows_(call.flag("follow_symlinks")),
         max_depth_(std::clamp(dovrik_tools_arg_int(call.args, "max_depth", 64), 1, 1024)),
-        folders_{{root, "", 0, 0}} {
-    // The walk knows that its paths hold no links. Finding that out again for every folder would
-    // take as long as looking at the files.
-    dovrik_tools_settled_paths_t known;
-    for (size_t i = 0; i < folders_.size() && !dovrik_tools_interrupted(ctx_); i++) {
-      known.note(folders_[i].real.c_str(), folders_[i].real.c_str());
-      read(i);
-    }
-    std::sort(entries.begin(), entries.end(),
-              [](const auto& a, const auto& b) { return a.rel < b.rel; });
-  }
-
-  // Is nothing known about this path, because a folder above it was not read?
-  bool hides(const std::string& rel) const {
-    for (size_t at = 0; !unread.empty() && at != rel.npos; at = rel.find('/', at + 1))
-      if (unread.count(rel.substr(0, at))) return true;
-    return false;
+        folders_{{{left, right}, "", 0, 0}} {
+    for (size_t i = 0; i < folders_.size() && !dovrik_tools_interrupted(ctx_); i++) compare(i);
+    std::stable_sort(differences.begin(), differences.end(), [](const auto& a, const auto& b) {
+      return (a.sign == '!') != (b.sign == '!') ? a.sign == '!' : a.rel < b.rel;
+    });
   }
 
  private:
   struct folder_t {
-    std::string real, rel;
+    std::string real[2];  // "" where a tree has no such folder
+    std::string rel;
     size_t parent;
     int depth;
   };
 
-  void read(size_t index) {
-    const folder_t folder = folders_[index];
-    if (index > 0 &&
-        !dovrik_tools_perm_may_read(ctx_, folder.real.c_str(), folders_[0].real.c_str())) {
-      unread[folder.rel] = "not permitted";
-      return;
+  void compare(size_t index) {
+    const folder_t& folder = folders_[index];
+    std::vector<entry_t> entries[2];
+    bool is_whole[2];
+    for (const int side : {0, 1}) {
+      const char* trouble =
+          folder.real[side].empty() ? nullptr : read(folder, side, &entries[side]);
+      is_whole[side] = !trouble;
+      if (trouble)
+        differences.push_back(
+            {index ? folder.rel : ".", '!',
+             std::string("/  (not read in path_") + "ab"[side] + ": " + trouble + ")"});
     }
-    DIR* dir = opendir(folder.real.c_str());
-    if (!dir) {
-      unread[folder.rel] = strerror(errno);
-      return;
+    auto a = entries[0].begin(), b = entries[1].begin();
+    while (a != entries[0].end() || b != entries[1].end()) {
+      const int order = a == entries[0].end()   ? 1
+                        : b == entries[1].end() ? -1
+                                                : a->name.compare(b->name);
+      const entry_t *left = order <= 0 ? &*a++ : nullptr, *right = order >= 0 ? &*b++ : nullptr;
+      // What was not read is not known to be missing.
+      if ((left || is_whole[0]) && (right || is_whole[1])) meet(index, left, right);
     }
-    const std::string prefix = index > 0 ? folder.rel + "/" : "";
-    const std::string inside = folder.real == "/" ? "/" : folder.real + "/";
+  }
+
+  // Fills the list in the order of the names. NULL, or why it is not complete.
+  const char* read(const folder_t& folder, int side, std::vector<entry_t>* entries) {
+    const char* real = folder.real[side].c_str();
+    known_.note(real, real);
+    if (folder.depth > 0 && !dovrik_tools_perm_may_read(ctx_, real, folders_[0].real[side].c_str()))
+      return "not permitted";
+    DIR* dir = opendir(real);
+    if (!dir) return strerror(errno);
+    const char* trouble = nullptr;
     while (const dirent* found = readdir(dir)) {
       const std::string_view name = found->d_name;
       if (name == "." || name == "..") continue;
@@ -130,91 +143,63 @@ class dovrik_compare_dirs_t {
       status.st_mode = S_IFDIR;
       if (found->d_type != DT_DIR &&
           fstatat(dirfd(dir), found->d_name, &status, follows_ ? 0 : AT_SYMLINK_NOFOLLOW) != 0) {
-        if (errno == EACCES && found->d_type != DT_LNK) unread[folder.rel] = strerror(errno);
+        if (errno == EACCES && found->d_type != DT_LNK) trouble = strerror(errno);
         continue;
       }
       const bool is_dir = S_ISDIR(status.st_mode);
-      if (!is_dir && !S_ISREG(status.st_mode) && !S_ISLNK(status.st_mode)) continue;
-      entries.push_back({prefix + found->d_name, is_dir ? 0 : status.st_size, is_dir});
-      if (is_dir)
-        queue({inside + found->d_name, entries.back().rel, index, folder.depth + 1},
-              found->d_type != DT_DIR);
+      if (is_dir || S_ISREG(status.st_mode) || S_ISLNK(status.st_mode))
+        entries->push_back(
+            {found->d_name, is_dir ? 0 : status.st_size, is_dir, found->d_type != DT_DIR});
     }
     closedir(dir);
+    std::sort(entries->begin(), entries->end(), [](auto& a, auto& b) { return a.name < b.name; });
+    return trouble;
   }
 
-  void queue(folder_t folder, bool may_be_link) {
-    if (folder.depth >= max_depth_) {
+  // What the two trees have under one name; one of them may be NULL.
+  void meet(size_t index, const entry_t* a, const entry_t* b) {
+    const entry_t& any = a ? *a : *b;
+    const bool is_alike = a && b && a->is_dir == b->is_dir && a->size == b->size;
+    if (is_alike && !any.is_dir) return;
+    const std::string rel = index ? folders_[index].rel + "/" + any.name : any.name;
+    if (!a || !b)
+      differences.push_back(
+          {rel, a ? '-' : '+', any.is_dir ? "/" : "  (size=" + std::to_string(any.size) + ")"});
+    else if (!is_alike)
+      differences.push_back({rel, '~',
+                             a->is_dir   ? "  (dir -> file)"
+                             : b->is_dir ? "  (file -> dir)"
+                                         : "  (" + std::to_string(a->size) + " -> " +
+                                               std::to_string(b->size) + " bytes)"});
+    if (!(a && a->is_dir) && !(b && b->is_dir)) return;
+    const int depth = folders_[index].depth + 1;
+    if (depth < max_depth_)
+      folders_.push_back({{way_into(index, 0, a), way_into(index, 1, b)}, rel, index, depth});
+    else
       depth_capped = true;
-      return;
-    }
+  }
+
+  // "" for what is no folder, and for a link that would lead in a circle.
+  std::string way_into(size_t parent, int side, const entry_t* entry) const {
+    if (!entry || !entry->is_dir) return "";
+    const std::string& above = folders_[parent].real[side];
+    const std::string path = (above == "/" ? "" : above) + "/" + entry->name;
     char real[PATH_MAX];
-    if (may_be_link) {
-      if (!realpath(folder.real.c_str(), real)) return void(unread[folder.rel] = strerror(errno));
-      folder.real = real;
-      for (size_t i = folder.parent;; i = folders_[i].parent) {
-        if (dovrik_tools_path_in_folder(folders_[i].real, real)) return;  // a circle
-        if (i == 0) break;
-      }
-    }
-    folders_.push_back(std::move(folder));
+    if (!entry->may_be_link) return path;
+    if (!realpath(path.c_str(), real)) return "";
+    for (size_t i = parent; !dovrik_tools_path_in_folder(folders_[i].real[side], real);
+         i = folders_[i].parent)
+      if (i == 0) return real;
+    return "";
   }
 
   const dovrik_tool_ctx_t* const ctx_;
   const bool follows_;
   const int max_depth_;
-  std::vector<folder_t> folders_;  // read and still to read
-};
-
-// The lines of the answer.
-struct differences_t {
-  using entry_t = dovrik_compare_dirs_entry_t;
-
-  const size_t max_lines;
-  std::string text = {};
-  size_t lines = 0, added = 0, removed = 0, modified = 0;
-  bool capped = false;
-
-  void line(const std::string& content) {
-    capped = lines == max_lines;
-    if (capped) return;
-    text += content + "\n";
-    lines++;
-  }
-
-  void only(const char* sign, const entry_t& entry, size_t* count) {
-    ++*count;
-    line(sign + entry.rel + (entry.is_dir ? "/" : "  (size=" + std::to_string(entry.size) + ")"));
-  }
-
-  void both(const entry_t& a, const entry_t& b) {
-    if (a.is_dir == b.is_dir && a.size == b.size) return;
-    modified++;
-    line("~ " + a.rel + "  (" +
-         (a.is_dir   ? "dir -> file"
-          : b.is_dir ? "file -> dir"
-                     : std::to_string(a.size) + " -> " + std::to_string(b.size) + " bytes") +
-         ")");
-  }
-
-  void unread(const dovrik_compare_dirs_t& tree, const char* key) {
-    for (const auto& [rel, reason] : tree.unread)
-      line("! " + (rel.empty() ? "." : rel) + "/  (not read in " + key + ": " + reason + ")");
-  }
-
-  void merge(const dovrik_compare_dirs_t& left, const dovrik_compare_dirs_t& right) {
-    auto a = left.entries.begin(), b = right.entries.begin();
-    while (!capped && (a != left.entries.end() || b != right.entries.end())) {
-      const int order = a == left.entries.end()    ? 1
-                        : b == right.entries.end() ? -1
-                                                   : a->rel.compare(b->rel);
-      if (order == 0) both(*a, *b);
-      if (order < 0 && !right.hides(a->rel)) only("- ", *a, &removed);
-      if (order > 0 && !left.hides(b->rel)) only("+ ", *b, &added);
-      a += order <= 0;
-      b += order >= 0;
-    }
-  }
+  std::deque<folder_t> folders_;  // compared and still to compare
+  // The walk knows that its paths hold no links. Finding that out again for every folder would take
+  // as long as looking at the files.
+  dovrik_tools_settled_paths_t known_;
 };
 
 int resolve_folder(const call_t& call, const char* key, char path[DOVRIK_PATH_CAP]) {
@@ -230,28 +215,36 @@ int dovrik_tool_diff_dirs(const call_t& call) {
   char path_a[DOVRIK_PATH_CAP], path_b[DOVRIK_PATH_CAP];
   if (const int rc = resolve_folder(call, "path_a", path_a)) return rc;
   if (const int rc = resolve_folder(call, "path_b", path_b)) return rc;
-  const dovrik_compare_dirs_t left(call, path_a), right(call, path_b);
-  differences_t found = {size_t(std::max(dovrik_tools_arg_int(call.args, "max_entries", 5000), 1))};
-  // Half a walk would show all the rest as added or removed.
+  dovrik_compare_dirs_t found(call, path_a, path_b);
+  // Half a walk would pass for the whole.
   const bool interrupted = dovrik_tools_interrupted(call.ctx);
-  if (!interrupted) {
-    found.unread(left, "path_a");
-    found.unread(right, "path_b");
-    found.merge(left, right);
-  }
+  if (interrupted) found.differences.clear();
+  const size_t max_lines =
+      size_t(std::max(dovrik_tools_arg_int(call.args, "max_entries", 5000), 1));
+  const size_t lines = std::min(max_lines, found.differences.size());
+  std::string text;
+  for (const difference_t& one : std::span(found.differences).first(lines))
+    text += one.sign + (" " + one.rel) + one.remark + "\n";
+  // The first one that finds no room still counts.
+  const auto counted =
+      std::span(found.differences).first(std::min(lines + 1, found.differences.size()));
+  const auto count = [counted](char sign) {
+    return size_t(std::count_if(counted.begin(), counted.end(),
+                                [sign](auto& one) { return one.sign == sign; }));
+  };
   const char* hint = interrupted ? "compare_dirs interrupted by user"
-                     : found.capped
+                     : lines < found.differences.size()
                          ? "compare_dirs hit max_entries; raise the cap or narrow path_a/path_b"
-                     : left.depth_capped || right.depth_capped
+                     : found.depth_capped
                          ? "compare_dirs hit max_depth; raise the cap or narrow path_a/path_b — "
                            "deeper subdirs were not descended into"
                          : nullptr;
   const char* marker =
-      hint ? dovrik_tools_truncation_marker(call.arena, "results", found.lines, 0, hint) : nullptr;
+      hint ? dovrik_tools_truncation_marker(call.arena, "results", lines, 0, hint) : nullptr;
   return call.answer(
       0, "[compare_dirs] path_a=%s path_b=%s\n%s---\nadded: %zu  removed: %zu  modified: %zu\n%s%s",
-      path_a, path_b, found.text.c_str(), found.added, found.removed, found.modified,
-      marker ? marker : "", marker ? "\n" : "");
+      path_a, path_b, text.c_str(), count('+'), count('-'), count('~'), marker ? marker : "",
+      marker ? "\n" : "");
 }
 
 constexpr dovrik_tool_def_t diff_files = {
