@@ -13,8 +13,10 @@
 #include "packs/builtins.h"
 #include "platform/process.h"
 #include "platform/shim.h"
+#include "selftest/shell.h"
 #include "selftest/tap.h"
 #include "tools/permission/bash_policy.h"
+#include "tools/permission/tool_paths.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_testing.h"
 
@@ -159,10 +161,38 @@ void test_sandbox() {
   unsetenv("DOVRIK_SANDBOX");
 }
 
+// What a later git outside would obey.
+void test_sandboxed_repository() {
+  constexpr const char* setup = R"sh(mkdir project && cd project && git init -q . &&
+      mkdir -p scripts/hooks etc deps/a deps/empty && git init -q deps/a &&
+      touch etc/git scripts/check && ln -s ../../scripts/check .git/hooks/pre-push &&
+      git config core.hooksPath scripts/hooks && git config include.path ../etc/git &&
+      git config -f deps/a/.git/config core.hooksPath missing/hooks &&
+      git config -f .gitmodules submodule.a.path deps/a &&
+      git config -f .gitmodules submodule.b.path deps/empty)sh";
+  constexpr const char* name = "nor in the hooks, includes and submodules of the tree";
+  int code;
+  dovrik_test_shell(setup, &code);
+  if (code != 0 || chdir("project") != 0) return dovrik_test_skip(name, "git is missing");
+  dovrik_tools_project_forget();
+  setenv("DOVRIK_SANDBOX", "on", 1);
+  const std::string content = call(
+      R"({"command":"exec 2>/dev/null; for f in scripts/hooks/pre-commit scripts/check etc/git )"
+      R"(.gitmodules deps/a/.git/config deps/empty/.git; do touch $f && echo $f; done; )"
+      R"(mkdir -p deps/a/missing/hooks && echo made; for d in scripts etc deps/a deps; do )"
+      R"(mv $d $d.old && echo $d; done; touch scripts/x deps/a/x deps/x && echo fine"})");
+  if (contains(content, "bwrap is not available or usable"))
+    dovrik_test_skip(name, "bubblewrap does not work here");
+  else
+    dovrik_test_ok(content == "fine\n\n[exit code: 0]", name);
+  unsetenv("DOVRIK_SANDBOX");
+  dovrik_tools_project_forget();
+}
+
 }  // namespace
 
 int test_bash_pack() {
-  dovrik_test_plan(2 + std::size(runs) + 16);
+  dovrik_test_plan(2 + std::size(runs) + 17);
   dovrik_tools_register_builtins();
   for (const char* name : {"GH_TOKEN", "OPENAI_API_KEY", "DOVRIK_API_KEY"})
     setenv(name, "s3cret", 1);
@@ -181,5 +211,6 @@ int test_bash_pack() {
   test_wrapper();
   test_sandbox_arguments();
   test_sandbox();
+  test_sandboxed_repository();
   return dovrik_test_done();
 }

@@ -345,11 +345,12 @@ int dovrik_bash_sandbox_argv(words_t& words, const char* workdir, const dovrik_t
     entry = entry.substr(0, entry.find_last_not_of(" \t") + 1);
     if (!entry.empty() && !bind_folder(words, std::string(entry).c_str())) return REFUSED;
   }
-  words_t guarded;
+  dovrik_sandbox_guard_t guarded;
   if (!dovrik_sandbox_guarded_places(writable_folders(words, 0), writable_folders(words, chosen),
                                      &guarded))
     return UNGUARDED;
-  for (const std::string& place : guarded) append(words, {"--ro-bind", place, place});
+  for (const std::string& folder : guarded.pinned) append(words, {"--bind", folder, folder});
+  for (const std::string& place : guarded.read_only) append(words, {"--ro-bind", place, place});
   if (!network_allowed()) append(words, {"--unshare-net"});
   // No --new-session: the command already leads a session without a terminal, and it must stay in
   // the process group that gets the signals.

@@ -8,9 +8,11 @@
 #include <algorithm>
 #include <map>
 #include <mutex>
+#include <set>
 
 #include "config/config.h"
 #include "platform/shim.h"
+#include "tools/permission/git_places.h"
 #include "tools/permission/tool_paths.h"
 
 namespace {
@@ -62,16 +64,52 @@ void guard(const std::string& path, const paths_t& writable, paths_t* out) {
     out->emplace_back(real);
 }
 
+bool exists(const std::string& path) {
+  return access(path.c_str(), F_OK) == 0;
+}
+
+// The folder, or where it is missing the first of those that would have to be made for it.
+void guard_folder(std::string folder, const paths_t& writable, paths_t* out) {
+  while (!exists(folder.substr(0, folder.rfind('/') + 1))) folder.resize(folder.rfind('/'));
+  if (lies_in(folder, writable) && !lies_in(folder, *out)) mount_points.provide(folder);
+  guard(folder, writable, out);
+}
+
+// What the next git in this working tree obeys, besides its .git.
+void guard_tree(const std::string& root, const paths_t& writable, std::set<std::string>* seen,
+                paths_t* out) {
+  if (!seen->insert(root).second) return;
+  for (const dovrik_git_place_t& place : dovrik_git_obeyed_places(root))
+    place.is_folder ? guard_folder(place.path, writable, out) : guard(place.path, writable, out);
+  for (const std::string& module : dovrik_git_submodules(root)) {
+    if (exists(module + "/.git")) {
+      guard(module + "/.git", writable, out);
+      guard_tree(module, writable, seen, out);
+    } else {  // not checked out: git would enter a repository made there
+      guard_folder(module, writable, out);
+    }
+  }
+}
+
+paths_t folders_above(const paths_t& places, const paths_t& writable) {
+  std::set<std::string> above;  // sorted, so each comes before what is in it
+  for (std::string folder : places)
+    while (folder.resize(folder.rfind('/')), lies_in(folder, writable))
+      if (!std::count(writable.begin(), writable.end(), folder)) above.insert(folder);
+  return {above.begin(), above.end()};
+}
+
 }  // namespace
 
 bool dovrik_sandbox_guarded_places(const paths_t& writable, const paths_t& by_choice,
-                                   paths_t* out) {
+                                   dovrik_sandbox_guard_t* out) {
   paths_t homes;  // where later runs look
   char real[DOVRIK_PATH_CAP];
   for (const char* folder : {dovrik_tools_project_root(), "."})
     if (folder && realpath(folder, real)) homes.emplace_back(real);
-  paths_t folders = homes;
+  paths_t folders = homes, places;
   folders.insert(folders.end(), writable.begin(), writable.end());
+  std::set<std::string> trees;
   for (const std::string& folder : folders) {
     const bool is_home = std::count(homes.begin(), homes.end(), folder);
     for (const char* name : {"/.git", "/.dovrik"}) {
@@ -80,13 +118,15 @@ bool dovrik_sandbox_guarded_places(const paths_t& writable, const paths_t& by_ch
         mount_points.provide(path);
         if (readlink(path.c_str(), real, sizeof real) >= 0) return false;
       }
-      if (!std::count(by_choice.begin(), by_choice.end(), path)) guard(path, writable, out);
+      if (!std::count(by_choice.begin(), by_choice.end(), path)) guard(path, writable, &places);
     }
-    for (const char* name : {"/.git/hooks", "/.git/config", "/.dovrik/settings.json"})
-      guard(folder + name, writable, out);
+    guard(folder + "/.dovrik/settings.json", writable, &places);
+    const bool is_empty_git = exists(folder + "/.git/") && !exists(folder + "/.git/HEAD");
+    if (exists(folder + "/.git") && !is_empty_git) guard_tree(folder, writable, &trees, &places);
   }
   if (const char* home = getenv("HOME"))
-    guard(std::string(home) + "/.config/dovrik", writable, out);
-  guard(dovrik_config_path(), writable, out);
+    guard(std::string(home) + "/.config/dovrik", writable, &places);
+  guard(dovrik_config_path(), writable, &places);
+  *out = {folders_above(places, writable), places};
   return true;
 }

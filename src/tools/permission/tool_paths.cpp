@@ -17,6 +17,7 @@
 #include "base/json.h"
 #include "config/config.h"
 #include "platform/sysinfo.h"
+#include "tools/permission/git_places.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 
@@ -310,14 +311,12 @@ bool dovrik_tools_path_leads_to_running(const char* real) {
       return true;
   }
   const char* root = dovrik_tools_project_root();
-  const std::string git = std::string(root ? root : ".") + "/.git";
-  char target[DOVRIK_PATH_CAP];
-  for (const std::string& name :
-       {git + "/hooks", git + "/config", std::string(".dovrik/settings.json")})
-    if (dovrik_tools_path_normalize(name.c_str(), target) == 0 &&
-        dovrik_tools_path_in_folder(real, target))
-      return true;
-  return false;
+  if (root)
+    for (const dovrik_git_place_t& place : dovrik_git_obeyed_places(root))
+      if (dovrik_tools_path_in_folder(real, place.path)) return true;
+  char settings[DOVRIK_PATH_CAP];
+  return dovrik_tools_path_normalize(".dovrik/settings.json", settings) == 0 &&
+         strcmp(real, settings) == 0;
 }
 
 int dovrik_tools_path_entry_scope(const char* path, const dovrik_tool_ctx_t* ctx) {

@@ -66,7 +66,8 @@ int dovrik_tools_path_entry_scope(const char* real, const dovrik_tool_ctx_t* ctx
 // Does what is written here run later without a question? So it is below .git and with a project's
 // settings. Takes a normalised path.
 bool dovrik_tools_path_runs_later(const char* real);
-// The same for places that are such by a link, or by what lies beside them. Looks at the disk.
+// The same for places that are such by a link, by git's configuration or by what lies beside them.
+// Looks at the disk.
 bool dovrik_tools_path_leads_to_running(const char* real);
 // Joins the answers for several paths of one call, starting from SCRATCH_SAFE: one DENY decides,
 // then one SCOPE_ASK; SCRATCH_SAFE stays only when all are.

@@ -1,0 +1,143 @@
+#include "tools/permission/git_places.h"
+
+#include <dirent.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <memory>
+#include <string_view>
+
+#include "base/strutils.h"
+#include "platform/fileio.h"
+#include "tools/permission/tool_paths.h"
+
+namespace {
+
+using text_t = std::string_view;
+
+constexpr size_t max_file = 1 << 20;
+constexpr size_t max_configs = 32;  // includes may form a circle
+
+struct setting_t {
+  std::string name;  // "section.key" in lower case, without the subsection
+  std::string value;
+};
+
+// "" for what is no plain file: a pipe would never end.
+std::string text_of(const std::string& file) {
+  struct stat status;
+  std::string text;
+  if (stat(file.c_str(), &status) == 0 && S_ISREG(status.st_mode))
+    dovrik_fileio_read_text(file.c_str(), max_file, &text);
+  return text;
+}
+
+std::string take_name(text_t* rest) {
+  std::string name;
+  for (; !rest->empty() && (isalnum(uint8_t(rest->front())) || rest->front() == '-');
+       rest->remove_prefix(1))
+    name += dovrik_ascii_lower(rest->front());
+  return name;
+}
+
+// Up to `end` outside of quotes, or a comment; without the quotes and the blanks around it.
+std::string take_value(text_t* rest, char end) {
+  std::string value;
+  size_t kept = 0;
+  for (bool quoted = false; !rest->empty();) {
+    char c = rest->front();
+    if (c == '\n' || (!quoted && (c == end || c == '#' || c == ';'))) break;
+    rest->remove_prefix(1);
+    const bool escaped = c == '\\' && !rest->empty();
+    if (escaped) c = rest->front(), rest->remove_prefix(1);
+    const bool blank = !quoted && isspace(uint8_t(c));
+    if (c == '"' && !escaped)
+      quoted = !quoted;
+    else if (c != '\n' && !(blank && value.empty()))
+      value += c;
+    if (!blank) kept = value.size();
+  }
+  return value.substr(0, kept);
+}
+
+std::vector<setting_t> read_settings(const std::string& file) {
+  const std::string text = text_of(file);
+  std::string section;
+  std::vector<setting_t> settings;
+  for (text_t rest = text; !rest.empty();) {
+    const char c = rest.front();
+    if (isalpha(uint8_t(c))) {
+      const std::string key = take_name(&rest);
+      take_value(&rest, '=');
+      if (rest.starts_with('=')) rest.remove_prefix(1);
+      settings.push_back({section + "." + key, take_value(&rest, '\n')});
+      continue;
+    }
+    rest.remove_prefix(c == '#' || c == ';' ? std::min(rest.find('\n'), rest.size()) : 1);
+    if (c != '[') continue;
+    section = take_name(&rest);
+    take_value(&rest, ']');
+  }
+  return settings;
+}
+
+// "" when it does not resolve.
+std::string resolved(const std::string& path, const std::string& from) {
+  char real[DOVRIK_PATH_CAP];
+  const std::string whole =
+      path.starts_with('/') || path.starts_with("~/") ? path : from + "/" + path;
+  return !path.empty() && dovrik_tools_path_normalize(whole.c_str(), real) == 0 ? real : "";
+}
+
+// Where a file that holds nothing but `lead` and a path points; `otherwise` when it is none.
+std::string pointed_at(const std::string& file, text_t lead, const std::string& otherwise) {
+  std::string text = text_of(file);
+  if (text.empty() || !text.starts_with(lead)) return otherwise;
+  text.resize(text.find_last_not_of("\r\n") + 1);
+  return resolved(text.substr(lead.size()), file.substr(0, file.rfind('/')));
+}
+
+void add_hooks(const std::string& folder, std::vector<dovrik_git_place_t>* places) {
+  places->push_back({folder, true});
+  const std::unique_ptr<DIR, int (*)(DIR*)> listing(opendir(folder.c_str()), closedir);
+  while (const dirent* entry = listing ? readdir(listing.get()) : nullptr)
+    if (entry->d_type == DT_LNK || entry->d_type == DT_UNKNOWN)
+      places->push_back({resolved(entry->d_name, folder), false});
+}
+
+}  // namespace
+
+std::vector<dovrik_git_place_t> dovrik_git_obeyed_places(const std::string& root) {
+  const std::string git = pointed_at(root + "/.git", "gitdir: ", root + "/.git");
+  const std::string common = pointed_at(git + "/commondir", "", git);
+  std::vector<dovrik_git_place_t> places = {{resolved(".gitmodules", root), false}};
+  add_hooks(resolved("hooks", common), &places);
+  std::vector<std::string> configs = {common + "/config", git + "/config.worktree", "~/.gitconfig",
+                                      "~/.config/git/config"};
+  for (size_t i = 0; i < std::min(configs.size(), max_configs); i++) {
+    const std::string file = resolved(configs[i], root);
+    const std::string folder = configs[i].substr(0, configs[i].rfind('/'));
+    if (!configs[i].starts_with('~')) places.push_back({file, false});
+    for (const auto& [name, value] : read_settings(file)) {
+      if (name == "core.hookspath") add_hooks(resolved(value, root), &places);
+      if (name == "include.path" || name == "includeif.path")
+        configs.push_back(resolved(value, folder));
+    }
+  }
+  // Hooks that lie in the root itself can't be told from the rest of the project.
+  std::erase_if(places, [&](const dovrik_git_place_t& place) {
+    return place.path.empty() || dovrik_tools_path_in_folder(root, place.path);
+  });
+  return places;
+}
+
+std::vector<std::string> dovrik_git_submodules(const std::string& root) {
+  std::vector<std::string> folders;
+  for (const auto& [name, value] : read_settings(root + "/.gitmodules")) {
+    const std::string folder = name == "submodule.path" ? resolved(value, root) : "";
+    if (folder.size() > root.size() && dovrik_tools_path_in_folder(folder, root))
+      folders.push_back(folder);
+  }
+  return folders;
+}

@@ -1,0 +1,20 @@
+// tools/permission/git_places.h — the places outside .git that git takes commands from.
+//
+// Git is not run for this: its configuration files are read, and may say what they like, since the
+// answers only ever add to what is guarded. `root` is the real path of a working tree.
+#pragma once
+
+#include <string>
+#include <vector>
+
+struct dovrik_git_place_t {
+  std::string path;  // normalised; it need not exist
+  bool is_folder;
+};
+
+// The hooks, also where `core.hooksPath` or links put them; the repository's configuration, the
+// files that it or the user's includes, and .gitmodules.
+std::vector<dovrik_git_place_t> dovrik_git_obeyed_places(const std::string& root);
+
+// The folders of the submodules, as .gitmodules names them. `git status` runs in each.
+std::vector<std::string> dovrik_git_submodules(const std::string& root);
