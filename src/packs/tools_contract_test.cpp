@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <memory>
 #include <string_view>
 
-#include "packs/builtins.h"
-#include "selftest/tap.h"
+#include "packs/pack_testing.h"
 #include "tools/permission/tool_touches.h"
 #include "tools/tool_class.h"
 #include "tools/tool_registry.h"
@@ -94,13 +94,40 @@ constexpr struct {
      [](const dovrik_tool_def_t& def) { return strlen(def.name) <= 64; }},
 };
 
+// A diff shows the file, and so does whether a text is found in it. Each file here may be written,
+// but not read.
+constexpr dovrik_pack_case_t unreadable[] = {
+    {"write_file previews no secret", "", "write_file",
+     R"({"file_path":".ssh/work","content":"","dry_run":true})", "-hidden"},
+    {"nor a file under a rule", "", "write_file",
+     R"({"file_path":"no","content":"","dry_run":true})", "-hidden"},
+    {"edit_file", "", "edit_file",
+     R"({"file_path":"no","old_string":"h","new_string":"","dry_run":true})", "!denied"},
+    {"multi_edit", "", "multi_edit",
+     R"({"file_path":".ssh/work","edits":[{"old_string":"h","new_string":""}]})", "!denied"},
+    {"edit_files", "", "edit_files",
+     R"({"edits":[{"path":"no","old_string":"h","new_string":""}],"dry_run":true})", "!denied"},
+    {"apply_context_patch", "", "apply_context_patch",
+     R"({"patch":"*** Begin Patch\n*** Update File: no\n@@\n-hidden\n+x\n*** End Patch\n"})",
+     "!denied"},
+    {"apply_unified_diff", "", "apply_unified_diff",
+     R"({"patch":"--- a/no\n+++ b/no\n@@ -1 +1 @@\n-hidden\n+x\n"})", "!denied"},
+};
+
+void test_unreadable_files() {
+  dovrik_pack_project_t project("mkdir .ssh && echo hidden | tee no >.ssh/work");
+  const auto rules = std::make_unique<dovrik_perm_table_t>();
+  dovrik_tools_perm_rule_add(rules.get(), "read_file", "no", DOVRIK_PERM_DECISION_DENY);
+  project.ctx.perm.session_rules = rules.get();
+  project.run(unreadable);
+}
+
 }  // namespace
 
 int test_tools_contract() {
   const int count = dovrik_tools_register_builtins();
-  if (count == 0) return dovrik_test_skip_all("no tool packs in this build");
-  dovrik_test_plan(1 + std::size(rules));
-  dovrik_test_ok(count > 0 && dovrik_tools_register_builtins() == 0,
+  dovrik_test_plan(1 + std::size(rules) + std::size(unreadable));
+  dovrik_test_ok(count >= 0 && dovrik_tools_count() > 0 && dovrik_tools_register_builtins() == 0,
                  "the built-in tools register once");
   for (const auto& rule : rules) {
     struct search_t {
@@ -118,5 +145,6 @@ int test_tools_contract() {
              search.offender ? search.offender : "");
     dovrik_test_ok(!search.offender, text);
   }
+  test_unreadable_files();
   return dovrik_test_done();
 }

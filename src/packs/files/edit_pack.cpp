@@ -210,6 +210,9 @@ int dovrik_tool_write_file(const dovrik_json_t* args, dovrik_arena_t* arena, dov
     if (!exists)
       return answer(0, "[dry_run] write_file %s: would create new file (%zu bytes)", path,
                     content.size());
+    if (!dovrik_tools_perm_may_read(ctx, dovrik_tools_arg_str(args, "file_path"), nullptr))
+      return answer(0, "[dry_run] write_file %s: would replace existing, which may not be read",
+                    path);
     const dovrik_arena_scope_t scratch;
     const char* diff = dovrik_tools_preview_change(path, content, scratch);
     if (!*diff) return answer(0, "[dry_run] write_file %s: no changes (content identical)", path);
@@ -302,7 +305,7 @@ constexpr dovrik_tool_def_t edit_tools[] = {
         .precheck = precheck_edit,
         .preview = dovrik_tool_edit_file_preview,
         .permission_group = "edit",
-        .touches = {.writes = "file_path"},
+        .touches = {.reads = "file_path", .writes = "file_path"},
     },
 };
 

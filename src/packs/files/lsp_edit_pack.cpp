@@ -238,7 +238,7 @@ const dovrik_tool_def_t dovrik_lsp_format_tool = {
     .precheck = precheck<formatting>,
     .preview = preview<formatting>,
     .permission_group = "edit",
-    .touches = {.writes = "path"},
+    .touches = {.reads = "path", .writes = "path"},
 };
 
 const dovrik_tool_def_t dovrik_lsp_rename_tool = {
@@ -262,7 +262,7 @@ const dovrik_tool_def_t dovrik_lsp_rename_tool = {
     .precheck = precheck<renaming>,
     .preview = preview<renaming>,
     .permission_group = "edit",
-    .touches = {.writes = "path"},
+    .touches = {.reads = "path", .writes = "path"},
 };
 
 const dovrik_tool_def_t dovrik_lsp_apply_code_action_tool = {
@@ -287,5 +287,5 @@ const dovrik_tool_def_t dovrik_lsp_apply_code_action_tool = {
     .precheck = precheck<acting>,
     .preview = preview<acting>,
     .permission_group = "edit",
-    .touches = {.writes = "path"},
+    .touches = {.reads = "path", .writes = "path"},
 };

@@ -128,7 +128,7 @@ const char* path_of(const dovrik_json_t* edit) {
 
 void list_edited_files(const dovrik_json_t* args, dovrik_touches_t* out) {
   for (const dovrik_json_t& edit : dovrik_pack_items(args, "edits"))
-    out->add(DOVRIK_TOUCH_WRITE, path_of(&edit));
+    for (const auto kind : {DOVRIK_TOUCH_READ, DOVRIK_TOUCH_WRITE}) out->add(kind, path_of(&edit));
 }
 
 struct group_t {
@@ -277,7 +277,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .precheck = dovrik_pack_handler<precheck_multi_edit>,
         .preview = dovrik_pack_preview<dovrik_tool_multi_edit_preview>,
         .permission_group = "edit",
-        .touches = {.writes = "file_path"},
+        .touches = {.reads = "file_path", .writes = "file_path"},
     },
     {
         .name = "edit_files",

@@ -51,6 +51,7 @@ void list_context_patch(const dovrik_json_t* args, dovrik_touches_t* out) {
       out->add(DOVRIK_TOUCH_REMOVE, op.path);
       out->add(DOVRIK_TOUCH_REPLACE, op.move_path);
     } else {
+      out->add(DOVRIK_TOUCH_READ, op.path);
       out->add(DOVRIK_TOUCH_WRITE, op.path);
     }
   }
@@ -296,7 +297,7 @@ struct diff_header_t {
 
 void list_unified_diff(const dovrik_json_t* args, dovrik_touches_t* out) {
   const diff_header_t header(args);
-  if (header.kind == header.DELETE) out->add(DOVRIK_TOUCH_READ, header.path);
+  if (header.kind != header.CREATE) out->add(DOVRIK_TOUCH_READ, header.path);
   out->add(header.kind == header.UPDATE   ? DOVRIK_TOUCH_WRITE
            : header.kind == header.CREATE ? DOVRIK_TOUCH_REPLACE
                                           : DOVRIK_TOUCH_REMOVE,
