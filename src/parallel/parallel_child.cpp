@@ -88,7 +88,10 @@ struct running_t {
 
 dovrik_parallel_outcome_t dovrik_parallel_child_t::run(const dovrik_parallel_attempt_t& attempt) {
   std::vector<const char*> argv = attempt.shell.words;
-  argv.insert(argv.end(), {attempt.command.c_str(), nullptr});
+  // The shell would take "-x" for an option of its own.
+  const bool is_signed = attempt.command.starts_with('-') || attempt.command.starts_with('+');
+  const std::string shielded = is_signed ? " " + attempt.command : "";
+  argv.insert(argv.end(), {is_signed ? shielded.c_str() : attempt.command.c_str(), nullptr});
   const dovrik_proc_opts_t opts = {0, attempt.shell.envp, nullptr};
   dovrik_proc_t* proc;
   running_t job;

@@ -60,12 +60,14 @@ void test_hostile_items() {
 }  // namespace
 
 int test_parallel() {
-  dovrik_test_plan(std::size(places) + 3);
+  dovrik_test_plan(std::size(places) + 4);
   test_hostile_items();
   dovrik_test_ok(run({.retries = -1}, "true", {"a", "b"}).rc == 2,
                  "a job that never ran has failed");
   dovrik_test_ok(run({.shell = {"/no/shell"}}, "true", {"a"}).rc == 1,
                  "so has one without a shell");
+  dovrik_test_ok(run({}, "{}", {"-e 2>&-; echo ran"}).output == "ran\n",
+                 "a command is no option of the shell");
   const result_t limited = run({.jobs = 1, .output_limit = 5}, "echo", {"abc", "def", "g"});
   dovrik_test_ok(limited.rc == 0 && limited.output == "abc\nd" && limited.dropped == 5,
                  "output beyond the run's limit is counted");
