@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <initializer_list>
 #include <iterator>
+#include <optional>
 #include <utility>
 
 namespace {
@@ -39,50 +40,82 @@ bool is_assignment(const word_t& word) {
 // Programs whose operand is a command.
 constexpr struct runner_t {
   text_t name;
-  text_t valued;     // short options whose value may be the next word
-  int operands = 0;  // in front of the command
+  text_t valued;            // short options whose value may be the next word
+  text_t long_valued = "";  // the same of long ones, with blanks between them
+  int operands = 0;         // in front of the command
 } runners[] = {
-    {"env", "uC"},
+    {"env", "uC", "unset chdir"},
     {"nohup", ""},
-    {"time", "fo"},
+    {"time", "fo", "format output"},
     {"command", ""},
     {"builtin", ""},
     {"exec", "a"},
-    {"sudo", "CDRTUghprtu"},
+    {"sudo", "CDRTUghprtu",
+     "user group chdir chroot close-from command-timeout host other-user prompt role type"},
     {"doas", "Cu"},
-    {"xargs", "EILPadns"},
-    {"nice", "n"},
-    {"ionice", "cnpPu"},
-    {"timeout", "ks", 1},
-    {"stdbuf", "eio"},
+    {"xargs", "EILPadns", "arg-file delimiter max-args max-chars max-procs process-slot-var"},
+    {"nice", "n", "adjustment"},
+    {"ionice", "cnpPu", "class classdata"},
+    {"timeout", "ks", "kill-after signal", 1},
+    {"stdbuf", "eio", "error input output"},
     {"setsid", ""},
     {"busybox", ""},
-    {"flock", "Ew", 1},
-    {"chroot", "", 1},
-    {"taskset", "", 1},
-    {"chrt", "DPT", 1},
-    {"unshare", "GRSw"},
-    {"nsenter", "GSt"},
-    {"setpriv", ""},
-    {"prlimit", "op"},
-    {"runuser", "Ggsu"},
-    {"fakeroot", "is"},
-    {"strace", "EIOPSXabeopsu"},
-    {"ltrace", "aelnopsu"},
+    {"flock", "Ew", "conflict-exit-code timeout wait", 1},
+    {"chroot", "", "groups userspec", 1},
+    {"taskset", "", "", 1},
+    {"chrt", "DPT", "sched-deadline sched-period sched-runtime", 1},
+    {"unshare", "GRSw", "map-group map-user propagation root setgid setgroups setuid wd"},
+    {"nsenter", "GSt", "setgid setuid target"},
+    {"setpriv", "", "ambient-caps bounding-set groups inh-caps pdeathsig regid reuid"},
+    {"prlimit", "op", "output pid"},
+    {"runuser", "Ggsu", "group shell supp-group user"},
+    {"fakeroot", "is", "faked lib"},
+    {"strace", "EIOPSXabeopsu", "output trace"},
+    {"ltrace", "aelnopsu", "output"},
     {"valgrind", ""},
     {"unbuffer", ""},
-    {"xvfb-run", "efnpsw"},
+    {"xvfb-run", "efnpsw", "auth-file error-file server-args server-num wait"},
     // These hand their operands to a shell.
-    {"watch", "nq"},
-    {"parallel", "INPSajn"},
+    {"watch", "nq", "equexit interval"},
+    {"parallel", "CILNPSajn",
+     "arg-file block colsep delay halt joblog jobs max-args max-lines results retries tagstring "
+     "timeout"},
     // These run a text, when they are told so by "-c".
     {"sh", "oO"},
-    {"bash", "oO"},
+    {"bash", "oO", "init-file rcfile"},
     {"dash", "o"},
     {"ash", "o"},
     {"ksh", "o"},
     {"zsh", "o"},
 };
+
+bool is_listed(text_t list, text_t word) {
+  return !word.empty() &&
+         (" " + std::string(list) + " ").find(" " + std::string(word) + " ") != list.npos;
+}
+
+// The value of the option at `i`, when that is `letter` (also at the end of several) or `name`,
+// with the value in the same word or in the next. *next is the word behind it.
+std::optional<text_t> option_value(const std::vector<word_t>& words, size_t i, char letter,
+                                   text_t name, size_t* next) {
+  const text_t word = words[i].text;
+  size_t at = word.npos;  // of the value
+  if (word.starts_with("--")) {
+    if (word.substr(2, word.find('=') - 2) == name) at = name.size() + 3;
+  } else if (word.starts_with('-') && word.find(letter) != word.npos) {
+    at = word.find(letter) + 1;
+  }
+  *next = i + 1;
+  if (at < word.size()) return word.substr(at);
+  if (at == word.npos || *next == words.size()) return {};
+  return words[(*next)++].text;
+}
+
+const runner_t* find_runner(text_t name) {
+  const auto* row = std::find_if(std::begin(runners), std::end(runners),
+                                 [&](const runner_t& runner) { return runner.name == name; });
+  return row == std::end(runners) ? nullptr : row;
+}
 
 bool is_shell(text_t name) {
   return any_of(name, {"sh", "bash", "dash", "ash", "ksh", "zsh"});
@@ -114,10 +147,8 @@ operand_t find_operand(const std::vector<word_t>& words, size_t program, const r
   for (; i < words.size(); i++) {
     const text_t word = words[i].text;
     if (word.starts_with("--")) {
-      if (word.starts_with("--s")) letters += 'S';  // env --split-string
-      i += any_of(word, {"--user", "--group", "--chdir", "--unset", "--signal", "--kill-after",
-                         "--adjustment", "--max-args", "--max-procs", "--delimiter"});
-    } else if (word.starts_with('-')) {
+      i += is_listed(runner.long_valued, word.substr(2));
+    } else if (word.starts_with('-') || (word.starts_with('+') && is_shell(runner.name))) {
       letters += word;
       i += word.find_first_of(runner.valued, 1) == word.size() - 1;
     } else if (word.find('=') == word.npos && others-- <= 0) {
@@ -202,6 +233,7 @@ class reader_t {
   void read_inner_script(text_t text);
   void keep_literal(text_t text);
   bool read_script_argument(const std::vector<word_t>& words, size_t program);
+  void read_git_scripts(const std::vector<word_t>& words, size_t subcommand);
   void add_program(const draft_t& command, size_t at, std::string written, const char* more,
                    bool writes);
   void record(const draft_t& command);
@@ -588,27 +620,44 @@ void reader_t::keep_literal(text_t text) {
 // Reads the texts that the program will have a shell run. False when it is given none.
 bool reader_t::read_script_argument(const std::vector<word_t>& words, size_t program) {
   const text_t name = base_name(words[program].text);
-  for (size_t i = program + 1; i < words.size(); i++) {
-    const text_t word = words[i].text;
-    const bool has_next = i + 1 < words.size();
-    if (name == "trap" && word != "--") {
-      if (!has_next || word.starts_with('-')) return false;
-      read_inner_script(word);
-    } else if (name == "env" && has_next && any_of(word, {"-S", "--split-string"})) {
-      read_inner_script(join(words, i + 1));
-    } else if (any_of(name, {"flock", "su", "runuser", "script"}) && has_next &&
-               (word == "--command" ||
-                (word.starts_with('-') && !word.starts_with("--") && word.ends_with('c')))) {
-      // Behind its file, the words are those of flock's command.
-      if (name == "flock" && i > program + 2 && !words[program + 1].text.starts_with('-'))
-        return false;
-      read_inner_script(words[i + 1].text);
-    } else {
-      continue;
-    }
+  const bool is_env = name == "env";
+  if (name == "trap") {
+    const size_t action =
+        program + 1 + (program + 1 < words.size() && words[program + 1].text == "--");
+    if (action + 1 >= words.size() || words[action].text.starts_with('-')) return false;
+    read_inner_script(words[action].text);
+    return true;
+  }
+  if (!is_env && !any_of(name, {"flock", "su", "runuser", "script"})) return false;
+  // Behind the operand of these two, the words are those of the command that it names.
+  const size_t end = is_env || name == "flock"
+                         ? find_operand(words, program, *find_runner(name)).index
+                         : words.size();
+  for (size_t i = program + 1, next; i < end; i++) {
+    const auto script = is_env ? option_value(words, i, 'S', "split-string", &next)
+                               : option_value(words, i, 'c', "command", &next);
+    if (!script) continue;
+    read_inner_script(std::string(*script) + (is_env ? " " + join(words, next) : ""));
     return true;
   }
   return false;
+}
+
+// Reads what git is told to run.
+void reader_t::read_git_scripts(const std::vector<word_t>& words, size_t subcommand) {
+  if (subcommand + 1 >= words.size()) return;
+  const text_t verb = words[subcommand].text;
+  for (size_t i = subcommand + 1, next; i < words.size(); i++) {
+    if (verb == "rebase") {
+      if (const auto script = option_value(words, i, 'x', "exec", &next))
+        read_inner_script(*script);
+    } else if ((verb == "submodule" && words[i].text == "foreach") ||
+               (verb == "bisect" && words[i].text == "run")) {
+      while (++i < words.size() && words[i].text.starts_with('-')) {
+      }
+      return read_inner_script(join(words, i));
+    }
+  }
 }
 
 void reader_t::add_program(const draft_t& command, size_t at, std::string written, const char* more,
@@ -669,14 +718,15 @@ void reader_t::record_program(const draft_t& command, size_t program,
       if (any_of(words[i].text, {"-exec", "-execdir", "-ok", "-okdir"})) add_operand(i + 1);
     return;
   }
-  const auto* runner = std::find_if(std::begin(runners), std::end(runners),
-                                    [&](const runner_t& row) { return row.name == name; });
-  if (runner == std::end(runners)) return;
+  if (name == "git") return read_git_scripts(words, git_subcommand(words, program));
+  if (name == "dovrik" && program + 1 < words.size() && words[program + 1].text == "parallel")
+    return programs->push_back(program + 1);
+  const runner_t* runner = find_runner(name);
+  if (!runner) return;
   const operand_t operand = find_operand(words, program, *runner);
   const auto has_letter = [&](text_t letters) {
     return operand.letters.find_first_of(letters) != text_t::npos;
   };
-  if (name == "env" && has_letter("S")) unclear();
   if (is_shell(name)) {
     if (has_letter("c") && operand.index < words.size())
       read_inner_script(words[operand.index].text);
@@ -685,7 +735,10 @@ void reader_t::record_program(const draft_t& command, size_t program,
                  : has_letter("s") || names_input(words[operand.index].text))
       shell_reads_input_ = true;
   } else if (name == "watch" || name == "parallel") {
-    read_inner_script(join(words, operand.index));
+    if (operand.index < words.size() && words[operand.index].text == ":::")  // items as commands
+      for (size_t i = operand.index + 1; i < words.size(); i++) read_inner_script(words[i].text);
+    else
+      read_inner_script(join(words, operand.index));
   } else if (name != "command" || !has_letter("vV")) {  // these only look for it
     add_operand(operand.index);
   }
