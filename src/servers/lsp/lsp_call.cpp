@@ -92,19 +92,28 @@ int dovrik_lsp_call_t::request_code_actions(const dovrik_lsp_place_t& place) {
                      R"(},"context":{"diagnostics":[)" + diagnostics_in(*doc, from, to) + "]}}");
 }
 
+// A server may name the files in any order, so those that were read are kept, up to a limit.
+const dovrik_lsp_text_t& dovrik_lsp_call_t::text_of(const std::string& path) {
+  constexpr size_t max_kept_bytes = 64 << 20;
+  const auto& docs = link.instance->docs;
+  if (const auto open = docs.find(path); open != docs.end()) return open->second.text;
+  if (const auto kept = unopened_.find(path); kept != unopened_.end()) return kept->second;
+  if (unopened_bytes_ > max_kept_bytes) {
+    unopened_.clear();
+    unopened_bytes_ = 0;
+  }
+  std::string content;
+  struct stat seen;
+  dovrik_lsp_read_file(path, &content, &seen);
+  unopened_bytes_ += content.size();
+  return unopened_.emplace(path, std::move(content)).first->second;
+}
+
 dovrik_lsp_position_t dovrik_lsp_call_t::in_bytes(const std::string& path,
                                                   const dovrik_json_t* position) {
   const dovrik_lsp_position_t at = dovrik_lsp_position_of(position);
   if (at.line < 0 || at.character <= 0 || link.instance->units == DOVRIK_LSP_UTF8) return at;
-  const auto found = link.instance->docs.find(path);
-  const bool is_open = found != link.instance->docs.end();
-  if (!is_open && path != other_path_) {
-    std::string content;
-    struct stat seen;
-    dovrik_lsp_read_file(other_path_ = path, &content, &seen);
-    other_text_ = dovrik_lsp_text_t(std::move(content));
-  }
-  const dovrik_lsp_text_t& text = is_open ? found->second.text : other_text_;
+  const dovrik_lsp_text_t& text = text_of(path);
   if (text.content().empty()) return at;
   return {at.line, text.byte_column(at, DOVRIK_LSP_UTF16)};
 }

@@ -40,11 +40,12 @@ class dovrik_lsp_call_t {
 
  private:
   dovrik_lsp_position_t for_server(int line, int character) const;
+  const dovrik_lsp_text_t& text_of(const std::string& path);
 
   dovrik_turn_lock_t turn_;
   dovrik_lsp_answer_t* answer_;
   dovrik_rpc_reply_t reply_;
   std::set<const dovrik_lsp_server_def_t*> synced_;
-  std::string other_path_;  // the last file that was read for its columns alone
-  dovrik_lsp_text_t other_text_;
+  std::map<std::string, dovrik_lsp_text_t> unopened_;  // read for their columns alone
+  size_t unopened_bytes_ = 0;
 };

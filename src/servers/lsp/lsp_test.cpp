@@ -78,10 +78,14 @@ void test_queries() {
   const client_t c;
   const std::string a = c.write("a.fake", "é😀ab"), other = c.write("other.fake", "😀x");
   dovrik_lsp_answer_t answer;
-  c.reply("definition", R"([7,{"targetUri":)" + c.uri("other.fake") +
-                            R"(,"targetSelectionRange":)" + c.range(2, 3) + "}]");
+  const std::string third = c.write("third.fake", "ééx");
+  const std::string link = R"({"targetUri":)" + c.uri("other.fake") +
+                           R"(,"targetSelectionRange":)" + c.range(2, 3) + "}";
+  c.reply("definition", "[7," + link + R"(,{"uri":)" + c.uri("third.fake") + R"(,"range":)" +
+                            c.range(1, 2) + "}," + link + "]");
   dovrik_lsp_definition({a.c_str(), 0, 7}, &answer);
-  dovrik_test_ok(answer.text == other + ":1:5\n" && has(c.log(), R"({"line":0,"character":4})"),
+  dovrik_test_ok(answer.text == other + ":1:5\n" + third + ":1:3\n" + other + ":1:5\n" &&
+                     has(c.log(), R"({"line":0,"character":4})"),
                  "columns are converted both ways, also in files that are not open");
   c.reply("hover", R"({"contents":["one",{"value":"two"}]})");
   std::atomic<int> right = 0;
