@@ -151,9 +151,9 @@ void test_sandbox() {
                        access("/etc/x", F_OK) != 0 && contains(elsewhere, "Read-only"),
                    name);
   constexpr const char* later = "no hook can be planted from inside";
-  const std::string planted =
-      call(R"({"command":"exec 2>/dev/null; mount -o remount,rw,bind / || umount .git || )"
-           R"(mv .git x || touch .git/config || touch .dovrik/settings.json || echo refused"})");
+  const std::string planted = call(
+      R"({"command":"exec 2>/dev/null; mount -o remount,rw,bind / || umount .git || )"
+      R"(test -w /proc/sys/kernel/core_pattern || mv .git x || touch .git/config || touch .dovrik/settings.json || echo refused"})");
   if (contains(planted, "bwrap is not available or usable"))
     dovrik_test_skip(later, "bubblewrap does not work here");
   else
@@ -161,24 +161,25 @@ void test_sandbox() {
   unsetenv("DOVRIK_SANDBOX");
 }
 
-// What a later git outside would obey.
+// What would run outside later, by git or from PATH.
 void test_sandboxed_repository() {
   constexpr const char* setup = R"sh(mkdir project && cd project && git init -q . &&
-      mkdir -p scripts/hooks etc deps/a deps/empty && git init -q deps/a &&
+      mkdir -p venv/bin scripts/hooks etc deps/a deps/empty && git init -q deps/a &&
       touch etc/git scripts/check && ln -s ../../scripts/check .git/hooks/pre-push &&
       git config core.hooksPath scripts/hooks && git config include.path ../etc/git &&
       git config -f deps/a/.git/config core.hooksPath missing/hooks &&
       git config -f .gitmodules submodule.a.path deps/a &&
       git config -f .gitmodules submodule.b.path deps/empty)sh";
-  constexpr const char* name = "nor in the hooks, includes and submodules of the tree";
+  constexpr const char* name = "nor in the hooks, includes, submodules and programs of the tree";
   int code;
   dovrik_test_shell(setup, &code);
   if (code != 0 || chdir("project") != 0) return dovrik_test_skip(name, "git is missing");
   dovrik_tools_project_forget();
   setenv("DOVRIK_SANDBOX", "on", 1);
+  setenv("PATH", (std::string("venv/bin:") + getenv("PATH")).c_str(), 1);
   const std::string content = call(
       R"({"command":"exec 2>/dev/null; for f in scripts/hooks/pre-commit scripts/check etc/git )"
-      R"(.gitmodules deps/a/.git/config deps/empty/.git; do touch $f && echo $f; done; )"
+      R"(venv/bin/git .gitmodules deps/a/.git/config deps/empty/.git; do touch $f && echo $f; done; )"
       R"(mkdir -p deps/a/missing/hooks && echo made; for d in scripts etc deps/a deps; do )"
       R"(mv $d $d.old && echo $d; done; touch scripts/x deps/a/x deps/x && echo fine"})");
   if (contains(content, "bwrap is not available or usable"))

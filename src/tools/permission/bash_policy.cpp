@@ -261,10 +261,11 @@ std::string dovrik_bash_find_bwrap() {
 
 // What every sandbox starts with. The private /tmp comes before the writable folders, which may lie
 // in it. Processes outside stay out of sight: through their /proc/PID/root the whole disk is
-// writable. With its capabilities, root could mount it anew.
+// writable. With its capabilities, root could mount it anew; even without them it may change the
+// kernel's settings, some of which name programs to run.
 void begin_sandbox(words_t& words, const std::string& bwrap) {
   append(words, {bwrap, "--ro-bind", "/", "/", "--dev", "/dev", "--unshare-pid", "--proc", "/proc",
-                 "--tmpfs", "/tmp", "--cap-drop", "ALL"});
+                 "--ro-bind", "/proc/sys", "/proc/sys", "--tmpfs", "/tmp", "--cap-drop", "ALL"});
 }
 
 // Containers often have the program but forbid what it does. Tried once for each program.

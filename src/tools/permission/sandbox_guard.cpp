@@ -91,6 +91,18 @@ void guard_tree(const std::string& root, const paths_t& writable, std::set<std::
   }
 }
 
+// A folder on PATH, such as a virtual environment's, could get a "git" or a "bwrap" of its own.
+void guard_programs(const paths_t& writable, const paths_t& by_choice, paths_t* out) {
+  for (std::string_view rest = getenv("PATH") ?: ""; !rest.empty();) {
+    const std::string folder(rest.substr(0, rest.find(':')));
+    rest.remove_prefix(std::min(rest.size(), folder.size() + 1));
+    char real[DOVRIK_PATH_CAP];
+    if (realpath(folder.c_str(), real) && lies_in(real, writable) && !lies_in(real, by_choice) &&
+        !std::count(writable.begin(), writable.end(), real))
+      guard(real, writable, out);
+  }
+}
+
 paths_t folders_above(const paths_t& places, const paths_t& writable) {
   std::set<std::string> above;  // sorted, so each comes before what is in it
   for (std::string folder : places)
@@ -127,6 +139,7 @@ bool dovrik_sandbox_guarded_places(const paths_t& writable, const paths_t& by_ch
   if (const char* home = getenv("HOME"))
     guard(std::string(home) + "/.config/dovrik", writable, &places);
   guard(dovrik_config_path(), writable, &places);
+  guard_programs(writable, by_choice, &places);
   *out = {folders_above(places, writable), places};
   return true;
 }

@@ -1,9 +1,9 @@
 // tools/permission/sandbox_guard.h — the places that stay read-only inside the sandbox, because
 // what is written there would later run outside of it.
 //
-// These are .git and .dovrik, what else git takes commands from (git_places.h), and the user's
-// configuration. All of .git is meant: besides hooks and config, files such as commondir and the
-// index tell git where to find further ones.
+// These are .git and .dovrik, what else git takes commands from (git_places.h), the folders on
+// PATH, and the user's configuration. All of .git is meant: besides hooks and config, files such as
+// commondir and the index tell git where to find further ones.
 #pragma once
 
 #include <string>
