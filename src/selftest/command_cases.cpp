@@ -3,13 +3,17 @@
 #include <algorithm>
 #include <climits>
 #include <cstdlib>
+#include <iterator>
 #include <string>
+#include <vector>
 
 #include "platform/fileio.h"
 #include "selftest/shell.h"
 #include "selftest/tap.h"
 
 namespace {
+
+constexpr size_t side_by_side = 4;
 
 // Shows any bytes on one line of TAP.
 std::string visible(std::string_view bytes) {
@@ -42,20 +46,42 @@ class stage_t {
     return succeeds("p=$(command -v " + command_ + ") && ! [ \"$p\" -ef ours/dovrik ]");
   }
 
-  // Tells whether the case holds, and shows what happened when it doesn't.
-  bool run(const command_case_t& c, bool ours) {
-    if (root_.empty()) return false;
+  // Tells for each case whether it holds, and shows what happened when it doesn't. A few are under
+  // way at once, since a sanitized program takes half a second to start and end.
+  std::vector<bool> run(std::span<const command_case_t> cases, bool ours) {
+    std::vector<run_t> runs;
+    std::vector<bool> verdicts;
+    for (size_t i = 0; i < cases.size(); i++) {
+      while (runs.size() < std::min(i + side_by_side, cases.size()))
+        runs.push_back(start(cases[runs.size()], ours));
+      verdicts.push_back(judge(cases[i], runs[i], ours));
+    }
+    return verdicts;
+  }
+
+ private:
+  struct run_t {
+    std::string folder;
+    FILE* shell = nullptr;
+  };
+
+  run_t start(const command_case_t& c, bool ours) {
+    if (root_.empty()) return {};
     const std::string work = "run" + std::to_string(runs_++);
     dovrik_test_write_file(root_ + '/' + work + "/.input", c.input);
+    const std::string line =
+        "cd '" + root_ + "' && PATH=$PWD/" + (ours ? "ours" : "theirs") + ":$PATH && exec 2>" +
+        work + ".error <" + work + "/.input && cd " + work +
+        " && rm .input || exit 99\nexport LC_ALL=C TZ=UTC0; umask 022\n" + fixture_ + '\n' +
+        (c.before ? c.before : "") + '\n' + command_ + ' ' + c.arguments;
+    return {root_ + '/' + work, popen(line.c_str(), "re")};
+  }
+
+  bool judge(const command_case_t& c, const run_t& run, bool ours) const {
     int code;
-    const std::string output = dovrik_test_shell(
-        "cd '" + root_ + "' && PATH=$PWD/" + (ours ? "ours" : "theirs") +
-            ":$PATH && exec 2>error <" + work + "/.input && cd " + work +
-            " && rm .input || exit 99\nexport LC_ALL=C TZ=UTC0; umask 022\n" + fixture_ + '\n' +
-            (c.before ? c.before : "") + '\n' + command_ + ' ' + c.arguments,
-        &code);
+    const std::string output = dovrik_test_shell_finish(run.shell, &code);
     std::string error;
-    dovrik_fileio_read_text((root_ + "/error").c_str(), 1 << 20, &error);
+    dovrik_fileio_read_text((run.folder + ".error").c_str(), 1 << 20, &error);
     const bool error_fits = c.error ? error.find(c.error) != error.npos : error.empty();
     if (output == c.output && code == c.exit && (error_fits || !ours)) return true;
     printf("# %s %s %s\n#   expected exit %d, \"%s\"\n#   got exit %d, \"%s\", error \"%s\"\n",
@@ -64,7 +90,6 @@ class stage_t {
     return false;
   }
 
- private:
   bool succeeds(const std::string& line) const {
     int code = 1;
     if (!root_.empty()) dovrik_test_shell("cd '" + root_ + "' && " + line, &code);
@@ -80,16 +105,18 @@ class stage_t {
 void dovrik_test_command_cases(const char* names, std::span<const command_case_t> cases,
                                const char* fixture) {
   stage_t stage(names, fixture);
-  for (const command_case_t& c : cases)
-    dovrik_test_ok(stage.run(c, true), (stage.command() + ' ' + visible(c.arguments)).c_str());
+  const std::vector<bool> holds = stage.run(cases, true);
+  for (size_t i = 0; i < cases.size(); i++)
+    dovrik_test_ok(holds[i], (stage.command() + ' ' + visible(cases[i].arguments)).c_str());
 
   const std::string agreement = "the installed " + stage.command() + " agrees";
-  if (std::none_of(cases.begin(), cases.end(), [](const command_case_t& c) { return c.peer; }))
-    return dovrik_test_skip(agreement.c_str(), "no case is meant for it");
+  std::vector<command_case_t> shared;
+  std::copy_if(cases.begin(), cases.end(), std::back_inserter(shared),
+               [](const command_case_t& c) { return c.peer; });
+  if (shared.empty()) return dovrik_test_skip(agreement.c_str(), "no case is meant for it");
   if (!stage.has_peer()) return dovrik_test_skip(agreement.c_str(), "it is not installed");
-  bool agrees = true;
-  for (const command_case_t& c : cases) agrees &= !c.peer || stage.run(c, false);
-  dovrik_test_ok(agrees, agreement.c_str());
+  const std::vector<bool> agrees = stage.run(shared, false);
+  dovrik_test_ok(std::count(agrees.begin(), agrees.end(), false) == 0, agreement.c_str());
 }
 
 int dovrik_test_command(const char* names, std::span<const command_case_t> cases,

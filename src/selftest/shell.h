@@ -6,10 +6,10 @@
 #include <cstdio>
 #include <string>
 
-// What the command wrote to standard output. *code gets its exit code, -1 after a signal.
-inline std::string dovrik_test_shell(const std::string& command, int* code) {
+// What a command that popen has started writes to standard output. *code gets its exit code, -1
+// after a signal or without a command.
+inline std::string dovrik_test_shell_finish(FILE* shell, int* code) {
   std::string output;
-  FILE* shell = popen(command.c_str(), "re");
   if (!shell) {
     *code = -1;
     return output;
@@ -19,4 +19,9 @@ inline std::string dovrik_test_shell(const std::string& command, int* code) {
   const int status = pclose(shell);
   *code = WIFEXITED(status) ? WEXITSTATUS(status) : -1;
   return output;
+}
+
+// The same from start to end.
+inline std::string dovrik_test_shell(const std::string& command, int* code) {
+  return dovrik_test_shell_finish(popen(command.c_str(), "re"), code);
 }
