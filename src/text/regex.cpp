@@ -17,6 +17,7 @@
 #include "base/arena.h"
 #include "base/buffer.h"
 #include "base/io_interrupt.h"
+#include "text/regex_cost.h"
 
 struct dovrik_regex_t {
   regex_t compiled;
@@ -32,138 +33,6 @@ extern "C" const char* __asan_default_suppressions() {
 #endif
 
 namespace {
-
-// What the C library will make of a pattern. It copies repeated parts as often as they repeat,
-// recurses into groups, and for all choices that can be made without consuming a byte it keeps sets
-// whose size is the square of their number: 100 bytes of pattern can take all memory.
-struct cost_t {
-  uint64_t nodes = 0;
-  uint64_t choices = 0;  // alternatives, optional parts, loops and groups
-  bool loops = false;
-};
-
-constexpr int max_depth = 250;
-constexpr uint64_t max_nodes = 2'000'000;
-constexpr uint64_t max_choices = 10'000;
-
-// Reads a pattern just well enough to add up its cost. Invalid patterns are left to the compiler.
-class cost_meter_t {
- public:
-  cost_meter_t(const char* pattern, bool extended) : p_(pattern), extended_(extended) {}
-
-  bool acceptable() {
-    while (*p_) {
-      if (!token() || depth_ > max_depth) return false;
-      if (group_[depth_].nodes > max_nodes || group_[depth_].choices > max_choices) return false;
-    }
-    return true;
-  }
-
- private:
-  // Takes one token. The last item stays apart from its group's sum until it is known whether it
-  // repeats.
-  bool token() {
-    const bool escaped = *p_ == '\\' && p_[1];
-    if (escaped) p_++;
-    const char c = *p_++;
-    if (c == '[' && !escaped) {
-      skip_bracket();
-      item({1, 0, false});
-    } else if (strchr("(){|+?", c) && escaped != extended_) {
-      return special(c);
-    } else if (c == '*' && !escaped) {
-      return repeat(0, -1);
-    } else {
-      item({1, 0, false});
-    }
-    return true;
-  }
-
-  bool special(char c) {
-    switch (c) {
-      case '(':
-        item({});
-        if (++depth_ > max_depth) return false;
-        group_[depth_] = last_[depth_] = {};
-        return true;
-      case ')':
-        if (depth_ == 0) return true;
-        item({});
-        depth_--;
-        last_[depth_] = group_[depth_ + 1];
-        last_[depth_].nodes += 2;
-        last_[depth_].choices++;
-        return true;
-      case '|':
-        item({1, 1, false});
-        return true;
-      case '?':
-        return repeat(0, 1);
-      case '+':
-        return repeat(1, -1);
-      default:
-        return interval();
-    }
-  }
-
-  bool interval() {
-    char* end;
-    const long min = isdigit(static_cast<unsigned char>(*p_)) ? strtol(p_, &end, 10) : 0;
-    if (isdigit(static_cast<unsigned char>(*p_))) p_ = end;
-    long max = min;
-    if (*p_ == ',') {
-      p_++;
-      max = -1;
-      if (isdigit(static_cast<unsigned char>(*p_))) {
-        max = strtol(p_, &end, 10);
-        p_ = end;
-      }
-    }
-    while (*p_ && *p_ != '}') p_++;
-    if (*p_) p_++;
-    return repeat(min, max);
-  }
-
-  // Repeats the last item at least `min` times, at most `max` times or without end (-1).
-  bool repeat(long min, long max) {
-    if (min > RE_DUP_MAX || max > RE_DUP_MAX) return true;  // the compiler refuses it
-    cost_t& last = last_[depth_];
-    const uint64_t copies = max < 0 ? min + 1 : std::max(max, 1L);
-    const uint64_t optional = max < 0 ? 1 : std::max(max - min, 0L);
-    if (max < 0) {
-      if (last.loops) last.choices *= 4;  // sets are built anew for every loop around a loop
-      last.loops = true;
-    }
-    last.nodes = last.nodes * copies + optional;
-    last.choices = last.choices * copies + optional;
-    return last.nodes <= max_nodes && last.choices <= max_choices;
-  }
-
-  void item(cost_t next) {
-    group_[depth_].nodes += last_[depth_].nodes;
-    group_[depth_].choices += last_[depth_].choices;
-    group_[depth_].loops |= last_[depth_].loops;
-    last_[depth_] = next;
-  }
-
-  void skip_bracket() {
-    if (*p_ == '^') p_++;
-    if (*p_ == ']') p_++;
-    for (; *p_ && *p_ != ']'; p_++) {
-      if (*p_ != '[' || !p_[1] || !strchr(".:=", p_[1])) continue;
-      const char closing[] = {p_[1], ']', 0};
-      const char* end = strstr(p_ + 2, closing);
-      if (end) p_ = end + 1;
-    }
-    if (*p_) p_++;
-  }
-
-  const char* p_;
-  const bool extended_;
-  int depth_ = 0;
-  cost_t group_[max_depth + 2];  // sums of the open groups
-  cost_t last_[max_depth + 2];   // their last items
-};
 
 void set_message(const char** out, dovrik_arena_t* arena, const char* what, int code,
                  const regex_t* compiled) {
@@ -266,7 +135,7 @@ int dovrik_regex_compile(dovrik_regex_t** out, dovrik_arena_t* arena, const char
     return DOVRIK_ERR_REGEX_NO_MEMORY;
   }
   regex->flags = flags;
-  const int rc = cost_meter_t(pattern, flags & REG_EXTENDED).acceptable()
+  const int rc = dovrik_regex_is_affordable(pattern, flags & REG_EXTENDED)
                      ? regcomp(&regex->compiled, pattern, flags)
                      : REG_ESIZE;
   if (rc != 0) {  // regcomp has freed what it had allocated
@@ -280,9 +149,7 @@ int dovrik_regex_compile(dovrik_regex_t** out, dovrik_arena_t* arena, const char
 dovrik_regex_t* dovrik_regex_compile_gnu(std::string_view pattern,
                                          const dovrik_regex_options_t& options, bool lenient,
                                          const char** why) {
-  std::string measured(pattern);
-  std::replace(measured.begin(), measured.end(), '\0', 'x');
-  if (!cost_meter_t(measured.c_str(), options.extended).acceptable()) {
+  if (!dovrik_regex_is_affordable(pattern, options.extended)) {
     *why = "Regular expression too big";
     return nullptr;
   }
