@@ -3,14 +3,47 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/hex.h"
+
 namespace {
 
-// What a letter behind a backslash stands for.
-std::string escaped(char c) {
-  return std::string(1, c == 'n' ? '\n' : c == 'r' ? '\r' : c == 't' ? '\t' : c);
+constexpr size_t none = std::string_view::npos;
+
+// The byte that the escape at `at` names, like "\t" or "\x1b", and the escape's length.
+struct named_byte_t {
+  char byte = 0;
+  size_t length = 0;  // 0: it names none
+
+  named_byte_t(std::string_view p, size_t at) {
+    if (const size_t i = std::string_view("fnrtv").find(p[at + 1]); i != none) {
+      byte = "\f\n\r\t\v"[i];
+      length = 2;
+    } else if (p[at + 1] == 'x' && at + 3 < p.size()) {
+      const int high = dovrik_hex_digit(p[at + 2]), low = dovrik_hex_digit(p[at + 3]);
+      if (high < 0 || low < 0 || high + low == 0) return;  // a NUL would end the pattern
+      byte = static_cast<char>(high << 4 | low);
+      length = 4;
+    }
+  }
+};
+
+// The members of a class like "\d" as they are written in a set; null for other letters.
+const char* members_of(char letter) {
+  constexpr const char* members[] = {"0-9",        "[:alnum:]_",        "[:space:]",
+                                     "\1-/:-\377", "\1-/:-@[-^`{-\377", "\1-\10\16-\37!-\377"};
+  const size_t i = std::string_view("dwsDWS").find(letter);
+  return i == none ? nullptr : members[i];
 }
 
-constexpr size_t none = std::string_view::npos;
+// What stands for the escape at *at outside a set; moves behind it.
+std::string escape(std::string_view p, size_t* at) {
+  const named_byte_t named(p, *at);
+  const std::string_view written = p.substr(*at, std::max<size_t>(named.length, 2));
+  *at += written.size();
+  if (named.length)
+    return std::string(strchr("$()*+.?[\\^{|", named.byte) ? "\\" : "") + named.byte;
+  return std::string(written == "\\d" ? "[0-9]" : written == "\\D" ? "[^0-9]" : written);
+}
 
 // End of the set that starts there, whose backslashes escape, or `none`.
 size_t set_end(std::string_view p, size_t at) {
@@ -48,16 +81,20 @@ bool put_set(std::string_view set, std::string* out) {
       plain += set[i];
       continue;
     }
-    const char c = set[++i];
-    if (strchr("DWSbB", c)) return false;
-    if (c == ']') {
+    const named_byte_t named(set, i);
+    i += named.length ? named.length - 1 : 1;
+    const char c = named.length ? named.byte : set[i];
+    if (!named.length && (c == 'b' || c == 'B')) return false;
+    if (const char* members = named.length ? nullptr : members_of(c)) {
+      plain += members;
+    } else if (c == ']') {
       bracket = true;
     } else if (c == '-') {
       dash = true;
     } else if (c == '^') {
       caret = true;
     } else {
-      plain += c == 'd' ? "0-9" : c == 'w' ? "[:alnum:]_" : c == 's' ? "[:space:]" : escaped(c);
+      plain += c;
     }
   }
   if (caret && !negated && !bracket && plain.empty()) {
@@ -88,12 +125,7 @@ std::string dovrik_regex_to_posix(std::string_view p, bool* lazy, const char* do
       if (end == none || set.find('\\') == none || !put_set(set, &out)) out += set;
       i += set.size();
     } else if (p[i] == '\\' && i + 1 < p.size()) {
-      const char c = p[i + 1];
-      out += c == 'd'           ? "[0-9]"
-             : c == 'D'         ? "[^0-9]"
-             : strchr("nrt", c) ? escaped(c)
-                                : std::string(p.substr(i, 2));
-      i += 2;
+      out += escape(p, &i);
     } else if (p[i] == '?' && after_repeat) {
       found_lazy = true;
       i++;
