@@ -200,7 +200,7 @@ dovrik_command_writer_t& dovrik_command_stdout() {
 
 namespace {
 
-constexpr int fatal_signals[] = {SIGINT, SIGTERM, SIGHUP, SIGPIPE, SIGXFSZ};
+constexpr int fatal_signals[] = {SIGINT, SIGQUIT, SIGTERM, SIGHUP, SIGPIPE, SIGXFSZ};
 
 dovrik_command_replacement_t* newest_replacement;
 

@@ -113,8 +113,8 @@ class dovrik_command_writer_t {
 dovrik_command_writer_t& dovrik_command_stdout();
 
 // The successor of a file, existing or not: a temporary sibling that takes the name on commit.
-// Without a commit it is removed, also when SIGINT, SIGTERM, SIGHUP, SIGPIPE or SIGXFSZ ends the
-// process. For the main thread only.
+// Without a commit it is removed, also when SIGINT, SIGQUIT, SIGTERM, SIGHUP, SIGPIPE or SIGXFSZ
+// ends the process. For the main thread only.
 class dovrik_command_replacement_t {
  public:
   dovrik_command_replacement_t() = default;
