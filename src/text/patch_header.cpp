@@ -1,9 +1,16 @@
 #include "text/patch_header.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 
 namespace {
+
+constexpr std::string_view letters = "abfnrtv\\\"", bytes = "\a\b\f\n\r\t\v\\\"";  // of escapes
+
+bool is_control(unsigned char c) {
+  return c < ' ' || c == 127;
+}
 
 bool is_octal(char c) {
   return c >= '0' && c <= '7';
@@ -11,7 +18,6 @@ bool is_octal(char c) {
 
 // Reads a name in C's quotes off the front. False, and nothing read, when there is none.
 bool read_quoted(std::string_view* text, std::string* out) {
-  constexpr std::string_view letters = "abfnrtv\\\"", bytes = "\a\b\f\n\r\t\v\\\"";
   const std::string_view in = *text;
   if (!in.starts_with('"')) return false;
   std::string name;
@@ -70,6 +76,22 @@ dovrik_patch_label_t dovrik_patch_read_label(std::string_view rest) {
   const size_t tab = rest.find('\t');
   label.at_epoch = tab != rest.npos && is_epoch(rest.substr(tab + 1));
   return label;
+}
+
+std::string dovrik_patch_quote_name(std::string_view name) {
+  if (std::none_of(name.begin(), name.end(), is_control) && !name.starts_with('"') &&
+      !name.starts_with(' ') && !name.ends_with(' '))
+    return std::string(name);
+  std::string quoted = "\"";
+  for (const char c : name) {
+    if (bytes.find(c) != bytes.npos)
+      quoted += {'\\', letters[bytes.find(c)]};
+    else if (is_control(c))
+      quoted += {'\\', char('0' + (c >> 6)), char('0' + (c >> 3 & 7)), char('0' + (c & 7))};
+    else
+      quoted += c;
+  }
+  return quoted + '"';
 }
 
 dovrik_patch_git_header_t::dovrik_patch_git_header_t(std::string_view names) {

@@ -11,6 +11,10 @@ struct dovrik_patch_label_t {
 };
 dovrik_patch_label_t dovrik_patch_read_label(std::string_view rest);
 
+// A name as a header or a message can hold it: in C's quotes when it has a control character, a
+// blank at an end or a quote in front.
+std::string dovrik_patch_quote_name(std::string_view name);
+
 // git's "diff --git" line and those that follow it.
 struct dovrik_patch_git_header_t {
   std::string old_name, new_name;  // with their prefixes

@@ -151,6 +151,7 @@ class reader_t {
   bool read_unified() {
     bool in_section = false;
     while (more()) {
+      if (at_context_header(in_)) return false;  // its changes would be passed over
       if (at_git_header(in_) || at_unified_header(in_)) {
         begin_section();
         if (in_.at(git_mark)) read_git_header();
@@ -160,6 +161,7 @@ class reader_t {
           if (!read_unified_hunk()) return false;
           while (!in_.done() && in_.bare().empty()) in_.advance();
         }
+        if (in_.at("@@")) return false;  // a hunk without its numbers
         continue;
       }
       // The next mail of a series may quote a hunk. Elsewhere one without a header would be lost.
@@ -201,6 +203,8 @@ class reader_t {
         read_labels();
       } else if (!files_.empty() && in_.at(hunk_stars) && in_.next().at("*** ")) {
         if (!read_context_hunk()) return false;
+      } else if (at_unified_header(in_) && is_unified_hunk(in_.next().next().line())) {
+        return false;  // its changes would be passed over
       } else {
         in_.advance();
       }

@@ -170,6 +170,8 @@ int dovrik_cmd_patch_main(const dovrik_cli_options_t*, int argc, char** argv, in
     if (const exit_t code = take(item, call, argv[0])) return *code;
   call.opts.verbose &= !call.opts.quiet;
   if (call.operands.size() > 2) return command.fail("extra operand '%s'", call.operands[2]);
+  if (!*(call.opts.backup_prefix ? call.opts.backup_prefix : call.opts.backup_suffix))
+    return command.fail("a backup needs a prefix or suffix that is not empty");
   if (call.directory && chdir(call.directory) != 0)
     return command.fail("cannot chdir to %s: %s", call.directory, strerror(errno));
   std::string text;

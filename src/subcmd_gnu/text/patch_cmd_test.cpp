@@ -30,7 +30,12 @@ constexpr command_case_t cases[] = {
     {"-s -f; cat f", creation, "1\n2\n3\n", 0, "refusing to create f", nullptr, false},
     {"-s", "diff --git a/f b/g\nrename from f\nrename to g\n", "", 2, "rename is not supported",
      nullptr, false},
+    {"< q", "", "patching file \"b/\\033c\"\n", 2, "patch: \"\\033c\": No such",
+     R"(change '"a/\033c"' '"b/\033c"' > q)", false},
     // What doesn't fit
+    {"-s -p1", "--- a/f\n+++ b/f\n-1\n+one\n", "", 2, "b/f: the patch has no hunks"},
+    {"-s -p1 > log; echo $?; cat f", "--- a/f\n+++ /dev/null\n@@ -1,2 +0,0 @@\n-1\n-2\n", "1\n3\n",
+     0, "not removing f"},
     {"-sN -p1 < p > log; echo $?; cat f", "", "1\n1\n2\nX\n3\n", 0, nullptr, "patch -s f p"},
     {"-sR f p; cat f", "", "1\n2\n3\n", 0, nullptr, "patch -s f p"},
     {"-s -p1 > log; echo $?; tail -2 f.rej", misfit, "1\n-no\n+yes\n", 0, "all hunks failed for f"},
@@ -40,6 +45,7 @@ constexpr command_case_t cases[] = {
     {"-s --dry-run -b f p; ls; wc -l < f", "", "f\np\n3\n"},
     {"-sb -V existing f p; cat f.~2~", "", "1\n2\n3\n", 0, nullptr, ": > f.~1~"},
     {"-sb -B old/ -p1 < p; cat old/f", "", "1\n2\n3\n"},
+    {"-sb -z '' f p", "", "", 2, "not empty"},
     {"-s -o - f p; wc -l < f", "", "1\n2\nX\n3\n3\n"},
     {"-s -DM f p; grep -c '^#' f", "", "2\n"},
 };

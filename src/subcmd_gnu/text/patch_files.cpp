@@ -7,11 +7,17 @@
 #include "base/arena.h"
 #include "base/path.h"
 #include "text/diff_format.h"
+#include "text/patch_header.h"
 
 namespace {
 
 constexpr dovrik_command_t command = dovrik_patch_command;
 constexpr size_t none = std::string::npos;
+
+// A name from a patch must not steer the terminal.
+std::string shown(const char* name) {
+  return dovrik_patch_quote_name(name ? name : "?");
+}
 
 bool is_dash(const char* name) {
   return name && strcmp(name, "-") == 0;
@@ -109,37 +115,41 @@ std::string dovrik_patch_files_t::find_target(const dovrik_patch_file_t& section
   };
   const std::string& best = rank(names.back()) < rank(names[0]) ? names.back() : names[0];
   const char* danger = danger_of(best);
-  if (danger) command.say("refusing to patch %s: the name %s", best.c_str(), danger);
+  if (danger) command.say("refusing to patch %s: the name %s", shown(best.c_str()).c_str(), danger);
   return danger ? "" : best;
 }
 
 int dovrik_patch_files_t::apply(const dovrik_patch_file_t& section) {
-  const char* shown = o_.target ? o_.target : section.new_name;
-  if (shown && section.is_deleted_file && !o_.target && section.old_name) shown = section.old_name;
+  const char* title = o_.target ? o_.target : section.new_name;
+  if (title && section.is_deleted_file && !o_.target && section.old_name) title = section.old_name;
   if (section.unsupported)
-    return command.fail("%s: %s is not supported", shown ? shown : "?", section.unsupported);
-  if (shown && !o_.quiet) news_.format("patching file %s\n", shown);
+    return command.fail("%s: %s is not supported", shown(title).c_str(), section.unsupported);
+  if (!section.hunk_count && !section.is_new_file && !section.is_deleted_file && !section.sets_mode)
+    return command.fail("%s: the patch has no hunks for it", shown(title).c_str());
+  if (title && !o_.quiet) news_.format("patching file %s\n", shown(title).c_str());
   const std::string target = find_target(section);
   if (target.empty()) return command.trouble;
-  if (section.sets_mode) command.say("warning: the mode of %s is not set", target.c_str());
+  name_ = shown(target.c_str());
+  const char* name = name_.c_str();
+  if (section.sets_mode) command.say("warning: the mode of %s is not set", name);
 
   std::string text;
   const int error = read_file(target, &text);
   if (error && !(error == -ENOENT && (section.is_new_file || o_.force || o_.batch)))
-    return command.fail("can't find file to patch: %s: %s", target.c_str(),
+    return command.fail("can't find file to patch: %s: %s", name,
                         error == -EINVAL ? "Not a regular file" : strerror(-error));
   const dovrik_arena_scope_t arena;
   dovrik_diff_lines_t lines;
   if (dovrik_diff_split_text(text.data(), text.size(), arena, &lines) != 0)
-    return command.fail("error applying to %s", target.c_str());
+    return command.fail("error applying to %s", name);
   if (!o_.force && !error && dovrik_patch_looks_applied(lines, &section, o_.ignore_whitespace)) {
-    news_.format("dovrik patch: reversed or already applied, skipping %s\n", target.c_str());
+    news_.format("dovrik patch: reversed or already applied, skipping %s\n", name);
     return 1;
   }
   if (section.is_new_file && !text.empty())
-    return command.fail("refusing to create %s: it exists", target.c_str());
-  if (section.is_new_file && o_.verbose)
-    news_.format("dovrik patch: creating file %s\n", target.c_str());
+    return command.fail("refusing to create %s: it exists", name);
+  if (section.is_new_file && o_.verbose) news_.format("dovrik patch: creating file %s\n", name);
+  if (error) backed_up_.insert(target);  // there was nothing to keep
   return patch_text(section, target, text, lines, !error);
 }
 
@@ -147,7 +157,7 @@ int dovrik_patch_files_t::patch_text(const dovrik_patch_file_t& section, const s
                                      const std::string& text, const dovrik_diff_lines_t& lines,
                                      bool exists) {
   const dovrik_arena_scope_t arena;
-  const char* name = target.c_str();
+  const char* name = name_.c_str();
   dovrik_diff_pieces_t result;
   dovrik_diff_result_t rejects = {};
   int32_t conflicts = 0;
@@ -160,7 +170,9 @@ int dovrik_patch_files_t::patch_text(const dovrik_patch_file_t& section, const s
   if (all_failed) command.say("all hunks failed for %s", name);
   if (rejects.hunk_count) save_rejects(section, target, rejects, arena);
   if (conflicts) news_.format("dovrik patch: %d conflict(s) in %s\n", conflicts, name);
-  const bool mismatch = rc != 0 || conflicts;
+  const bool survives = section.is_deleted_file && !result.empty() && rc == 0 && !o_.ifdef;
+  if (survives) command.say("not removing %s: it holds more than the patch takes away", name);
+  const bool mismatch = rc != 0 || conflicts || survives;
 
   if (o_.dry_run) {
     if (!o_.quiet) news_.format("dovrik patch: (dry-run) would patch %s\n", name);
@@ -175,7 +187,7 @@ int dovrik_patch_files_t::patch_text(const dovrik_patch_file_t& section, const s
   if (rejects.hunk_count && !o_.quiet)
     news_.format("dovrik patch: %d/%d hunk(s) applied to %s\n",
                  section.hunk_count - rejects.hunk_count, section.hunk_count,
-                 section.new_name ? section.new_name : "?");
+                 shown(section.new_name).c_str());
   return mismatch;
 }
 
@@ -192,8 +204,9 @@ void dovrik_patch_files_t::save_rejects(const dovrik_patch_file_t& section,
   if (!o_.dry_run && !is_dash(o_.reject_file) &&
       (!text ||
        (o_.reject_file ? write_named_file(o_.reject_file, {all}) : write_file(name, {all}))))
-    command.say("cannot write reject file %s", name.c_str());
-  news_.format("dovrik patch: %d hunk(s) rejected -> %s\n", rejects.hunk_count, name.c_str());
+    command.say("cannot write reject file %s", shown(name.c_str()).c_str());
+  news_.format("dovrik patch: %d hunk(s) rejected -> %s\n", rejects.hunk_count,
+               shown(name.c_str()).c_str());
 }
 
 std::string dovrik_patch_files_t::backup_name(const std::string& target) const {
@@ -232,12 +245,12 @@ int dovrik_patch_files_t::store(const std::string& target, const dovrik_diff_pie
     error = named ? write_named_file(named, result) : write_file(target, result);
   if (error)
     return command.fail("cannot %s %s: %s", removes ? "remove" : "write",
-                        named ? named : target.c_str(), strerror(-error));
+                        named ? named : name_.c_str(), strerror(-error));
   // A patch has no other way to remove a folder.
   for (std::string folder = target; removes && !named && folder.find('/') != none;)
     if (rmdir(folder.erase(folder.rfind('/')).c_str()) != 0) break;
   if (o_.verbose)
-    news_.format("dovrik patch: %s %s\n", removes ? "removed" : "patched", target.c_str());
+    news_.format("dovrik patch: %s %s\n", removes ? "removed" : "patched", name_.c_str());
   return 0;
 }
 

@@ -29,7 +29,8 @@ class dovrik_patch_files_t {
  public:
   explicit dovrik_patch_files_t(const dovrik_patch_cli_opts_t& opts);
 
-  // 0 applied; 1 hunks were rejected, in conflict or already there; 2 trouble. All is reported.
+  // 0 applied; 1 hunks were rejected, in conflict or already there, or a file to remove holds more;
+  // 2 trouble. All is reported.
   int apply(const dovrik_patch_file_t& section);
 
   // Prints the closing line of a run with this status.
@@ -48,6 +49,7 @@ class dovrik_patch_files_t {
   const dovrik_patch_cli_opts_t& o_;
   dovrik_command_writer_t standard_error_{STDERR_FILENO};
   dovrik_command_writer_t& news_;  // gives way when the result goes to standard output
+  std::string name_;               // of the target at hand, for messages
   std::set<std::string> backed_up_;
   std::map<std::string, std::string> rejects_;  // by the name of their file
   int rejected_ = 0;
