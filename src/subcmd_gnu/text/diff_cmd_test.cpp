@@ -20,6 +20,8 @@ constexpr command_case_t cases[] = {
     {"--label in - a", "x\0y\n"sv, "Binary files in and a differ\n", 1},
     {"-I 2 -I X a b"},
     {"-iwB - b", "1 \n\nx\n3"},
+    {"-U2 -B a - | tail -n +3", "1\n\n2\n3\n4\n", "@@ -1,3 +1,5 @@\n 1\n+\n 2\n 3\n+4\n"},
+    {"-e a -", "1\n2\n3\nend", "3a\nend\n.\n", 2, "No newline at end of file"},
     {"-DM a a", "", "1\n2\n3\n"},
     {"--old-line-format=-%L --new-line-format= --unchanged-line-format= a b", "", "-2\n", 1},
     {"-N missing a | head -1", "", "0a1,3\n"},
@@ -33,6 +35,8 @@ constexpr command_case_t cases[] = {
     {"-rq --unidirectional-new-file d e/", "",
      "Files d/f and e/f differ\nFiles d/new and e/new differ\nOnly in d: sub\n", 1, nullptr, trees},
     {"-ruN d e > p; patch -s -p1 -d d < p; diff -r d e", "", "", 0, nullptr, trees},
+    {"-ru d e > p; patch -s -p1 -d d < p; cat d/*", "", "1\nX\n3\n", 0, nullptr,
+     "mkdir d e; cp a 'd/\t\n '; cp b 'e/\t\n '"},
     {"-r d e", "", "", 2, "d/p: Not a regular file", "mkdir d e; mkfifo d/p e/p", false},
 };
 

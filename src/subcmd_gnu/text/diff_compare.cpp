@@ -3,10 +3,12 @@
 #include <dirent.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "base/arena.h"
 #include "base/fnmatch.h"
 #include "term/output.h"
+#include "text/patch_header.h"
 #include "text/regex.h"
 
 namespace {
@@ -36,7 +38,8 @@ int load(const side_t& side, file_t* file) {
     if (error) return command.fail_on(side.path, error);
     mtime = reader.info().st_mtime;
   }
-  file->header = file->name = side.label ? side.label : side.path == "-" ? "/dev/stdin" : side.path;
+  file->name = side.label ? side.label : side.path == "-" ? "/dev/stdin" : side.path;
+  file->header = side.label ? side.label : dovrik_patch_quote_name(file->name);
   tm local;
   char stamp[64];
   if (!side.label && side.path != "-" && localtime_r(&mtime, &local) &&
@@ -50,6 +53,29 @@ int is_ignored(const char* line, size_t len, void* user, int) {
   return std::any_of(expressions.begin(), expressions.end(), [&](const dovrik_regex_t* regex) {
     return dovrik_regex_match(regex, line, len);
   });
+}
+
+// Ignored changes are shown after all where they would pass for the context of one that counts.
+// Takes the room of `all`.
+dovrik_diff_result_t with_neighbours(const dovrik_diff_result_t& counted, dovrik_diff_result_t all,
+                                     int64_t context) {
+  if (counted.hunk_count == all.hunk_count) return all;
+  const std::span hunks(all.hunks, std::exchange(all.hunk_count, 0));
+  int32_t seen = 0;  // of those that count
+  const auto counts = [&](const dovrik_diff_hunk_t& hunk) {
+    return seen < counted.hunk_count && counted.hunks[seen].lines == hunk.lines;
+  };
+  const auto joins = [&](size_t i) {
+    const int64_t gap = hunks[i].old_start - hunks[i - 1].old_start - hunks[i - 1].old_count;
+    return counts(hunks[i]) ? gap <= 2 * context : gap < context;
+  };
+  for (size_t first = 0, end = 0; first < hunks.size(); first = end) {
+    const int32_t before = seen;
+    do seen += counts(hunks[end]);
+    while (++end < hunks.size() && joins(end));
+    for (size_t i = first; i < end && seen > before; i++) all.hunks[all.hunk_count++] = hunks[i];
+  }
+  return all;
 }
 
 bool compute(file_t& a, file_t& b, const opts_t& opts, dovrik_arena_t* arena,
@@ -75,7 +101,10 @@ bool compute(file_t& a, file_t& b, const opts_t& opts, dovrik_arena_t* arena,
   all.new_label = b.header.c_str();
   const dovrik_diff_filter_opts_t filter = {opts.ignore_blank_lines, is_ignored,
                                             const_cast<opts_t*>(&opts)};
-  return dovrik_diff_filter(&all, arena, &filter, result) == 0;
+  if (dovrik_diff_filter(&all, arena, &filter, result) != 0) return false;
+  if (opts.format == opts_t::unified || opts.format == opts_t::context)
+    *result = with_neighbours(*result, all, opts.context_lines);
+  return true;
 }
 
 const char* format(const dovrik_diff_result_t* result, const file_t& a, const file_t& b,
@@ -154,8 +183,13 @@ int compare_files(const side_t& old_side, const side_t& new_side, const opts_t& 
   size_t len;
   const char* text = format(&result, a, b, opts, arena, &len);
   if (!text) return command.fail("out of memory");
-  if (in_walk) out.write(opts.command_line + ' ' + a.name + ' ' + b.name + '\n');
+  if (in_walk)
+    out.write(opts.command_line + ' ' + dovrik_patch_quote_name(a.name) + ' ' +
+              dovrik_patch_quote_name(b.name) + '\n');
   write_text({text, len}, opts.color);
+  // An ed script has no way to say so.
+  if (opts.format == opts_t::ed && !b.content.empty() && !b.content.ends_with('\n'))
+    return command.fail("%s: No newline at end of file", b.name.c_str());
   return same ? verdict(0, identical) : 1;
 }
 
