@@ -14,7 +14,6 @@
 #include "platform/thread.h"
 
 int dovrik_interrupted = 0;
-int g_ctrl_c_window = 0;
 int g_sigterm = 0;
 
 namespace {
@@ -43,7 +42,7 @@ sigset_t wait_set() {
 }
 
 void note_sigint() {
-  dovrik_flag_set(&dovrik_interrupted, dovrik_flag_get(&g_ctrl_c_window) ? 2 : 1);
+  dovrik_flag_set(&dovrik_interrupted, 1);
 }
 
 void note_sigterm() {

@@ -6,8 +6,7 @@
 #pragma once
 
 // Read and written by handlers and other threads: use dovrik_flag_get and dovrik_flag_set.
-extern int dovrik_interrupted;  // 0 no; 1 SIGINT or SIGTERM; 2 SIGINT while g_ctrl_c_window is set
-extern int g_ctrl_c_window;     // non-zero while one more Ctrl-C leaves the interactive shell
+extern int dovrik_interrupted;  // set by SIGINT and SIGTERM
 extern int g_sigterm;           // 1 once SIGTERM has arrived
 
 // Installs the handlers and records the caller as the main thread. Calling again is harmless.

@@ -59,7 +59,7 @@ bool becomes(const int* flag, int value) {
 }  // namespace
 
 int test_signals() {
-  dovrik_test_plan(11);
+  dovrik_test_plan(10);
   int flag = 0;
   dovrik_interrupt_scope_t bound(&flag);
   dovrik_signals_install();
@@ -67,10 +67,6 @@ int test_signals() {
 
   raise(SIGINT);
   dovrik_test_ok(flag == 1 && dovrik_interrupted == 1 && !g_sigterm, "SIGINT sets both flags");
-  g_ctrl_c_window = 1;
-  raise(SIGINT);
-  g_ctrl_c_window = 0;
-  dovrik_test_ok(dovrik_interrupted == 2, "a Ctrl-C inside the exit window is told apart");
   flag = dovrik_interrupted = 0;
   raise(SIGTERM);
   dovrik_test_ok(flag == 1 && dovrik_interrupted == 1 && g_sigterm == 1, "SIGTERM is recorded");

@@ -189,10 +189,6 @@ void dovrik_footer_uninstall() {
   dovrik_screen_unregister(&widget, nullptr);
 }
 
-int dovrik_footer_is_active() {
-  return g_screen.active;
-}
-
 int dovrik_footer_height() {
   return g_footer.height;
 }
@@ -294,10 +290,6 @@ void dovrik_footer_set_webmirror(const dovrik_footer_web_t* web) {
 void dovrik_footer_set_api_status(int status) {
   g_footer.api_status = status;
   dovrik_footer_redraw();
-}
-
-void dovrik_footer_session_set_api_status(dovrik_session_t* session, int status) {
-  if (session) dovrik_footer_set_api_status(status);
 }
 
 void dovrik_footer_set_subagents(int depth, int count) {

@@ -75,7 +75,6 @@ extern const dovrik_view_footer_t dovrik_footer_view;
 void dovrik_footer_install(const dovrik_context_t* context, const dovrik_config_t* config,
                            const dovrik_cli_options_t* options);
 void dovrik_footer_uninstall();  // erases all below the cursor
-int dovrik_footer_is_active();   // installed, be there room or not
 int dovrik_footer_height();      // rows it takes on the screen
 
 // Gives the whole screen to another program for the rest of a scope.
@@ -108,7 +107,6 @@ void dovrik_footer_set_session_id(const char* id);
 void dovrik_footer_set_review_mode(int mode);
 void dovrik_footer_set_webmirror(const dovrik_footer_web_t* web);  // copied; null: none
 void dovrik_footer_set_api_status(int status);
-void dovrik_footer_session_set_api_status(dovrik_session_t* session, int status);
 
 // These two from any thread. A compaction shows for 5 seconds.
 void dovrik_footer_set_subagents(int depth, int count);

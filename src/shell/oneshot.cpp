@@ -120,7 +120,6 @@ class screen_t {
     dovrik_lr_set_active(lr_,
                          dovrik_term_is_tty(STDOUT_FILENO) && dovrik_term_is_tty(STDERR_FILENO));
     dovrik_lr_set_compact(lr_, state->options->verbose == 0);
-    dovrik_lr_set_session(lr_, state->session);
     dovrik_lr_current = state->turn_config.lr = lr_;
     if (!dovrik_lr_is_active(lr_)) return;
     dovrik_screen_init();

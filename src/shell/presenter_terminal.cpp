@@ -192,7 +192,7 @@ void each_line(std::string_view text, F show) {
 // All of the output, or an excerpt that leaves the rest of the turn on the screen.
 void show_output(dovrik_lr_t* lr, std::string_view text, bool whole) {
   constexpr size_t max = 9, head = 5, tail = 3;
-  const int widest = std::max(20, 3 * (dovrik_lr_box_width(lr) - 4));  // three rows
+  const int widest = std::max(20, 3 * (dovrik_lr_box_width() - 4));  // three rows
   if (!whole) text = text.substr(0, text.rfind(exit_mark));
   size_t count = 0, i = 0;
   each_line(text, [&](std::string_view) { count++; });
@@ -414,17 +414,17 @@ void dovrik_presenter_terminal_error(dovrik_presenter_terminal_t* presenter, int
     dovrik_out_printf(stderr, "%s\n", message);
 }
 
-void dovrik_presenter_terminal_note_api_error(dovrik_session_t* session, int code) {
+void dovrik_presenter_terminal_note_api_error(int code) {
   switch (code) {
     case DOVRIK_ERR_API_AUTH:
     case DOVRIK_ERR_API_AUTH_EXPIRED:
-      return dovrik_footer_session_set_api_status(session, DOVRIK_FOOTER_API_AUTH);
+      return dovrik_footer_set_api_status(DOVRIK_FOOTER_API_AUTH);
     case DOVRIK_ERR_API_RATELIMIT:
     case DOVRIK_ERR_API_QUOTA_EXHAUSTED:
-      return dovrik_footer_session_set_api_status(session, DOVRIK_FOOTER_API_RATE_LIMIT);
+      return dovrik_footer_set_api_status(DOVRIK_FOOTER_API_RATE_LIMIT);
     case DOVRIK_ERR_API_SERVER:
     case DOVRIK_ERR_API_MODEL_UNAVAIL:
-      return dovrik_footer_session_set_api_status(session, DOVRIK_FOOTER_API_SERVER);
+      return dovrik_footer_set_api_status(DOVRIK_FOOTER_API_SERVER);
     case DOVRIK_ERR_API_CONNECT:
     case DOVRIK_ERR_API_TIMEOUT:
     case DOVRIK_ERR_TLS_HANDSHAKE:
@@ -437,6 +437,6 @@ void dovrik_presenter_terminal_note_api_error(dovrik_session_t* session, int cod
     case DOVRIK_ERR_HTTP_TIMEOUT:
     case DOVRIK_ERR_HTTP_EMPTY:
     case DOVRIK_ERR_HTTP_WRITE_TIMEOUT:
-      return dovrik_footer_session_set_api_status(session, DOVRIK_FOOTER_API_NETWORK);
+      return dovrik_footer_set_api_status(DOVRIK_FOOTER_API_NETWORK);
   }
 }

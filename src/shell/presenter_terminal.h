@@ -11,7 +11,6 @@
 
 struct dovrik_context_t;
 struct dovrik_lr_t;
-struct dovrik_session_t;
 struct dovrik_spinner_t;
 
 // Its `user` is the record itself, which therefore must not move.
@@ -43,4 +42,4 @@ void dovrik_presenter_terminal_error(dovrik_presenter_terminal_t* presenter, int
                                      const char* message);
 
 // Shows in the footer what kind of trouble an error of the model client or transport means.
-void dovrik_presenter_terminal_note_api_error(dovrik_session_t* session, int code);
+void dovrik_presenter_terminal_note_api_error(int code);

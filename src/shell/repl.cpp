@@ -47,8 +47,6 @@ class screen_t {
     dovrik_lr_set_active(lr_, dovrik_readline_edits() && dovrik_term_is_tty(STDERR_FILENO));
     dovrik_lr_set_interactive(lr_, 1);
     dovrik_lr_set_compact(lr_, state->verbosity == 0);
-    dovrik_lr_set_session(lr_, state->session);
-    dovrik_session_set_live_region(state->session, lr_);
     dovrik_lr_current = state->turn_config.lr = lr_;
     const dovrik_view_options_t view = {1, DOVRIK_VIEW_DISPLAY, state->verbosity, lr_,
                                         &dovrik_footer_view};
@@ -68,7 +66,6 @@ class screen_t {
     dovrik_footer_uninstall();
     dovrik_term_bracketed_paste_off(stdout);
     dovrik_screen_fini();
-    dovrik_session_set_live_region(state_->session, nullptr);
     dovrik_lr_current = state_->turn_config.lr = nullptr;
     state_->turn_config.presenter = state_->presenter = nullptr;
     state_->editor = nullptr;

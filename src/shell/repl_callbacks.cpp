@@ -55,7 +55,7 @@ void dovrik_repl_on_tool_result(const dovrik_tool_call_t* call, const dovrik_too
 
 void dovrik_repl_on_error(int code, const char* message, void* user) {
   presenter_t* presenter = presenter_of(user);
-  dovrik_presenter_terminal_note_api_error(dovrik_lr_get_session(presenter->lr), code);
+  dovrik_presenter_terminal_note_api_error(code);
   if (!message || !*message) message = dovrik_agent_strerror(code);
   std::string text = "Error " + std::to_string(code);
   if (message) text.append(": ").append(message);
@@ -101,9 +101,7 @@ void dovrik_repl_poll_hook(void*) {
 }
 
 void dovrik_repl_watch_pickers() {
-  dovrik_picker_set_notify_lookup([](dovrik_session_t*, dovrik_picker_notify_fn* notify, void**) {
-    *notify = [](int open, void*) { dovrik_footer_set_awaiting(open); };
-  });
+  dovrik_picker_set_notify(dovrik_footer_set_awaiting);
 }
 
 int dovrik_repl_review_approve(const char* tool, const char* arguments, void* user) {
@@ -130,7 +128,6 @@ int dovrik_repl_review_approve(const char* tool, const char* arguments, void* us
   spec.item_count = std::size(items);
   spec.initial = 1;
   spec.extra_fd = dovrik_repl_extra_fd();
-  spec.session = state->session;
   dovrik_lr_assistant_end(dovrik_lr_current);  // the question starts on a line of its own
   dovrik_term_raw_suspend();
   const int answer = dovrik_picker_run(&spec);

@@ -117,7 +117,6 @@ int dovrik_slash_unknown_command(const char* line) {
   spec.initial = spec.countdown_index = 1;
   spec.countdown_ms = 30000;
   spec.extra_fd = dovrik_repl_extra_fd();
-  spec.session = dovrik_repl_current ? dovrik_repl_current->session : nullptr;
   const int answer =
       dovrik_term_is_tty(STDERR_FILENO) ? dovrik_picker_run(&spec) : +DOVRIK_PICKER_UNAVAILABLE;
   if (answer < DOVRIK_PICKER_CANCELLED)

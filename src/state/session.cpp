@@ -22,14 +22,6 @@ namespace {
 constexpr size_t store_keys = 128;
 constexpr size_t queue_events = 256;
 
-const dovrik_term_backend_ops_t* geometry_of(dovrik_session_t* session) {
-  return &session->geometry;
-}
-
-int picker_stop_of(dovrik_session_t* session) {
-  return dovrik_flag_get(&session->picker_stop);
-}
-
 // Few watchers are to be had from the kernel; without one the files are compared at each scan.
 dovrik_fswatch_t* new_watcher() {
   dovrik_fswatch_t* watcher = dovrik_fswatch_new(DOVRIK_FSWATCH_AUTO);
@@ -69,8 +61,6 @@ dovrik_session_t* dovrik_session_alloc(dovrik_arena_t* arena) {
     dovrik_session_free(session);
     return nullptr;
   }
-  dovrik_term_set_backend_lookup(geometry_of);
-  dovrik_picker_set_stop_lookup(picker_stop_of);
   return session;
 }
 
@@ -102,7 +92,6 @@ void dovrik_session_free(dovrik_session_t* session) {
     dovrik_file_lock_manager_free(session->file_locks);
   }
   dovrik_repomap_cache_free(session->repomap);
-  free(session->aux);
   if (session->owns_arena) dovrik_arena_free(session->arena);
 }
 
@@ -141,47 +130,6 @@ const char* dovrik_session_log_level_name(const dovrik_session_t* session) {
 
 void dovrik_session_set_review_mode(dovrik_session_t* session, int on) {
   if (session) session->review_mode = on != 0;
-}
-
-void dovrik_session_set_status_visible(dovrik_session_t* session, int visible) {
-  if (session) session->status_visible = visible != 0;
-}
-
-int dovrik_session_status_visible(const dovrik_session_t* session) {
-  return session ? session->status_visible : 0;
-}
-
-void dovrik_session_set_live_region(dovrik_session_t* session, dovrik_lr_t* region) {
-  if (session) session->live_region = region;
-}
-
-void* dovrik_session_aux(const dovrik_session_t* session) {
-  return session ? session->aux : nullptr;
-}
-
-void dovrik_session_set_aux(dovrik_session_t* session, void* aux) {
-  if (session) session->aux = aux;
-}
-
-void dovrik_session_set_raw_active(dovrik_session_t* session, int active) {
-  if (session) session->raw_active = active != 0;
-}
-
-void dovrik_session_set_picker_hook(dovrik_session_t* session, dovrik_picker_notify_fn notify,
-                                    void* data) {
-  if (!session) return;
-  session->picker_notify = notify;
-  session->picker_notify_data = data;
-}
-
-void dovrik_session_picker_hook(dovrik_session_t* session, dovrik_picker_notify_fn* notify,
-                                void** data) {
-  *notify = session ? session->picker_notify : nullptr;
-  *data = session ? session->picker_notify_data : nullptr;
-}
-
-void dovrik_session_set_footer_height_hook(dovrik_session_t* session, int (*height)()) {
-  if (session) session->footer_height = height;
 }
 
 void dovrik_session_todo_clear(dovrik_session_t* session) {

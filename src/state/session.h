@@ -10,14 +10,11 @@
 
 #include "config/config.h"
 #include "state/run_config.h"
-#include "term/picker.h"
-#include "term/terminal.h"
 
 struct dovrik_agentq_t;
 struct dovrik_arena_t;
 struct dovrik_context_t;
 struct dovrik_file_lock_manager_t;
-struct dovrik_lr_t;
 struct dovrik_repomap_cache_t;
 struct dovrik_shm_t;
 struct dovrik_turn_t;
@@ -49,17 +46,8 @@ struct dovrik_session_t {
   size_t message_count;
   char resume_id[17];
 
-  int status_visible;                  // a suggestion is on the screen
-  int review_mode;                     // only read-only tools run
-  int log_level;                       // 0 off, 1 info, 2 debug
-  dovrik_term_backend_ops_t geometry;  // all null: the size of the terminal itself
-  int raw_active;                      // the line editor reads
-  void* aux;                           // from malloc, freed with the session
-  dovrik_picker_notify_fn picker_notify;
-  void* picker_notify_data;
-  int picker_stop;         // asks an open picker to end
-  int (*footer_height)();  // rows that the footer takes, may be null
-  dovrik_lr_t* live_region;
+  int review_mode;  // only read-only tools run
+  int log_level;    // 0 off, 1 info, 2 debug
 
   dovrik_run_config_t run;
   dovrik_file_lock_manager_t* file_locks;
@@ -91,17 +79,6 @@ void dovrik_session_set_log_level(dovrik_session_t* session, int level);
 // "off", "info" or "debug".
 const char* dovrik_session_log_level_name(const dovrik_session_t* session);
 void dovrik_session_set_review_mode(dovrik_session_t* session, int on);
-void dovrik_session_set_status_visible(dovrik_session_t* session, int visible);
-int dovrik_session_status_visible(const dovrik_session_t* session);
-void dovrik_session_set_live_region(dovrik_session_t* session, dovrik_lr_t* region);
-void* dovrik_session_aux(const dovrik_session_t* session);
-void dovrik_session_set_aux(dovrik_session_t* session, void* aux);
-void dovrik_session_set_raw_active(dovrik_session_t* session, int active);
-void dovrik_session_set_picker_hook(dovrik_session_t* session, dovrik_picker_notify_fn notify,
-                                    void* data);
-void dovrik_session_picker_hook(dovrik_session_t* session, dovrik_picker_notify_fn* notify,
-                                void** data);
-void dovrik_session_set_footer_height_hook(dovrik_session_t* session, int (*height)());
 
 // The todo list: at most 64 items, texts cut to fit. Setting an item raises the count to index + 1.
 void dovrik_session_todo_clear(dovrik_session_t* session);

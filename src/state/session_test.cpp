@@ -37,7 +37,7 @@ std::string without_times(std::string text) {
 
 int test_session() {
   const dovrik_arena_scope_t arena;
-  dovrik_test_plan(7);
+  dovrik_test_plan(6);
 
   dovrik_session_t* session = dovrik_session_alloc(nullptr);
   dovrik_session_run_config_init(session, 1, 2, 1000);
@@ -46,8 +46,6 @@ int test_session() {
                      dovrik_session_notify_watch(session) && session->run.worker &&
                      !strcmp(dovrik_session_log_level_name(session), "debug"),
                  "a session brings what turns need");
-  dovrik_test_ok(dovrik_term_session_height(session) == dovrik_term_height(),
-                 "its terminal is the real one");
 
   dovrik_session_todo_set(session, 2, std::string(300, 'x').c_str(), "a status that is too long");
   dovrik_session_todo_set(session, 64, "outside", "pending");

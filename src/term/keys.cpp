@@ -330,8 +330,6 @@ void dovrik_term_poll() {
   dovrik_term_run_poll_hook();
 }
 
-void dovrik_term_poll_stub() {}
-
 void dovrik_term_run_poll_hook() {
   if (g_poll_hook) g_poll_hook(g_poll_hook_user);
 }

@@ -100,7 +100,6 @@ void dovrik_term_poll();
 
 // Its pieces, for loops that read the keys themselves.
 void dovrik_term_drain_input();
-void dovrik_term_poll_stub();
 void dovrik_term_run_poll_hook();
 void dovrik_term_set_poll_hook(void (*hook)(void* user), void* user);
 
@@ -109,12 +108,6 @@ void dovrik_term_set_poll_hook(void (*hook)(void* user), void* user);
 int dovrik_term_mode_push(const struct termios* settings);
 void dovrik_term_mode_pop();
 int dovrik_term_mode_depth();
-inline int dovrik_term_attr_push(const struct termios* settings) {
-  return dovrik_term_mode_push(settings);
-}
-inline void dovrik_term_attr_pop() {
-  dovrik_term_mode_pop();
-}
 
 // Puts the terminal back as the program found it: settings, keyboard protocol, bracketed paste,
 // cursor. Async-signal-safe; for exits, crashes and the SIGTSTP handler. Does nothing in a forked

@@ -265,7 +265,6 @@ int edit_line(dovrik_line_buf_t* buf, dovrik_countdown_t countdown, const char* 
     const int ready = poll(inputs, extra_fd > 0 ? 2 : 1, wait_ms);
     if (ready < 0 && errno != EINTR) return DOVRIK_LINE_FAILED;
     if (ready <= 0 && gettid() == getpid()) {
-      dovrik_term_poll_stub();
       dovrik_term_drain_resize();
       dovrik_term_run_poll_hook();
     }
@@ -290,7 +289,7 @@ int read_terminal(dovrik_line_buf_t* buf, int timeout_ms, const char* fallback, 
   settings.c_lflag &= ~tcflag_t(ICANON | ECHO);
   settings.c_lflag |= ISIG;
   settings.c_cc[VMIN] = settings.c_cc[VTIME] = 0;
-  if (dovrik_term_attr_push(&settings) != 0) return DOVRIK_LINE_FAILED;
+  if (dovrik_term_mode_push(&settings) != 0) return DOVRIK_LINE_FAILED;
   if (!raw) {
     dovrik_term_kitty_keyboard_push(stdout);
     dovrik_out_flush(stdout);
@@ -300,7 +299,7 @@ int read_terminal(dovrik_line_buf_t* buf, int timeout_ms, const char* fallback, 
     dovrik_term_kitty_keyboard_pop(stdout);
     dovrik_out_flush(stdout);
   }
-  dovrik_term_attr_pop();
+  dovrik_term_mode_pop();
   // The turn that asked ends as well.
   if (result == DOVRIK_LINE_CANCELLED && watch.cancel) dovrik_flag_set(watch.cancel, 1);
   return result;
@@ -316,10 +315,6 @@ int dovrik_tools_read_line_stdin_ex(dovrik_line_buf_t* buf, int timeout_ms, cons
   if (result == DOVRIK_LINE_TIMEOUT || (result == 0 && buf->len == 0 && fallback))
     return take_fallback(buf, fallback);
   return result;
-}
-
-int dovrik_tools_read_line_stdin(dovrik_line_buf_t* buf, int timeout_ms, const char* fallback) {
-  return dovrik_tools_read_line_stdin_ex(buf, timeout_ms, fallback, -1);
 }
 
 int dovrik_tools_read_secret_line(dovrik_line_buf_t* buf, int extra_fd) {

@@ -22,7 +22,6 @@ enum {
 // prints the question.
 int dovrik_tools_read_line_stdin_ex(dovrik_line_buf_t* buf, int timeout_ms, const char* fallback,
                                     int extra_fd);
-int dovrik_tools_read_line_stdin(dovrik_line_buf_t* buf, int timeout_ms, const char* fallback);
 
 // The same without showing what is typed, and without a time limit.
 int dovrik_tools_read_secret_line(dovrik_line_buf_t* buf, int extra_fd);

@@ -92,7 +92,6 @@ struct dovrik_lr_t {
   int min_rows;
   timespec turn_start;
   dovrik_output_t* output;
-  dovrik_session_t* session;
 };
 
 dovrik_lr_t* dovrik_lr_current;
@@ -110,17 +109,16 @@ constexpr dovrik_screen_widget_ops_t widget = {
 // --- Writing ---
 
 // Boxes are seen on standard error also when the answer goes to a file.
-int terminal_columns(dovrik_session_t* session) {
-  const int columns = dovrik_term_session_width(session);
+int terminal_columns() {
+  const int columns = dovrik_term_columns();
   if (columns > 0) return columns;
   winsize size = {};
   return ioctl(STDERR_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_col > 0 ? size.ws_col : 80;
 }
 
 void take_size(dovrik_lr_t* lr) {
-  const int height = dovrik_term_session_height(lr->session);
-  lr->cursor.columns = terminal_columns(lr->session);
-  lr->height = height > 0 ? height : 24;
+  lr->cursor.columns = terminal_columns();
+  lr->height = dovrik_term_height();
 }
 
 int rows_available(const dovrik_lr_t* lr) {
@@ -624,15 +622,6 @@ void dovrik_lr_set_compact(dovrik_lr_t* lr, int on) {
 void dovrik_lr_set_output(dovrik_lr_t* lr, dovrik_output_t* output) {
   if (lr) lr->output = output;
 }
-dovrik_output_t* dovrik_lr_get_output(const dovrik_lr_t* lr) {
-  return lr ? lr->output : nullptr;
-}
-void dovrik_lr_set_session(dovrik_lr_t* lr, dovrik_session_t* session) {
-  if (lr) lr->session = session;
-}
-dovrik_session_t* dovrik_lr_get_session(const dovrik_lr_t* lr) {
-  return lr ? lr->session : nullptr;
-}
 void dovrik_lr_set_min_rows(dovrik_lr_t* lr, int rows) {
   if (lr) lr->min_rows = std::max(3, rows);
 }
@@ -809,6 +798,6 @@ int dovrik_lr_handle_resize(dovrik_lr_t* lr) {
   return 0;
 }
 
-int dovrik_lr_box_width(const dovrik_lr_t* lr) {
-  return box_width(terminal_columns(lr ? lr->session : nullptr));
+int dovrik_lr_box_width() {
+  return box_width(terminal_columns());
 }

@@ -16,7 +16,6 @@
 
 struct dovrik_lr_t;
 struct dovrik_output_t;
-struct dovrik_session_t;
 
 enum {
   DOVRIK_ERR_LR_INACTIVE = -1511,
@@ -42,10 +41,6 @@ void dovrik_lr_set_compact(dovrik_lr_t* lr, int on);
 
 // Sends all bytes to this output instead of the standard streams; it stays the caller's.
 void dovrik_lr_set_output(dovrik_lr_t* lr, dovrik_output_t* output);
-dovrik_output_t* dovrik_lr_get_output(const dovrik_lr_t* lr);
-// Whose terminal size counts; null for the process's own.
-void dovrik_lr_set_session(dovrik_lr_t* lr, dovrik_session_t* session);
-dovrik_session_t* dovrik_lr_get_session(const dovrik_lr_t* lr);
 // Rows kept free at the bottom of the screen, at least 3.
 void dovrik_lr_set_min_rows(dovrik_lr_t* lr, int rows);
 
@@ -104,4 +99,4 @@ int dovrik_lr_handle_resize(dovrik_lr_t* lr);
 
 // Columns that boxes and tables take: 40 to 120 by DOVRIK_BOX_WIDTH, else up to 120 by the
 // terminal.
-int dovrik_lr_box_width(const dovrik_lr_t* lr);
+int dovrik_lr_box_width();

@@ -465,8 +465,3 @@ void dovrik_md_render(const char* text, size_t length, int width, FILE* stream, 
   if (rows) *rows = total;
   if (col) *col = column;
 }
-
-void dovrik_md_render_to(const char* text, size_t length, int width, FILE* stream, int styled,
-                         int* rows, int* col) {
-  dovrik_md_render(text, length, width, stream, styled, nullptr, nullptr, nullptr, rows, col);
-}

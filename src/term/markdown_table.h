@@ -31,7 +31,3 @@ typedef void (*dovrik_md_inline_fn)(void* context, const char* bytes, size_t len
 void dovrik_md_render(const char* text, size_t length, int width, FILE* stream, int styled,
                       dovrik_md_write_fn write, dovrik_md_inline_fn write_inline, void* context,
                       int* rows, int* col);
-
-// The same without callbacks.
-void dovrik_md_render_to(const char* text, size_t length, int width, FILE* stream, int styled,
-                         int* rows, int* col);

@@ -81,10 +81,6 @@ void dovrik_out_puts(FILE* stream, const char* text) {
   put_text(stream, text);
 }
 
-void dovrik_out_write_text(FILE* stream, const char* text) {
-  dovrik_out_puts(stream, text);
-}
-
 void dovrik_out_putc(FILE* stream, int ch) {
   const char byte = static_cast<char>(ch);
   dovrik_out_write(stream, &byte, 1);
@@ -234,12 +230,6 @@ void dovrik_style_puts(FILE* stream, int number, const char* text) {
 
 void dovrik_style_put_reset(FILE* stream) {
   fputs(dovrik_style_reset(), stream);
-}
-void dovrik_style_put_bold(FILE* stream) {
-  fputs(dovrik_style_bold(), stream);
-}
-void dovrik_style_put_dim(FILE* stream) {
-  fputs(dovrik_style_dim(), stream);
 }
 void dovrik_style_put_fg(FILE* stream, int color) {
   fputs(dovrik_style_fg(color), stream);

@@ -17,7 +17,6 @@ int* dovrik_out_midline_flag(FILE* stream);
 
 // Write text, with the ASCII forms of known glyphs where UTF-8 isn't wanted. NULL writes nothing.
 void dovrik_out_puts(FILE* stream, const char* text);
-void dovrik_out_write_text(FILE* stream, const char* text);
 
 // The text as the writers above would send it, for those who measure before they write.
 std::string dovrik_out_glyphs(FILE* stream, std::string_view text);
@@ -89,8 +88,6 @@ void dovrik_style_put(FILE* stream, int style);
 void dovrik_style_puts(FILE* stream, int style, const char* text);
 
 void dovrik_style_put_reset(FILE* stream);
-void dovrik_style_put_bold(FILE* stream);
-void dovrik_style_put_dim(FILE* stream);
 void dovrik_style_put_fg(FILE* stream, int color);
 void dovrik_style_put_bright_fg(FILE* stream, int color);
 void dovrik_style_put_bg(FILE* stream, int color);

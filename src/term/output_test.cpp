@@ -47,7 +47,7 @@ void test_text() {
     dovrik_style_puts(stream, DOVRIK_STYLE_BOLD_RED, "plain");
     dovrik_style_put_fg(stream, 2);
     dovrik_out_clear_line(stream);
-    dovrik_term_cursor_up(stream, 3);
+    dovrik_term_cursor_prev_line(stream, 3);
     dovrik_term_set_title(stream, "title");
     dovrik_term_emit_prompt_mark(stream, 'A');
   });

@@ -29,8 +29,7 @@ constexpr int min_rows = 7;
 constexpr int typing_pause_ms = 1000;
 constexpr int waiting = -100;  // no result yet
 
-dovrik_picker_notify_lookup_fn g_notify_lookup;
-int (*g_stop_lookup)(dovrik_session_t*);
+void (*g_notify)(int open);
 
 std::string fit(std::string_view text, int width) {
   std::string row = dovrik_text_fit(stdout, text, true, width);
@@ -80,8 +79,7 @@ class picker_t {
   // --- Screen ---
 
   void open() {
-    if (g_notify_lookup) g_notify_lookup(spec_.session, &notify_, &notify_data_);
-    if (notify_) notify_(1, notify_data_);
+    if (g_notify) g_notify(1);
     fflush(stderr);
     spinner_ = dovrik_term_set_active_spinner(nullptr);
     int* flags[] = {dovrik_out_midline_flag(stdout), dovrik_out_midline_flag(stderr)};
@@ -102,12 +100,7 @@ class picker_t {
     dovrik_term_cursor_show(stdout);
     fflush(stdout);
     dovrik_term_set_active_spinner(spinner_);
-    if (notify_) notify_(0, notify_data_);
-    redraw_others();
-  }
-
-  void redraw_others() {
-    if (spec_.redraw) spec_.redraw(spec_.redraw_user);
+    if (g_notify) g_notify(0);
     fflush(stdout);
   }
 
@@ -126,13 +119,11 @@ class picker_t {
   }
 
   // The hint, and up to three items with a line for the others, are always there.
-  int header_room() const {
-    return dovrik_term_session_usable_rows(spec_.session) - std::min(spec_.item_count, 3) - 2;
-  }
+  int header_room() const { return dovrik_term_usable_rows() - std::min(spec_.item_count, 3) - 2; }
 
   std::vector<std::string> layout() {
     const int width = std::max(1, dovrik_term_content_width());
-    const int room = dovrik_term_session_usable_rows(spec_.session);
+    const int room = dovrik_term_usable_rows();
     std::vector<std::string> rows = header_rows();
     if (static_cast<int>(rows.size()) > header_room()) {
       rows.resize(static_cast<size_t>(std::max(1, header_room())));
@@ -196,7 +187,6 @@ class picker_t {
     drawn_ = count;
     widths_.clear();
     for (const std::string& row : rows) widths_.push_back(dovrik_text_columns(row));
-    redraw_others();
   }
 
   static void on_resize(void* user) {
@@ -217,8 +207,6 @@ class picker_t {
 
   int step() {
     if (dovrik_is_interrupted()) return DOVRIK_PICKER_CANCELLED;
-    if (g_stop_lookup && spec_.session && g_stop_lookup(spec_.session))
-      return DOVRIK_PICKER_UNAVAILABLE;
     if (countdown_.tick())
       return spec_.countdown_index >= 0 && spec_.countdown_index < spec_.item_count
                  ? spec_.countdown_index
@@ -228,7 +216,6 @@ class picker_t {
     const int ready = poll(inputs, extra_fd_ > 0 ? 2 : 1, countdown_.wait_ms(100));
     if (ready < 0 && errno != EINTR) return DOVRIK_PICKER_CANCELLED;
     if (ready <= 0) {
-      dovrik_term_poll_stub();
       dovrik_term_drain_resize();
       dovrik_term_run_poll_hook();
     } else {
@@ -372,8 +359,6 @@ class picker_t {
   int extra_fd_ = spec_.extra_fd;
   dovrik_term_keybuf_t keys_[2] = {};
   dovrik_spinner_t* spinner_ = nullptr;
-  dovrik_picker_notify_fn notify_ = nullptr;
-  void* notify_data_ = nullptr;
 };
 
 }  // namespace
@@ -382,7 +367,7 @@ int dovrik_picker_run(const dovrik_picker_spec_t* spec) {
   if (!spec || !spec->items || spec->item_count <= 0) return DOVRIK_PICKER_NO_ROOM;
   if (!isatty(STDIN_FILENO) || !isatty(STDOUT_FILENO) || dovrik_term_is_dumb())
     return DOVRIK_PICKER_UNAVAILABLE;
-  if (dovrik_term_session_usable_rows(spec->session) < min_rows) return DOVRIK_PICKER_NO_ROOM;
+  if (dovrik_term_usable_rows() < min_rows) return DOVRIK_PICKER_NO_ROOM;
   termios settings;
   if (tcgetattr(STDIN_FILENO, &settings) != 0) return DOVRIK_PICKER_NO_ROOM;
   settings.c_lflag &= ~static_cast<tcflag_t>(ICANON | ECHO);
@@ -401,10 +386,6 @@ int dovrik_picker_find_shortcut(const dovrik_picker_item_t* items, int count, in
   return -1;
 }
 
-void dovrik_picker_set_notify_lookup(dovrik_picker_notify_lookup_fn lookup) {
-  g_notify_lookup = lookup;
-}
-
-void dovrik_picker_set_stop_lookup(int (*lookup)(dovrik_session_t* session)) {
-  g_stop_lookup = lookup;
+void dovrik_picker_set_notify(void (*notify)(int open)) {
+  g_notify = notify;
 }

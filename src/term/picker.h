@@ -3,8 +3,6 @@
 
 #include <cstddef>
 
-struct dovrik_session_t;
-
 enum { DOVRIK_PICKER_EDITABLE = 1 };
 
 struct dovrik_picker_item_t {
@@ -28,16 +26,13 @@ struct dovrik_picker_spec_t {
   int countdown_index;  // chosen when it runs out; -1: the picker is cancelled
   char* edit_buf;       // receives the chosen label or what was typed in its place
   size_t edit_cap;
-  void (*redraw)(void* user);  // called after each drawing and the final erasing; keeps the cursor
-  void* redraw_user;
-  int extra_fd;               // a second input; 0 or less: none
-  dovrik_session_t* session;  // owner; may be NULL
+  int extra_fd;       // a second input; 0 or less: none
   bool whole_header;  // DOVRIK_PICKER_UNAVAILABLE rather than a header cut to fit the screen
 };
 
 enum {
   DOVRIK_PICKER_CANCELLED = -1,    // Esc, q, Ctrl-C, an interrupt, end of input
-  DOVRIK_PICKER_UNAVAILABLE = -2,  // no terminal, or the session asked to stop
+  DOVRIK_PICKER_UNAVAILABLE = -2,  // no terminal, or no room for the whole header
   DOVRIK_PICKER_NO_ROOM = -3,      // no items, fewer than 7 free rows, settings can't be changed
 };
 
@@ -49,11 +44,5 @@ int dovrik_picker_run(const dovrik_picker_spec_t* spec);
 // The first item with that shortcut, letters in either case, or -1.
 int dovrik_picker_find_shortcut(const dovrik_picker_item_t* items, int count, int key);
 
-// Finds the callback of a session that is told when a picker opens (1) and closes (0).
-typedef void (*dovrik_picker_notify_fn)(int open, void* data);
-typedef void (*dovrik_picker_notify_lookup_fn)(dovrik_session_t* session,
-                                               dovrik_picker_notify_fn* callback, void** data);
-void dovrik_picker_set_notify_lookup(dovrik_picker_notify_lookup_fn lookup);
-
-// Tells whether a session wants its open picker to stop.
-void dovrik_picker_set_stop_lookup(int (*lookup)(dovrik_session_t* session));
+// Who is told when a picker opens (1) and closes (0).
+void dovrik_picker_set_notify(void (*notify)(int open));

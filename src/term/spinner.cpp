@@ -34,7 +34,6 @@ bool g_requested, g_raw, g_shutdown, g_running;
 dovrik_platform_timer_t* g_timer;
 
 std::atomic<void (*)()> g_callback;
-std::atomic<int*> g_countdown, g_countdown_flag;
 
 int ensure_timer() {
   if (!g_timer) g_timer = dovrik_platform_timer_new();
@@ -153,20 +152,6 @@ void dovrik_term_ticker_release() {
 void dovrik_term_ticker_set_raw(int on) {
   set_ticker_wish(g_raw, on);
 }
-void dovrik_term_ticker_update() {
-  const std::lock_guard lock(g_ticker);
-  update_ticker();
-}
-
-int dovrik_term_ticker_ensure() {
-  const std::lock_guard lock(g_ticker);
-  return ensure_timer();
-}
-
-void dovrik_term_ticker_wait_idle() {
-  const std::lock_guard lock(g_ticker);
-  if (g_running) dovrik_platform_timer_wait_idle(g_timer);
-}
 
 void dovrik_term_ticker_shutdown() {
   const std::lock_guard lock(g_ticker);
@@ -181,22 +166,9 @@ void dovrik_term_set_tick_callback(void (*fn)()) {
   g_callback = fn;
 }
 
-void dovrik_term_set_countdown(int* counter, int* flag) {
-  g_countdown = nullptr;  // a tick in between counts for neither the old nor the new pair
-  g_countdown_flag = flag;
-  g_countdown = counter;
-}
-
 void dovrik_term_ticker_fire(void*) {
   dovrik_spinner_tick_active();
   if (void (*callback)() = g_callback) callback();
-  int* counter = g_countdown;
-  if (!counter) return;
-  const int left = dovrik_flag_get(counter);
-  if (left <= 0) return;
-  dovrik_flag_set(counter, left - 1);
-  int* flag = g_countdown_flag;
-  if (left == 1 && flag) dovrik_flag_set(flag, 1);
 }
 
 // --- Spinner ---
@@ -237,12 +209,6 @@ void dovrik_spinner_tick(dovrik_spinner_t* spinner) {
 void dovrik_spinner_tick_active() {
   const std::lock_guard lock(g_draw);
   if (g_active) advance(g_active);
-}
-
-void dovrik_spinner_redraw(dovrik_spinner_t* spinner, const char* line, int width) {
-  if (!spinner) return;
-  const std::lock_guard lock(g_draw);
-  redraw(spinner, line, width);
 }
 
 void dovrik_spinner_finish(dovrik_spinner_t* spinner, const char* final_text) {

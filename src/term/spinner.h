@@ -9,14 +9,7 @@
 // count. None of these may be called from a tick.
 void dovrik_term_ticker_acquire();
 void dovrik_term_ticker_release();
-void dovrik_term_ticker_update();
 void dovrik_term_ticker_set_raw(int on);  // for raw key mode
-
-// Creates the timer when there is none yet. 0, or -1 when that failed.
-int dovrik_term_ticker_ensure();
-
-// Waits until no tick is being handled.
-void dovrik_term_ticker_wait_idle();
 
 // Stops the ticker for good; for the end of the process.
 void dovrik_term_ticker_shutdown();
@@ -24,10 +17,7 @@ void dovrik_term_ticker_shutdown();
 // Called on the timer thread at every tick; NULL removes it.
 void dovrik_term_set_tick_callback(void (*fn)());
 
-// `counter` loses 1 a tick while it is positive; at 0 `*flag` becomes 1. NULL, NULL removes both.
-void dovrik_term_set_countdown(int* counter, int* flag);
-
-// One tick: the active spinner, the callback, the countdown.
+// One tick: the active spinner, then the callback.
 void dovrik_term_ticker_fire(void* unused);
 
 // An animated line with a label and the time that passed. It draws only on a terminal that isn't
@@ -48,9 +38,6 @@ void dovrik_spinner_remove(dovrik_spinner_t* spinner);
 
 // Stops and frees it, without any output.
 void dovrik_spinner_free(dovrik_spinner_t* spinner);
-
-// Draws `line` (`width` columns) over what the spinner drew last.
-void dovrik_spinner_redraw(dovrik_spinner_t* spinner, const char* line, int width);
 
 // Makes `spinner` the one that the ticker draws (NULL: none). The old one is taken off the screen
 // and returned, to be put back later.

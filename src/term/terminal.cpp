@@ -35,7 +35,6 @@ int g_right_margin = 1;
 int g_reserved_rows;
 int g_watching;
 std::atomic<winsize> g_size;  // the ticker reads it too
-const dovrik_term_backend_ops_t* (*g_backend_lookup)(dovrik_session_t*);
 
 std::string_view env(const char* name) {
   const char* value = getenv(name);
@@ -88,10 +87,6 @@ winsize ask_size() {
 
 winsize window_size() {
   return g_watching ? g_size.load() : ask_size();
-}
-
-const dovrik_term_backend_ops_t* backend_of(dovrik_session_t* session) {
-  return session && g_backend_lookup ? g_backend_lookup(session) : nullptr;
 }
 
 bool takes_escapes(FILE* stream) {
@@ -243,35 +238,8 @@ void dovrik_term_set_reserved_rows(int rows) {
   g_reserved_rows = std::max(0, rows);
 }
 
-void dovrik_term_set_scroll_bounds(int top, int bottom) {
-  dovrik_term_state_set(DOVRIK_TERM_STATE_SCROLL, top > 1 || bottom < dovrik_term_height());
-}
-
-void dovrik_term_set_backend_lookup(
-    const dovrik_term_backend_ops_t* (*lookup)(dovrik_session_t* session)) {
-  g_backend_lookup = lookup;
-}
-
-int dovrik_term_session_width(dovrik_session_t* session) {
-  const auto* backend = backend_of(session);
-  return backend && backend->cols ? backend->cols(backend->user) : dovrik_term_columns();
-}
-
-int dovrik_term_session_height(dovrik_session_t* session) {
-  const auto* backend = backend_of(session);
-  return backend && backend->rows ? backend->rows(backend->user) : dovrik_term_height();
-}
-
-int dovrik_term_session_usable_rows(dovrik_session_t* session) {
-  const auto* backend = backend_of(session);
-  if (backend && backend->usable) return backend->usable(backend->user);
+int dovrik_term_usable_rows() {
   return std::max(1, dovrik_term_height() - g_reserved_rows);
-}
-
-void dovrik_term_publish_geometry(dovrik_session_t* session) {
-  const auto* backend = backend_of(session);
-  if (backend && backend->publish)
-    backend->publish(backend->user, dovrik_term_columns(), dovrik_term_height(), g_reserved_rows);
 }
 
 // --- Glyphs ---
@@ -322,15 +290,6 @@ void dovrik_term_cursor_restore(FILE* stream) {
 void dovrik_term_cursor_to(FILE* stream, int row, int column) {
   if (takes_escapes(stream)) fprintf(stream, "\x1b[%d;%dH", row, column);
 }
-void dovrik_term_cursor_to_col(FILE* stream, int column) {
-  if (takes_escapes(stream)) fprintf(stream, "\x1b[%dG", column);
-}
-void dovrik_term_cursor_up(FILE* stream, int n) {
-  write_move(stream, n, 'A');
-}
-void dovrik_term_cursor_down(FILE* stream, int n) {
-  write_move(stream, n, 'B');
-}
 void dovrik_term_cursor_prev_line(FILE* stream, int n) {
   write_move(stream, n, 'F');
 }
@@ -340,9 +299,6 @@ void dovrik_term_cursor_show(FILE* stream) {
 void dovrik_term_cursor_hide(FILE* stream) {
   write_state(stream, DOVRIK_TERM_STATE_CURSOR, 1, "\x1b[?25l");
 }
-void dovrik_term_erase_line(FILE* stream) {
-  write_escape(stream, "\x1b[2K");
-}
 void dovrik_term_erase_to_eol(FILE* stream) {
   write_escape(stream, "\x1b[K");
 }
@@ -351,10 +307,6 @@ void dovrik_term_erase_below(FILE* stream) {
 }
 void dovrik_term_clear_screen(FILE* stream) {
   write_escape(stream, "\x1b[2J");
-}
-void dovrik_term_set_scroll_region(FILE* stream, int top, int bottom) {
-  if (takes_escapes(stream) && dovrik_term_state_set(DOVRIK_TERM_STATE_SCROLL, 1))
-    fprintf(stream, "\x1b[%d;%dr", top, bottom);
 }
 void dovrik_term_scroll_region_reset(FILE* stream) {
   write_state(stream, DOVRIK_TERM_STATE_SCROLL, 0, "\x1b[r");
@@ -379,15 +331,6 @@ void dovrik_term_emit_prompt_mark(FILE* stream, char letter) {
     fprintf(stream, "\x1b]133;%c\a", letter);
 }
 
-void dovrik_term_cursor_save_if(FILE* stream, int condition) {
-  if (condition) fputs("\x1b\x37", stream);
-}
-void dovrik_term_cursor_restore_if(FILE* stream, int condition) {
-  if (condition) fputs("\x1b\x38", stream);
-}
-void dovrik_term_scroll_region_reset_if(FILE* stream, int condition) {
-  if (condition) fputs("\x1b[r", stream);
-}
 void dovrik_term_cursor_prev_line_if(FILE* stream, int n, int condition) {
   if (condition && n > 0) fprintf(stream, "\x1b[%dF", n);
 }

@@ -10,8 +10,6 @@
 #include "term/spinner.h"
 #include "term/text_width.h"
 
-struct dovrik_session_t;
-
 // 1 for a terminal, else 0. A descriptor below 0 (a stream without one) follows the override.
 int dovrik_term_is_tty(int fd);
 void dovrik_term_set_tty_override(int on);
@@ -73,31 +71,7 @@ int dovrik_term_columns();
 // Rows kept at the bottom (the footer's). Usable rows are the others, at least 1.
 int dovrik_term_reserved_rows();
 void dovrik_term_set_reserved_rows(int rows);
-
-// For whoever sets the scroll region without the writers below: notes which one is in force, so
-// that it is undone when the process stops or ends.
-void dovrik_term_set_scroll_bounds(int top, int bottom);
-
-// Where a session keeps its own view of the terminal's size.
-struct dovrik_term_backend_ops_t {
-  int (*cols)(void* user);
-  int (*rows)(void* user);
-  int (*usable)(void* user);
-  void (*publish)(void* user, int cols, int rows, int reserved);
-  void* user;
-};
-
-// The session module installs how a session's table is found (NULL result: it has none).
-void dovrik_term_set_backend_lookup(
-    const dovrik_term_backend_ops_t* (*lookup)(dovrik_session_t* session));
-
-// Real columns, rows and usable rows: the session's when it has a table, else the terminal's.
-int dovrik_term_session_width(dovrik_session_t* session);
-int dovrik_term_session_height(dovrik_session_t* session);
-int dovrik_term_session_usable_rows(dovrik_session_t* session);
-
-// Hands the present size to the session's table.
-void dovrik_term_publish_geometry(dovrik_session_t* session);
+int dovrik_term_usable_rows();
 
 // Non-zero asks the next dovrik_term_drain_resize for a redraw; set by SIGWINCH and SIGCONT.
 extern int dovrik_term_resize_pending;
@@ -125,17 +99,12 @@ void dovrik_term_kitty_keyboard_pop(FILE* stream);
 void dovrik_term_cursor_save(FILE* stream);
 void dovrik_term_cursor_restore(FILE* stream);
 void dovrik_term_cursor_to(FILE* stream, int row, int column);  // from 1
-void dovrik_term_cursor_to_col(FILE* stream, int column);       // from 1
-void dovrik_term_cursor_up(FILE* stream, int n);
-void dovrik_term_cursor_down(FILE* stream, int n);
 void dovrik_term_cursor_prev_line(FILE* stream, int n);
 void dovrik_term_cursor_show(FILE* stream);
 void dovrik_term_cursor_hide(FILE* stream);
-void dovrik_term_erase_line(FILE* stream);
 void dovrik_term_erase_to_eol(FILE* stream);
 void dovrik_term_erase_below(FILE* stream);
 void dovrik_term_clear_screen(FILE* stream);
-void dovrik_term_set_scroll_region(FILE* stream, int top, int bottom);
 void dovrik_term_scroll_region_reset(FILE* stream);
 
 // Control characters in the title are dropped.
@@ -145,8 +114,5 @@ void dovrik_term_set_title(FILE* stream, const char* title);
 void dovrik_term_emit_prompt_mark(FILE* stream, char letter);
 
 // The same sequences when the caller's condition holds, whatever the stream is.
-void dovrik_term_cursor_save_if(FILE* stream, int condition);
-void dovrik_term_cursor_restore_if(FILE* stream, int condition);
-void dovrik_term_scroll_region_reset_if(FILE* stream, int condition);
 void dovrik_term_cursor_prev_line_if(FILE* stream, int n, int condition);
 void dovrik_term_erase_below_if(FILE* stream, int condition);

@@ -143,7 +143,6 @@ int question_t::pick(const std::vector<option_t>& options) const {
   spec.countdown_ms = preset >= 0 ? timeout_ms : 0;
   spec.countdown_index = preset;
   spec.extra_fd = ctx ? ctx->extra_fd : -1;
-  spec.session = ctx ? ctx->session : nullptr;
   dovrik_term_raw_suspend();
   const int index = dovrik_picker_run(&spec);
   dovrik_term_raw_resume();

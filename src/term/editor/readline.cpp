@@ -73,7 +73,7 @@ class reading_t {
 
   void take_size() {
     e_->columns = std::max(least_columns, dovrik_term_columns() ?: 80);
-    e_->rows = dovrik_term_session_usable_rows(nullptr);
+    e_->rows = dovrik_term_usable_rows();
   }
 
   void flush() {

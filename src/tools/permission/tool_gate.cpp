@@ -341,7 +341,6 @@ int gate_t::ask_with_picker(const std::string& badges, const char* subject,
   }
   spec.whole_header = true;
   spec.extra_fd = ctx->extra_fd;
-  spec.session = ctx->session;
   const int index = dovrik_picker_run(&spec);
   return index < 0 ? index : spec.items[index].shortcut;
 }
