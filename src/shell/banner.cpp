@@ -11,9 +11,9 @@
 #include "base/version.h"
 #include "config/cli_options.h"
 #include "config/config.h"
+#include "servers/mcp/mcp.h"
 #include "shell/footer_text.h"
 #include "shell/repl_callbacks.h"
-#include "shell/repl_extension.h"
 #include "shell/repl_state.h"
 #include "state/rollout.h"
 #include "state/session.h"
@@ -45,9 +45,7 @@ std::string short_path(const char* path, const char* note, int columns) {
 }
 
 std::string tools_text() {
-  int servers = 0;
-  for (const dovrik_repl_extension_t* extension : dovrik_repl_extensions())
-    if (extension->mcp_count) servers += extension->mcp_count();
+  const int servers = dovrik_mcp_server_count();
   return std::to_string(dovrik_tools_count()) + " tools" +
          (servers > 0 ? " · " + std::to_string(servers) + " MCP" : "");
 }

@@ -19,7 +19,6 @@
 #include "shell/presenter_terminal.h"
 #include "shell/repl_callbacks.h"
 #include "shell/repl_endpoint.h"
-#include "shell/repl_extension.h"
 #include "shell/repl_session.h"
 #include "shell/repl_state.h"
 #include "shell/repl_turn.h"
@@ -212,8 +211,7 @@ int dovrik_repl_run(dovrik_session_t* session, const dovrik_cli_options_t* optio
     {
       const screen_t screen(&state);
       converse(&state);
-      for (const dovrik_repl_extension_t* extension : dovrik_repl_extensions())
-        if (extension->on_end) extension->on_end();
+      dovrik_slash_webmirror_stop();
     }
     close_session(&state);
   }

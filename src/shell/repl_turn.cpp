@@ -5,11 +5,11 @@
 #include "api/api.h"
 #include "base/arena.h"
 #include "config/config.h"
+#include "servers/mcp/mcp_loader.h"
 #include "shell/agent_error.h"
 #include "shell/footer.h"
 #include "shell/presenter_terminal.h"
 #include "shell/repl_callbacks.h"
-#include "shell/repl_extension.h"
 #include "shell/repl_session.h"
 #include "shell/repl_state.h"
 #include "state/context.h"
@@ -93,8 +93,7 @@ dovrik_harness_config_t dovrik_repl_turn_config() {
 
 int dovrik_repl_run_turn(const char* prompt, dovrik_harness_config_t* config) {
   dovrik_repl_state_t* state = dovrik_repl_current;
-  for (const dovrik_repl_extension_t* extension : dovrik_repl_extensions())
-    if (extension->before_turn) extension->before_turn();
+  dovrik_mcp_loader_reload_if_changed();
   if (!config) {
     dovrik_repl_turn_config();
     config = &state->turn_config;

@@ -5,8 +5,7 @@
 //   DOVRIK_SLASH(undo) = {.name = "undo", .description = "Undo …", .help = "…", .handler = undo};
 //
 // The identifier is the name with "_" in place of "-". The list in slash.cpp fixes the order and
-// the help section of every name; one without a row is absent. shell/repl_testing.h drives
-// commands from a test.
+// the help section of every name. shell/repl_testing.h drives commands from a test.
 #pragma once
 
 #include <cstdio>
@@ -44,3 +43,6 @@ void dovrik_slash_print_commands(FILE* stream);
 
 // Asks what to do with a line that names no command. 1: send it as a prompt.
 int dovrik_slash_unknown_command(const char* line);
+
+// Ends the browser mirror that /start-web began, if there is one, and forgets its credentials.
+void dovrik_slash_webmirror_stop();

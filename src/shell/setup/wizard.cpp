@@ -9,7 +9,7 @@
 #include "base/strutils.h"
 #include "config/config.h"
 #include "config/runtime_config.h"
-#include "shell/repl_extension.h"
+#include "shell/setup/mcp_wizard.h"
 #include "shell/setup/provider_wizard.h"
 #include "shell/setup/providers.h"
 #include "shell/setup/setup_input.h"
@@ -158,13 +158,10 @@ void edit_behaviour(dovrik_config_t* config, int extra_fd, std::set<setting_t>* 
   }
 }
 
-bool offer_tool_server(dovrik_config_t* config, int extra_fd) {
-  for (const dovrik_repl_extension_t* extension : dovrik_repl_extensions()) {
-    if (!extension->mcp_wizard) continue;
-    const int wanted = dovrik_setup_confirm("Configure an MCP server now?", extra_fd);
-    if (wanted < 0) return cancel();
-    if (wanted) extension->mcp_wizard(config, 1, extra_fd);
-  }
+bool offer_tool_server(int extra_fd) {
+  const int wanted = dovrik_setup_confirm("Configure an MCP server now?", extra_fd);
+  if (wanted < 0) return cancel();
+  if (wanted) dovrik_setup_mcp_add(1, extra_fd);
   return true;
 }
 
@@ -173,7 +170,7 @@ bool offer_tool_server(dovrik_config_t* config, int extra_fd) {
 void dovrik_setup_run(dovrik_config_t* config, bool interactive, bool first_run, int extra_fd) {
   if (!interactive) return dovrik_out_puts(stderr, scripted_hint);
   dovrik_out_puts(stdout, first_run ? "dovrik initial setup\n\n" : "dovrik setup\n\n");
-  if (!set_up_provider(config, extra_fd) || !offer_tool_server(config, extra_fd)) return;
+  if (!set_up_provider(config, extra_fd) || !offer_tool_server(extra_fd)) return;
 
   std::set<setting_t> changed;
   if (first_run && dovrik_setup_pick_permission_mode(config, extra_fd))

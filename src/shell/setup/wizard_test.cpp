@@ -4,7 +4,6 @@
 #include "platform/fileio.h"
 #include "selftest/model_server.h"
 #include "selftest/program.h"
-#include "shell/repl_extension.h"
 #include "shell/setup/setup_presets.h"
 
 namespace {
@@ -21,9 +20,7 @@ bool has(const std::string& text, const char* part) {
 }
 
 bool decline_tool_server(dovrik_test_program_t& run) {
-  for (const dovrik_repl_extension_t* extension : dovrik_repl_extensions())
-    if (extension->mcp_wizard) return run.answer("MCP server now?", "n\r");
-  return true;
+  return run.answer("MCP server now?", "n\r");
 }
 
 void test_first_run(const std::string& base) {

@@ -11,8 +11,6 @@
 #include "servers/mcp/mcp.h"
 #include "servers/mcp/mcp_loader.h"
 #include "servers/mcp/mcp_presets.h"
-#include "shell/presenter_terminal.h"
-#include "shell/repl_extension.h"
 #include "shell/repl_state.h"
 #include "shell/setup/mcp_wizard.h"
 #include "shell/slash.h"
@@ -70,18 +68,13 @@ void tools(const char* server) {
   if (defs.empty()) say("No tools found for server '%s'.\n", server);
 }
 
-int extra_input() {
-  const dovrik_presenter_terminal_t* presenter = dovrik_repl_current->presenter;
-  return presenter ? presenter->input_fd : -1;
-}
-
 void add(const char*) {
-  dovrik_setup_mcp_add(isatty(STDIN_FILENO), extra_input());
+  dovrik_setup_mcp_add(isatty(STDIN_FILENO), dovrik_repl_extra_fd());
 }
 
 void edit(const char* name) {
   if (!*name) return say("Usage: /mcp edit <name>\n");
-  dovrik_setup_mcp_edit(name, extra_input());
+  dovrik_setup_mcp_edit(name, dovrik_repl_extra_fd());
 }
 
 void remove_server(const char* rest) {
@@ -177,9 +170,3 @@ DOVRIK_SLASH(mcp) = {.name = "mcp",
 
 Changes go to ~/.config/dovrik/mcp.json and take effect before the next turn.)",
                      .handler = dovrik_slash_cmd_mcp};
-
-DOVRIK_REPL_EXTENSION(mcp) = {.before_turn = dovrik_mcp_loader_reload_if_changed,
-                              .mcp_count = dovrik_mcp_server_count,
-                              .mcp_wizard = [](dovrik_config_t*, int interactive, int extra_fd) {
-                                dovrik_setup_mcp_add(interactive, extra_fd);
-                              }};

@@ -11,7 +11,6 @@
 #include "platform/sysinfo.h"
 #include "shell/footer.h"
 #include "shell/mirror/webmirror.h"
-#include "shell/repl_extension.h"
 #include "shell/repl_state.h"
 #include "shell/setup/setup_input.h"
 #include "shell/slash.h"
@@ -135,19 +134,6 @@ void dovrik_slash_webmirror_start(int port) {
   print_addresses();
 }
 
-void dovrik_slash_webmirror_stop() {
-  forget_credentials();
-  if (!g_mirror) return;
-  dovrik_webmirror_announce_shutdown(g_mirror, "dovrik session ended.  You can close this tab.");
-  dovrik_webmirror_untee_stdio(g_mirror);
-  if (dovrik_webmirror_client_count(g_mirror)) poll(nullptr, 0, 200);  // for the pages to get it
-  dovrik_webmirror_stop(g_mirror);
-  dovrik_repl_set_extra_fd(-1);
-  dovrik_footer_set_webmirror(nullptr);
-  dovrik_webmirror_free(g_mirror);
-  g_mirror = nullptr;
-}
-
 int dovrik_slash_cmd_start_web(const char* args, void*) {
   const long port = strtol(args, nullptr, 10);
   if (!g_mirror) return dovrik_slash_webmirror_start(port >= 1 && port <= 65535 ? int(port) : 0), 0;
@@ -187,6 +173,19 @@ int dovrik_slash_webmirror_status(const char*, void*) {
 
 }  // namespace
 
+void dovrik_slash_webmirror_stop() {
+  forget_credentials();
+  if (!g_mirror) return;
+  dovrik_webmirror_announce_shutdown(g_mirror, "dovrik session ended.  You can close this tab.");
+  dovrik_webmirror_untee_stdio(g_mirror);
+  if (dovrik_webmirror_client_count(g_mirror)) poll(nullptr, 0, 200);  // for the pages to get it
+  dovrik_webmirror_stop(g_mirror);
+  dovrik_repl_set_extra_fd(-1);
+  dovrik_footer_set_webmirror(nullptr);
+  dovrik_webmirror_free(g_mirror);
+  g_mirror = nullptr;
+}
+
 DOVRIK_SLASH(start_web) = {.name = "start-web",
                            .synopsis = "[port]",
                            .description = "Show this terminal in a browser",
@@ -214,5 +213,3 @@ DOVRIK_SLASH(webmirror_status) = {
     .description = "Show the mirror's address and viewers",
     .help = "Show the browser mirror's addresses, its viewers, and how often one fell behind.",
     .handler = dovrik_slash_webmirror_status};
-
-DOVRIK_REPL_EXTENSION(web) = {.on_end = dovrik_slash_webmirror_stop};
