@@ -36,7 +36,7 @@ constexpr struct {
     {DOVRIK_ERR_API_CONTEXT_OVERFLOW, "Context window exceeded (auto-compaction failed)"},
     {DOVRIK_ERR_API_AUTH_EXPIRED, "API token expired"},
     {DOVRIK_ERR_API_QUOTA_EXHAUSTED, "Quota exhausted"},
-    {DOVRIK_ERR_API_MODEL_UNAVAIL, "Model not found or not supported (check --model)"},
+    {DOVRIK_ERR_API_MODEL_UNAVAIL, "Model not found or not supported (check --model or /models)"},
     {DOVRIK_ERR_API_INVALID_REQUEST, "API rejected the request (schema violation)"},
     {DOVRIK_ERR_API_TIMEOUT, "Network timeout while awaiting response (no server reply)"},
     {DOVRIK_ERR_API_MULTIPART,

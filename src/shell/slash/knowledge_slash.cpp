@@ -74,22 +74,23 @@ int dovrik_slash_cmd_skill(const char* args, void*) {
 
 }  // namespace
 
-DOVRIK_SLASH(skill) = {.name = "skill",
-                       .synopsis = "[name] [args]",
-                       .description = "List skills, or hand one to the model",
-                       .help = R"(Hand the model a written procedure.
+DOVRIK_SLASH(skill) = {
+    .name = "skill",
+    .synopsis = "[name] [args]",
+    .description = "Invoke/list skills",
+    .help = R"(Run or list skills (markdown bodies discovered under .dovrik/skills/
+and ~/.config/dovrik/skills/).
 
   /skill                List the skills
   /skill <name> [args]  Add the skill and your input to the conversation
 
 No turn runs: the model sees the skill with your next prompt.
-A skill is <name>/SKILL.md in ./.dovrik/skills/ or, for every
-project, in ~/.config/dovrik/skills/.)",
-                       .handler = dovrik_slash_cmd_skill};
+A skill is a folder <name> with a file SKILL.md.)",
+    .handler = dovrik_slash_cmd_skill};
 
 DOVRIK_SLASH(memory) = {.name = "memory",
-                        .description = "Show the memory index",
-                        .help = R"(Show what the agent has noted for later sessions.
+                        .description = "Show memory index",
+                        .help = R"(Show the auto-memory index.
 
   /memory               Print the global and the project's index
 

@@ -152,7 +152,7 @@ int dovrik_slash_cmd_mcp(const char* args, void*) {
 DOVRIK_SLASH(mcp) = {.name = "mcp",
                      .synopsis = "[list|refresh|healthcheck]",
                      .description = "Manage MCP servers",
-                     .help = R"(Manage MCP servers.
+                     .help = R"(Inspect and register MCP (Model Context Protocol) servers.
 
   /mcp [list]           The running servers
   /mcp tools <server>   The tools of one

@@ -188,28 +188,38 @@ void dovrik_slash_webmirror_stop() {
 
 DOVRIK_SLASH(start_web) = {.name = "start-web",
                            .synopsis = "[port]",
-                           .description = "Show this terminal in a browser",
-                           .help = R"(Show this terminal in a browser, which can also type into it.
+                           .description = "Mirror this REPL session to a browser",
+                           .help = R"(Mirror this REPL session to a browser.
 
-  /start-web            on a port that the system picks
-  /start-web PORT       on this one
+  /start-web            On a port that the system picks
+  /start-web <port>     On this one
 
-It is plain HTTP on all network interfaces, behind a user and a password. They are asked for, or come from DOVRIK_WEB_USER with DOVRIK_WEB_PASS or with the variable that DOVRIK_WEB_PASS_ENV names.)",
+The browser can also type.  It is plain HTTP on all network interfaces,
+behind a user and a password.  They are asked for, or come from
+DOVRIK_WEB_USER with DOVRIK_WEB_PASS or with the variable that
+DOVRIK_WEB_PASS_ENV names.)",
                            .handler = dovrik_slash_cmd_start_web};
 
 DOVRIK_SLASH(stop_web) = {.name = "stop-web",
-                          .description = "Stop the browser mirror",
-                          .help = "Stop the browser mirror and forget its user and password.",
+                          .description = "Stop the browser session mirror",
+                          .help = R"(Stop the browser session mirror.
+
+  /stop-web             Close its port, forget its user and password)",
                           .handler = dovrik_slash_cmd_stop_web};
 
-DOVRIK_SLASH(clear_web) = {
-    .name = "clear-web",
-    .description = "Forget the mirror's user and password",
-    .help = "Forget the mirror's user and password. A running mirror keeps those it began with.",
-    .handler = dovrik_slash_cmd_clear_web};
+DOVRIK_SLASH(clear_web) = {.name = "clear-web",
+                           .description = "Forget cached web-mirror Basic Auth credentials",
+                           .help = R"(Forget cached web-mirror Basic Auth credentials.
+
+  /clear-web            Have the next /start-web ask again
+
+A running mirror keeps those it began with.)",
+                           .handler = dovrik_slash_cmd_clear_web};
 
 DOVRIK_SLASH(webmirror_status) = {
     .name = "webmirror-status",
-    .description = "Show the mirror's address and viewers",
-    .help = "Show the browser mirror's addresses, its viewers, and how often one fell behind.",
+    .description = "Show browser-mirror port, viewers, and lag",
+    .help = R"(Show the live browser-mirror status for the current session.
+
+  /webmirror-status     Addresses, viewers, and how often one fell behind)",
     .handler = dovrik_slash_webmirror_status};
