@@ -1,4 +1,5 @@
 // The conversation as a whole: the executable on a terminal, with a scripted model.
+#include <sys/resource.h>
 #include <utime.h>
 
 #include <csignal>
@@ -134,6 +135,13 @@ void test_leaving(const dovrik_model_server_t& server) {
   dovrik_test_ok(went && has(text_of("ended"), ended.id()),
                  "SIGTERM ends a turn and spares the last hook");
   configure("");
+
+  const rlimit no_core = {};
+  talk_t quit(server);
+  went = quit.ready() && prlimit(quit.child, RLIMIT_CORE, &no_core, nullptr) == 0;
+  quit.type("\34");
+  dovrik_test_ok(went && quit.expect("\33[?2004l\0337\33[r") && quit.finish() != 0,
+                 "Ctrl-\\ gives the terminal back");
 }
 
 void test_typing_ahead(const dovrik_model_server_t& server) {
@@ -184,7 +192,7 @@ void test_screen(const dovrik_model_server_t& server) {
 }  // namespace
 
 int test_repl() {
-  dovrik_test_plan(13);
+  dovrik_test_plan(14);
   const dovrik_model_server_t server(reply);
   test_leftovers(server, test_saving(server));
   test_endpoint(server);

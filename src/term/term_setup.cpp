@@ -16,15 +16,15 @@ void handle(int sig, void (*handler)(int)) {
   sigaction(sig, &action, nullptr);
 }
 
-// The signal raised here stops the process as soon as the handler returns.
-void dovrik_startup_on_sigtstp(int sig) {
+// The signal raised here stops or ends the process as soon as the handler returns.
+void give_terminal_back(int sig) {
   dovrik_term_signal_restore();
   handle(sig, SIG_DFL);
   raise(sig);
 }
 
 void dovrik_startup_on_sigcont(int) {
-  handle(SIGTSTP, dovrik_startup_on_sigtstp);
+  handle(SIGTSTP, give_terminal_back);
   dovrik_flag_set(&dovrik_term_resize_pending, 1);
   dovrik_term_signal_resume();
 }
@@ -38,6 +38,9 @@ void dovrik_term_install_hooks() {
 void dovrik_startup_install_signals() {
   dovrik_signals_install();
   dovrik_interrupt_register(&dovrik_interrupted);
-  handle(SIGTSTP, dovrik_startup_on_sigtstp);
+  handle(SIGTSTP, give_terminal_back);
   handle(SIGCONT, dovrik_startup_on_sigcont);
+  struct sigaction quit;  // a shell has its background jobs ignore it
+  if (sigaction(SIGQUIT, nullptr, &quit) == 0 && quit.sa_handler == SIG_DFL)
+    handle(SIGQUIT, give_terminal_back);
 }

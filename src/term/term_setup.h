@@ -6,6 +6,6 @@
 void dovrik_term_install_hooks();
 
 // Signals for everything that belongs to the agent: Ctrl-C and SIGTERM end work in good order, and
-// a stopped process leaves a usable terminal. The tools of the toolbox keep the system's own
+// Ctrl-Z and Ctrl-\ leave a usable terminal. The tools of the toolbox keep the system's own
 // behaviour, as their users expect.
 void dovrik_startup_install_signals();
