@@ -112,12 +112,13 @@ class screen_t {
   std::optional<dovrik_repl_handover_t> pause_;
 };
 
-// A key must not be kept in a file, even though the command refuses it.
+// "/config set api_key" is refused, but its key was typed; "/mcp env" mostly sets a token.
 bool holds_secret(const std::string& line) {
   char words[3][16];
-  return sscanf(line.c_str(), "%15s %15s %15s", words[0], words[1], words[2]) == 3 &&
-         strcmp(words[0], "/config") == 0 && dovrik_startswith(words[2], "api_key") &&
-         strcmp(words[1], "set") == 0;
+  if (sscanf(line.c_str(), "%15s %15s %15s", words[0], words[1], words[2]) != 3) return false;
+  const std::string command = std::string(words[0]) + " " + words[1];
+  return command == "/mcp env" ||
+         (command == "/config set" && dovrik_startswith(words[2], "api_key"));
 }
 
 // False when the line ends the conversation.

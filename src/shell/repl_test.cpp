@@ -94,7 +94,8 @@ std::string test_saving(const dovrik_model_server_t& server) {
 
 void test_leftovers(const dovrik_model_server_t& server, const std::string& saved) {
   talk_t idle(server), undone(server);
-  const bool went = idle.say("/config set  api_key sesame", "Refusing") && idle.leave() &&
+  const bool went = idle.say("/config set  api_key sesame", "Refusing") &&
+                    idle.say("/mcp env hub TOKEN=sesame", "failed") && idle.leave() &&
                     undone.turn("hi") && undone.say("/undo", "Undone.") && undone.leave();
   const auto exists = [](const char* kind, const talk_t& run) {
     return access(record_path(kind, run.id()).c_str(), F_OK) == 0;
