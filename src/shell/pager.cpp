@@ -8,6 +8,8 @@
 #include "base/strutils.h"
 #include "platform/shim.h"
 #include "shell/repl_callbacks.h"
+#include "shell/repl_state.h"
+#include "term/editor/readline.h"
 #include "term/foreign_text.h"
 #include "term/output.h"
 
@@ -38,7 +40,10 @@ bool run_pager(const char* command, int text_fd) {
 void dovrik_pager_show(std::string_view text) {
   const std::string safe = dovrik_text_filtered(text, false);
   const dovrik_fd_t file(memfd_create("pager", MFD_CLOEXEC));
-  if (file && write(file.get(), safe.data(), safe.size()) == static_cast<ssize_t>(safe.size())) {
+  const dovrik_readline_t* editor = dovrik_repl_current ? dovrik_repl_current->editor : nullptr;
+  const bool for_browser = editor && editor->from_extra;  // which could neither see nor leave it
+  if (!for_browser && file &&
+      write(file.get(), safe.data(), safe.size()) == static_cast<ssize_t>(safe.size())) {
     const dovrik_repl_handover_t handover;
     for (const char* command : {static_cast<const char*>(getenv("PAGER")), "less -R", "more"})
       if (dovrik_is_set(command) && run_pager(command, file.get())) return;

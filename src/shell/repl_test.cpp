@@ -1,4 +1,5 @@
 // The conversation as a whole: the executable on a terminal, with a scripted model.
+// needs: curl
 #include <sys/resource.h>
 #include <utime.h>
 
@@ -9,6 +10,7 @@
 #include "selftest/model_server.h"
 #include "selftest/program.h"
 #include "selftest/screen_model.h"
+#include "selftest/shell.h"
 
 namespace {
 
@@ -176,6 +178,24 @@ void test_previews(const dovrik_model_server_t& server) {
                  "a preview hides nothing of what is to be written");
 }
 
+void test_mirror(const dovrik_model_server_t& server) {
+  int code;
+  if (dovrik_test_shell("command -v curl", &code).empty())
+    return dovrik_test_skip("keys from a browser", "curl is missing");
+  talk_t run(server, "", "DOVRIK_WEB_USER=u DOVRIK_WEB_PASS=p PAGER=true");
+  bool went = run.turn("hi") && run.say("/start-web", "/stop-web") && run.expect("Remote");
+  const std::string port =
+      went ? std::to_string(atoi(&run.output[run.output.find("Local : http://127.0.0.1:") + 25]))
+           : "";
+  went &= run.ready();
+  dovrik_test_shell(
+      "printf '\\32/last\\r' | curl -sm 5 -u u:p --data-binary @- 127.0.0.1:" + port + "/input",
+      &code);
+  went &=
+      run.expect("re: hi") && run.say("/stop-web", "stopped") && run.say("/start-web", "Remote");
+  dovrik_test_ok(went && run.leave(), "a browser is not left behind by Ctrl-Z or a pager");
+}
+
 void test_screen(const dovrik_model_server_t& server) {
   talk_t run(server, "", "PAGER=no-such-pager PATH=/nowhere");
   const std::string line(98, 'w');  // fills the row
@@ -193,13 +213,14 @@ void test_screen(const dovrik_model_server_t& server) {
 }  // namespace
 
 int test_repl() {
-  dovrik_test_plan(14);
+  dovrik_test_plan(15);
   const dovrik_model_server_t server(reply);
   test_leftovers(server, test_saving(server));
   test_endpoint(server);
   test_leaving(server);
   test_typing_ahead(server);
   test_previews(server);
+  test_mirror(server);
   test_screen(server);
   return dovrik_test_done();
 }

@@ -163,10 +163,22 @@ int take_input(dovrik_webmirror_t& mirror, request_t req, response_t resp) {
   return dovrik_httpd_set_status(resp, 204);
 }
 
-void on_output(const char* data, size_t len, void* user) {
-  auto* mirror = static_cast<dovrik_webmirror_t*>(user);
-  if (gettid() == getpid()) mirror->reserved_rows = dovrik_term_reserved_rows();
-  mirror->ring.feed({data, len});
+// Another thread may be in the middle of a write when `stdout` is put back. So the streams that
+// stood in are never closed, but kept for the next mirror.
+FILE *g_tee_out, *g_tee_err;
+std::mutex g_listener_lock;
+dovrik_webmirror_t* g_listener;
+
+void set_listener(dovrik_webmirror_t* mirror) {
+  const std::lock_guard hold(g_listener_lock);
+  g_listener = mirror;
+}
+
+void on_output(const char* data, size_t len, void*) {
+  const std::lock_guard hold(g_listener_lock);
+  if (!g_listener) return;
+  if (gettid() == getpid()) g_listener->reserved_rows = dovrik_term_reserved_rows();
+  dovrik_webmirror_feed(g_listener, {data, len});
 }
 
 void free_server(dovrik_webmirror_t* mirror) {
@@ -240,20 +252,22 @@ void dovrik_webmirror_stop(dovrik_webmirror_t* mirror) {
 
 void dovrik_webmirror_tee_stdio(dovrik_webmirror_t* mirror) {
   if (mirror->saved_out) return;
-  FILE* out = dovrik_platform_fd_tee_open(STDOUT_FILENO, on_output, mirror);
-  FILE* err = out ? dovrik_platform_fd_tee_open(STDERR_FILENO, on_output, mirror) : nullptr;
-  if (!err) return void(out && fclose(out));
+  if (!g_tee_out) g_tee_out = dovrik_platform_fd_tee_open(STDOUT_FILENO, on_output, nullptr);
+  if (!g_tee_err) g_tee_err = dovrik_platform_fd_tee_open(STDERR_FILENO, on_output, nullptr);
+  if (!g_tee_out || !g_tee_err) return;
   fflush(nullptr);
-  mirror->saved_out = std::exchange(stdout, out);
-  mirror->saved_err = std::exchange(stderr, err);
+  set_listener(mirror);
+  mirror->saved_out = std::exchange(stdout, g_tee_out);
+  mirror->saved_err = std::exchange(stderr, g_tee_err);
   dovrik_term_set_tty_override(isatty(STDOUT_FILENO));  // these streams have no descriptor to ask
 }
 
 void dovrik_webmirror_untee_stdio(dovrik_webmirror_t* mirror) {
   if (!mirror->saved_out) return;
   dovrik_term_set_tty_override(0);
-  fclose(std::exchange(stdout, std::exchange(mirror->saved_out, nullptr)));
-  fclose(std::exchange(stderr, std::exchange(mirror->saved_err, nullptr)));
+  stdout = std::exchange(mirror->saved_out, nullptr);
+  stderr = std::exchange(mirror->saved_err, nullptr);
+  set_listener(nullptr);
 }
 
 void dovrik_webmirror_feed(dovrik_webmirror_t* mirror, std::string_view bytes) {

@@ -104,10 +104,10 @@ class reading_t {
       const bool quiet = dovrik_platform_monotonic_ms() - input.touched_ms >= DOVRIK_KEY_WAIT_MS;
       const result_t result = dovrik_readline_feed(e_, &input, quiet && !arrived_);
       stale_ |= input.bytes.size() != before;
-      if (result == DOVRIK_READLINE_SUSPENDED)
-        kill(0, SIGTSTP);
-      else if (result != goes_on)
-        return result;
+      e_->from_extra = &input == &e_->inputs[1];
+      if (result != DOVRIK_READLINE_SUSPENDED && result != goes_on) return result;
+      // Who types elsewhere has no shell that could bring the process back.
+      if (result == DOVRIK_READLINE_SUSPENDED && !e_->from_extra) kill(0, SIGTSTP);
     }
     return goes_on;
   }

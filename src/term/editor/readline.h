@@ -29,8 +29,9 @@ struct dovrik_readline_t {
   bool redraw_pending = false;            // somebody erased what stood behind the cursor
 
   // The line.
-  std::string text;   // valid UTF-8
-  size_t cursor = 0;  // at the start of a character
+  std::string text;         // valid UTF-8
+  size_t cursor = 0;        // at the start of a character
+  bool from_extra = false;  // the last key came from the second source
   std::string prompt;
   bool continued = false;  // by a backslash: the prompt is another one
   std::string kill_buffer;
