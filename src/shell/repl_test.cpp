@@ -193,7 +193,8 @@ void test_mirror(const dovrik_model_server_t& server) {
       &code);
   went &=
       run.expect("re: hi") && run.say("/stop-web", "stopped") && run.say("/start-web", "Remote");
-  dovrik_test_ok(went && run.leave(), "a browser is not left behind by Ctrl-Z or a pager");
+  dovrik_test_ok(went && run.leave() && !has(run.output, "<host>"),
+                 "a browser is not left behind by Ctrl-Z or a pager");
 }
 
 void test_screen(const dovrik_model_server_t& server) {

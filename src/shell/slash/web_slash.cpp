@@ -87,7 +87,7 @@ void print_addresses() {
   char host[256];
   const unsigned port = dovrik_webmirror_port(g_mirror);
   dovrik_out_printf(stdout, "  Local : http://127.0.0.1:%u/\n  Remote: http://%s:%u/\n", port,
-                    dovrik_platform_hostname(host, sizeof host) == 0 ? host : "<host>", port);
+                    dovrik_platform_hostname(host, sizeof host) > 0 ? host : "<host>", port);
 }
 
 // Null, or why it does not run.
