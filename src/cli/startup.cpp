@@ -123,7 +123,9 @@ void dovrik_startup_load_tools(const dovrik_cli_options_t* options) {
   dovrik_tools_register_builtins();
   dovrik_init_tracker_end(tracker, "Built-in tools", DOVRIK_INIT_DONE, nullptr);
   dovrik_init_tracker_begin(tracker, "MCP config");
+  dovrik_init_tracker_step_aside(tracker, true);
   dovrik_mcp_loader_load_config();
+  dovrik_init_tracker_step_aside(tracker, false);
   dovrik_init_tracker_end(tracker, "MCP config", DOVRIK_INIT_DONE, nullptr);
   load_lsp_tools(tracker);
   if (tracker) dovrik_init_tracker_end(tracker, "Tools", DOVRIK_INIT_DONE, tools_summary().c_str());

@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "platform/shim.h"
@@ -45,8 +46,11 @@ struct dovrik_init_tracker_t {
   int lines = 0;  // on the screen now
   int frame = 0;
 
+  bool aside = false;
+
+  // Most starts are over before the first tick, and are drawn only once.
   void refresh() {
-    if (live) draw();
+    if (live && lines > 0) draw();
   }
   void draw(const std::string& last_words = "");
 
@@ -170,7 +174,16 @@ void dovrik_init_tracker_tick() {
   const std::lock_guard lock(g_lock);
   if (!g_current) return;
   g_current->frame = (g_current->frame + 1) % 10;
-  g_current->refresh();
+  if (g_current->live && !g_current->aside) g_current->draw();
+}
+
+void dovrik_init_tracker_step_aside(dovrik_init_tracker_t* t, bool on) {
+  if (!t) return;
+  const std::lock_guard lock(g_lock);
+  t->aside = on;
+  if (!t->live || t->lines == 0) return;
+  dovrik_term_cursor_prev_line(t->out, std::exchange(t->lines, 0));
+  dovrik_term_erase_below(t->out);
 }
 
 void dovrik_init_tracker_finish(dovrik_init_tracker_t* t) {

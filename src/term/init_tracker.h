@@ -32,6 +32,9 @@ void dovrik_init_tracker_end(dovrik_init_tracker_t* t, const char* label, int st
 void dovrik_init_tracker_detail(dovrik_init_tracker_t* t, const char* fmt, ...)
     __attribute__((format(printf, 2, 3)));
 
+// Keeps the tree off the screen while a phase prints lines of its own, which a redraw would erase.
+void dovrik_init_tracker_step_aside(dovrik_init_tracker_t* t, bool on);
+
 void dovrik_init_tracker_render(dovrik_init_tracker_t* t);
 // Draws the tree a last time, says that dovrik is ready, and frees the tracker.
 void dovrik_init_tracker_finish(dovrik_init_tracker_t* t);

@@ -19,9 +19,9 @@ std::string screen(const std::string& bytes) {
     if (bytes[i] == '\n') {
       if (++row == rows.size()) rows.emplace_back();
     } else if (bytes[i] == '\033') {
-      const size_t end = bytes.find_first_of("AJKm", i);
+      const size_t end = bytes.find_first_of("AFJKm", i);
       const int n = atoi(&bytes[i + 2]);
-      if (bytes[end] == 'A') row -= std::min(row, size_t(n));
+      if (bytes[end] == 'A' || bytes[end] == 'F') row -= std::min(row, size_t(n));
       if (bytes[end] == 'K') rows[row].clear();
       if (bytes[end] == 'J') rows.resize(row + 1), rows[row].clear();
       i = end;
@@ -46,6 +46,11 @@ int start_up() {
   for (int i = 0; i < 3; i++) dovrik_init_tracker_tick();
   dovrik_init_tracker_detail(t, "%s", "");
   dovrik_init_tracker_end(t, "LSP", DOVRIK_INIT_SKIPPED, nullptr);
+  dovrik_init_tracker_step_aside(t, true);
+  dovrik_init_tracker_tick();
+  dovrik_out_puts(stderr, "a warning\n");
+  dovrik_init_tracker_step_aside(t, false);
+  dovrik_init_tracker_tick();
   dovrik_init_tracker_end(t, "Tools", DOVRIK_INIT_FAILED, "2 of 3");
   dovrik_init_tracker_finish(t);
   return dovrik_init_tracker_get() || *dovrik_out_midline_flag(stderr);
@@ -59,6 +64,7 @@ int test_init_tracker() {
   const bool ended = pty.finish() == 0;
   const std::string shown = screen(pty.output);
   const bool right = shown ==
+                     "a warning\n"
                      "✓ dovrik init (T)\n"
                      "  ✓ Config (T)\n"
                      "  ✗ Tools (T) — 2 of 3\n"
