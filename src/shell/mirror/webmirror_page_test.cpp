@@ -1,4 +1,5 @@
 // The page in a real browser, driven through WebDriver.
+// needs: chromium chromium-driver curl
 #include <chrono>
 #include <csignal>
 #include <thread>
@@ -40,7 +41,8 @@ std::string between(const std::string& text, std::string_view before, char after
 
 class browser_t {
  public:
-  browser_t() : driver_(atoi(run("chromedriver --port=0 >log 2>&1 & echo $!").c_str())) {
+  browser_t()
+      : driver_(atoi(run("TMPDIR=$PWD chromedriver --port=0 >log 2>&1 & echo $!").c_str())) {
     eventually([&] { return !(port_ = between(run("cat log"), "fully on port ", '.')).empty(); });
     const std::string made = ask("", R"({"capabilities":{"alwaysMatch":{"goog:chromeOptions":
         {"args":["--headless","--no-sandbox"]}}}})");
@@ -79,7 +81,7 @@ class browser_t {
 int test_webmirror_page() {
   if (run("command -v chromedriver >/dev/null && command -v curl").empty())
     return dovrik_test_skip_all("chromedriver or curl is missing");
-  dovrik_test_plan(2);
+  dovrik_test_plan(3);
   dovrik_webmirror_t* mirror = dovrik_webmirror_alloc();
   dovrik_webmirror_set_credentials(mirror, "user", "secret");
   dovrik_webmirror_start(mirror, nullptr, 0);
@@ -97,11 +99,21 @@ int test_webmirror_page() {
   for (const char* key : {"a", "é", "\\ue012", "\\ue007"})  // the last two: left and Enter
     strokes += (strokes.empty() ? "" : ",") + R"({"type":"keyDown","value":")"s + key + "\"}";
   browser.ask("/actions", R"({"actions":[{"type":"key","id":"k","actions":[)" + strokes + "]}]}");
-  dovrik_test_ok(eventually([&] {
-                   for (char c; read(dovrik_webmirror_input_fd(mirror), &c, 1) == 1;) keys += c;
-                   return keys == "aé\x1b[D\r";
-                 }),
-                 "keys arrive as a terminal sends them");
+  const auto arrive = [&](const char* expected) {
+    keys.clear();
+    return eventually([&] {
+      for (char c; read(dovrik_webmirror_input_fd(mirror), &c, 1) == 1;) keys += c;
+      return keys == expected;
+    });
+  };
+  dovrik_test_ok(arrive("aé\x1b[D\r"), "keys arrive as a terminal sends them");
+
+  browser.ask(
+      "/execute/sync",
+      R"js({"args":["text","a\nb","paste"],"script":)js"
+      R"js("const clipboardData = new DataTransfer(); clipboardData.setData(arguments[0], arguments[1]);)js"
+      R"js(document.activeElement.dispatchEvent(new ClipboardEvent(arguments[2], {clipboardData}))"})js");
+  dovrik_test_ok(arrive("\x1b[200~a\nb\x1b[201~"), "and so does a paste");
   dovrik_webmirror_stop(mirror);
   dovrik_webmirror_free(mirror);
   return dovrik_test_done();
