@@ -7,6 +7,7 @@
 #include <iterator>
 #include <set>
 
+#include "base/strutils.h"
 #include "crypto/cert/der.h"
 #include "crypto/cert/pem.h"
 
@@ -162,8 +163,8 @@ bool matches(std::string_view pattern, std::string_view host) {
     if (dot == 0 || dot == host.npos || is_address) return false;
     pattern.remove_prefix(2), host.remove_prefix(dot + 1);
   }
-  const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? c + 32 : c; };
-  return !host.empty() && std::ranges::equal(pattern, host, {}, lower, lower);
+  return !host.empty() &&
+         std::ranges::equal(pattern, host, {}, dovrik_ascii_lower, dovrik_ascii_lower);
 }
 
 }  // namespace

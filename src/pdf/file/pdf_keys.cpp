@@ -5,8 +5,8 @@
 
 #include "base/byte_order.h"
 #include "crypto/cipher/aes.h"
+#include "crypto/hash/sha2_choice.h"
 #include "crypto/secret.h"
-#include "crypto/sha2.h"
 #include "pdf/file/pdf_md5.h"
 #include "pdf/file/pdf_rc4.h"
 
@@ -185,19 +185,7 @@ secret_t dovrik_pdf_md5(std::initializer_list<view_t> pieces) {
 
 secret_t dovrik_pdf_sha2(int bits, std::initializer_list<view_t> pieces) {
   secret_t digest;
-  const auto hash = [&](auto ctx, auto init, auto update, auto final) {
-    init(&ctx);
-    for (const view_t part : pieces) update(&ctx, part.data(), part.size());
-    final(&ctx, digest.data());
-    dovrik_secret_wipe(ctx);
-  };
-  if (bits == 256)
-    hash(dovrik_sha256_ctx_t{}, dovrik_sha256_init, dovrik_sha256_update, dovrik_sha256_final);
-  else if (bits == 384)
-    hash(dovrik_sha512_ctx_t{}, dovrik_sha384_init, dovrik_sha384_update, dovrik_sha384_final);
-  else
-    hash(dovrik_sha512_ctx_t{}, dovrik_sha512_init, dovrik_sha512_update, dovrik_sha512_final);
-  digest.resize(bits / 8);
+  digest.resize(dovrik_sha2_digest((bits - 256) / 128, pieces, digest.data()));
   return digest;
 }
 
