@@ -81,13 +81,6 @@ struct data_source_t : dovrik_source_t {
   }
 };
 
-inline int paeth(int left, int above, int corner) {
-  const int from_left = abs(above - corner), from_above = abs(left - corner);
-  const int from_corner = abs(left + above - 2 * corner);
-  const int nearer = from_above < from_left ? above : left;
-  return from_corner < std::min(from_left, from_above) ? corner : nearer;
-}
-
 // With the number of channels fixed, each one's neighbours stay in registers.
 template <int channels, class F>
 void add_predictions(uint8_t* row, const uint8_t* above, size_t size, F predict) {
@@ -109,7 +102,8 @@ bool unfilter(int type, uint8_t* row, const uint8_t* above, size_t size) {
   if (type == 1) add([](int left, int, int) { return left; });
   if (type == 2) add([](int, int up, int) { return up; });
   if (type == 3) add([](int left, int up, int) { return (left + up) >> 1; });
-  if (type == 4) add([](int left, int up, int corner) { return paeth(left, up, corner); });
+  if (type == 4)
+    add([](int left, int up, int corner) { return dovrik_png_paeth(left, up, corner); });
   return type <= 4;
 }
 

@@ -5,6 +5,7 @@
 
 #include "base/hex.h"
 #include "compress/compress_zlib.h"
+#include "image/image_png.h"
 #include "pdf/file/pdf_crypt.h"
 #include "pdf/file/pdf_doc_state.h"
 #include "pdf/file/pdf_object.h"
@@ -73,12 +74,6 @@ int decode_85(std::string_view in, std::string* out) {
   return 0;
 }
 
-int paeth(int left, int up, int corner) {
-  const int to_left = abs(up - corner), to_up = abs(left - corner);
-  const int to_corner = abs(left + up - 2 * corner);
-  return to_left <= to_up && to_left <= to_corner ? left : to_up <= to_corner ? up : corner;
-}
-
 // In place: each row loses its tag, so what is written stays behind what is read.
 int undo_png_rows(size_t row_size, size_t pixel_size, std::string* data) {
   auto* bytes = reinterpret_cast<uint8_t*>(data->data());
@@ -92,7 +87,8 @@ int undo_png_rows(size_t row_size, size_t pixel_size, std::string* data) {
     for (size_t i = 0; i < len; i++) {
       const int left = i >= pixel_size ? row[i - pixel_size] : 0, up = above ? above[i] : 0;
       int guess = tag == 1 ? left : tag == 2 ? up : tag == 3 ? (left + up) / 2 : 0;
-      if (tag == 4) guess = paeth(left, up, above && i >= pixel_size ? above[i - pixel_size] : 0);
+      if (tag == 4)
+        guess = dovrik_png_paeth(left, up, above && i >= pixel_size ? above[i - pixel_size] : 0);
       row[i] = static_cast<uint8_t>(bytes[at + 1 + i] + guess);
     }
     written += len;
