@@ -145,11 +145,10 @@ int dovrik_tool_pdf_image_extract(const dovrik_pack_call_t& call) {
 constinit const dovrik_tool_def_t dovrik_tool_pdf_convert_def = {
     .name = "pdf_convert",
     .description =
-        "Convert a PDF to Markdown, JSON, HTML, or chunks using the high-level converter pipeline. "
-        " "
-        "Supports four modes: text_only (fast text-layer extraction), structure (heuristic layout "
-        "analysis), ocr (VLM-based OCR), and vlm (advanced VLM analysis).  ocr/vlm require an API "
-        "key. Output is truncated at 1 MiB.",
+        "Convert a PDF to Markdown, JSON, HTML, or chunks using the high-level converter "
+        "pipeline.  Supports four modes: text_only (fast text-layer extraction), structure "
+        "(heuristic layout analysis), ocr (VLM-based OCR), and vlm (advanced VLM analysis).  "
+        "ocr/vlm require an API key. Output is truncated at 1 MiB.",
     .parameters_schema = R"json({"type":"object","properties":{
 "path":{"type":"string","description":"Absolute or CWD-relative path to a .pdf file."},
 "format":{"type":"string","enum":["markdown","html","json","chunks"],"description":"Form of the result; default markdown."},
@@ -170,9 +169,8 @@ constinit const dovrik_tool_def_t dovrik_tool_pdf_image_extract_def = {
     .description =
         "Extract images from a PDF as temporary PNG/JPG files and return their paths.  Pass "
         "page_index and img_index for a single image, or omit to scan all pages/images.  "
-        "native=true "
-        "preserves JPEG streams verbatim as .jpg.  The caller owns the temp files (unlink when "
-        "done).",
+        "native=true preserves JPEG streams verbatim as .jpg.  The caller owns the temp files "
+        "(unlink when done).",
     .parameters_schema = R"json({"type":"object","properties":{
 "path":{"type":"string","description":"Absolute or CWD-relative path to a .pdf file."},
 "page_index":{"type":"integer","description":"Zero-based page. Omit for all pages."},

@@ -177,10 +177,8 @@ constinit const dovrik_tool_def_t dovrik_tool_pdf_create_def = {
     .name = "pdf_create",
     .description =
         "Create a PDF file from an array of page texts.  Each array entry becomes one page "
-        "rendered "
-        "with the Base-14 Helvetica font.  Non-Latin characters become '?'.  dry_run returns a "
-        "plan "
-        "without writing.",
+        "rendered with the Base-14 Helvetica font.  Non-Latin characters become '?'.  dry_run "
+        "returns a plan without writing.",
     .parameters_schema = R"json({"type":"object","properties":{
 "path":{"type":"string","description":"Output .pdf; overwritten when it exists."},
 "pages":{"type":"array","items":{"type":"string"},"description":"One entry per page; what does not fit goes on to further pages. Either pages or text must be given."},

@@ -1,7 +1,7 @@
 // pdf/convert/pdf_export.h — writes a converted document as text.
 //
 // Every block that has text is written, except running heads and feet. What comes from the file is
-// escaped, so it can't bring markup or scripts of its own.
+// escaped, so it can't bring HTML or scripts of its own.
 #pragma once
 
 #include <string>

@@ -30,10 +30,8 @@ constexpr char picture_prompt[] =
 constexpr char text_prompt[] =
     "You are a PDF document analyzer. Analyze the provided text and return a JSON array of blocks. "
     "Each block has the fields \"type\" "
-    "(Text|SectionHeader|Table|Equation|Code|List|Figure|Caption|"
-    "Footnote|PageHeader|PageFooter), \"content\" (the text) and \"page\" (page number). Return "
-    "ONLY "
-    "valid JSON, no commentary.";
+    "(Text|SectionHeader|Table|Equation|Code|List|Figure|Caption|Footnote|PageHeader|PageFooter), "
+    "\"content\" (the text) and \"page\" (page number). Return ONLY valid JSON, no commentary.";
 
 // The PNG comes through a pipe, so no file can clash with another's or stay behind.
 int draw_page(const char* path, size_t page_index, dovrik_arena_t* arena, std::string_view* png) {

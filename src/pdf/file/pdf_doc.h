@@ -1,8 +1,9 @@
 // pdf/file/pdf_doc.h — opens a PDF file for reading.
 //
 // Opening reads the cross-reference and lists the pages; everything else is read when it is asked
-// for. Damaged files are not repaired. Results are 0 or a code of pdf/pdf_error.h, which also tells
-// the reason. A document serves one thread at a time.
+// for. Damaged files are not repaired, and the work spent on one is bounded by its size. Results
+// are 0 or a code of pdf/pdf_error.h, which also tells the reason. A document serves one thread at
+// a time.
 //
 // From here: pdf_object.h and pdf_stream.h for its objects, pdf_page.h for its pages,
 // pdf_metadata.h for what it says about itself, ../text/pdf_text.h for its text.
