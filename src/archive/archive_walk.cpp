@@ -1,6 +1,5 @@
 #include "archive/archive_walk.h"
 
-#include <dirent.h>
 #include <fcntl.h>
 
 #include <algorithm>
@@ -9,6 +8,7 @@
 #include <memory>
 
 #include "base/io_interrupt.h"
+#include "platform/dir.h"
 
 namespace {
 
@@ -37,21 +37,19 @@ int walk(item_t& item, const visit_fn& visit) {
   if (const int rc = visit(item); rc || item.error || !S_ISDIR(item.info.st_mode))
     return std::min(rc, 0);
 
-  dovrik_fd_t fd = open_item(item, O_DIRECTORY);
-  const std::unique_ptr<DIR, int (*)(DIR*)> listing(fd ? fdopendir(fd.get()) : nullptr, closedir);
+  dovrik_platform_dir_t listing(open_item(item, O_DIRECTORY).release());
   if (listing) {
     const std::string path = with_slash(item.path), name = with_slash(item.name);
-    item_t child = {{}, {}, fd.release(), nullptr, false, item.depth + 1, 0, {}};
-    while (const dirent* entry = (errno = 0, readdir(listing.get()))) {
-      child.leaf = entry->d_name;
-      if (strcmp(child.leaf, ".") == 0 || strcmp(child.leaf, "..") == 0) continue;
+    item_t child = {{}, {}, listing.fd(), nullptr, false, item.depth + 1, 0, {}};
+    while (const auto* entry = listing.next()) {
+      child.leaf = entry->name;
       child.path.assign(path).append(child.leaf);
       child.name.assign(name).append(child.leaf);
       look_at(&child);
       if (const int rc = walk(child, visit)) return rc;
     }
   }
-  item.error = -errno;
+  item.error = -listing.error();
   return item.error ? std::min(visit(item), 0) : 0;
 }
 

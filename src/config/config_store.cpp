@@ -9,6 +9,7 @@
 #include "base/path.h"
 #include "config/config.h"
 #include "config/config_text.h"
+#include "platform/dir.h"
 #include "platform/fileio.h"
 
 namespace {
@@ -31,15 +32,13 @@ void remove_leftovers(const std::string& path) {
   const size_t name = path.rfind('/') + 1;
   const std::string folder = name ? path.substr(0, name) : "./",
                     prefix = path.substr(name) + ".tmp.";
-  dovrik_platform_dir_t* dir = dovrik_platform_dir_open(folder.c_str());
-  if (!dir) return;
-  while (const auto* entry = dovrik_platform_dir_next(dir)) {
+  dovrik_platform_dir_t dir(folder);
+  while (const auto* entry = dir.next()) {
     const std::string_view file = entry->name;
     if (file.starts_with(prefix) &&
         file.find_first_not_of("0123456789", prefix.size()) == file.npos)
       unlink((folder + entry->name).c_str());
   }
-  dovrik_platform_dir_close(dir);
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "net/tls.h"
 
 #include <arpa/inet.h>
-#include <dirent.h>
 #include <openssl/err.h>
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
@@ -12,6 +11,8 @@
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
+
+#include "platform/dir.h"
 
 namespace {
 
@@ -24,9 +25,9 @@ const char* setting(const char* name) {
 }
 
 bool has_entries(const char* folder) {
-  const std::unique_ptr<DIR, decltype([](DIR* dir) { closedir(dir); })> dir(opendir(folder));
-  while (const dirent* entry = dir ? readdir(dir.get()) : nullptr)
-    if (entry->d_name[0] != '.') return true;
+  dovrik_platform_dir_t dir(folder);
+  while (const auto* entry = dir.next())
+    if (entry->name[0] != '.') return true;
   return false;
 }
 

@@ -1,6 +1,5 @@
 // Reads the kernel's event queue at each scan. inotify watches single folders, so every folder
 // below a recursive root has a watch of its own, and new folders get theirs as they appear.
-#include <dirent.h>
 #include <sys/inotify.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -10,6 +9,7 @@
 #include <set>
 #include <unordered_map>
 
+#include "platform/dir.h"
 #include "platform/fswatch_backend.h"
 #include "platform/shim.h"
 
@@ -135,26 +135,17 @@ struct inotify_t final : dovrik_fswatch_t {
       const int error = watch(dir, true, IN_ONLYDIR | IN_DONT_FOLLOW);
       if (error == ENOSPC || error == ENOMEM) return DOVRIK_ERR_FSWATCH_IO;
       if (error) continue;  // gone or unreadable, which says nothing about the others
-      DIR* d = opendir(dir.c_str());
-      if (!d) continue;
-      while (const dirent* e = readdir(d)) {
-        const std::string_view name = e->d_name;
-        if (name == "." || name == "..") continue;
-        if (!announce && e->d_type != DT_DIR && e->d_type != DT_UNKNOWN) continue;
-        std::string path = dir + "/" + e->d_name;
-        const bool is_dir = e->d_type == DT_UNKNOWN ? is_folder(path) : e->d_type == DT_DIR;
-        if (is_dir && is_ignored_name(name)) continue;
+      dovrik_platform_dir_t folder(dir);
+      while (const auto* entry = folder.next()) {
+        const bool is_dir = entry->is_dir;
+        if (!announce && !is_dir) continue;
+        std::string path = dir + "/" + entry->name;
+        if (is_dir && is_ignored_name(entry->name)) continue;
         if (announce && announced.insert(path).second) record(path, DOVRIK_FSWATCH_CREATED, is_dir);
         if (is_dir) pending.push_back(std::move(path));
       }
-      closedir(d);
     }
     return 0;
-  }
-
-  static bool is_folder(const std::string& path) {
-    struct stat st;
-    return lstat(path.c_str(), &st) == 0 && S_ISDIR(st.st_mode);
   }
 
   // 0 or an errno. Also renews the watch of a path that means another file by now.

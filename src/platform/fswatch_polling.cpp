@@ -1,10 +1,10 @@
 // Compares snapshots of everything below the roots, one lstat an entry and scan.
-#include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
 
+#include "platform/dir.h"
 #include "platform/fswatch_backend.h"
 
 namespace {
@@ -72,18 +72,15 @@ struct polling_t final : dovrik_fswatch_t {
 
   void list(const std::string& dir, bool recursive, std::vector<entry_t>* found,
             std::vector<std::string>* pending) const {
-    DIR* d = opendir(dir.c_str());
-    if (!d) return;
-    while (const dirent* e = readdir(d)) {
-      const std::string_view name = e->d_name;
+    dovrik_platform_dir_t folder(dir);
+    while (const auto* entry = folder.next()) {
       struct stat st;
-      if (name == "." || name == ".." || is_ignored_name(name) ||
-          fstatat(dirfd(d), e->d_name, &st, AT_SYMLINK_NOFOLLOW) != 0)
+      if (is_ignored_name(entry->name) ||
+          fstatat(folder.fd(), entry->name, &st, AT_SYMLINK_NOFOLLOW) != 0)
         continue;
-      found->emplace_back(dir + "/" + e->d_name, st);
+      found->emplace_back(dir + "/" + entry->name, st);
       if (recursive && S_ISDIR(st.st_mode)) pending->push_back(found->back().path);
     }
-    closedir(d);
   }
 
   void compare(const std::vector<entry_t>& now) {

@@ -1,6 +1,5 @@
 #include "platform/session_tmpdir.h"
 
-#include <dirent.h>
 #include <fcntl.h>
 #include <fts.h>
 #include <sys/file.h>
@@ -15,6 +14,7 @@
 #include <string>
 
 #include "base/io_interrupt.h"
+#include "platform/dir.h"
 #include "platform/process.h"
 #include "platform/shim.h"
 #include "platform/sysinfo.h"
@@ -98,18 +98,16 @@ int dovrik_platform_session_tmpdir(char* buf, size_t cap) {
 void dovrik_platform_tmpdir_prune() {
   if (!have_own_dir()) return;
   const std::string base(own_dir, size_t(strrchr(own_dir, '/') - own_dir));
-  DIR* dir = opendir(base.c_str());
-  if (!dir) return;
+  dovrik_platform_dir_t dir(base);
   int left = 1000;  // start-up does not wait for a mountain of leftovers
-  while (const dirent* e = readdir(dir)) {
-    const int pid = pid_of(e->d_name);
+  while (const auto* e = dir.next()) {
+    const int pid = pid_of(e->name);
     if (pid <= 0 || pid == getpid() || dovrik_platform_proc_alive(pid)) continue;
     if (left-- == 0 || dovrik_is_interrupted()) break;
-    const std::string path = base + "/" + e->d_name;
+    const std::string path = base + "/" + e->name;
     if (const dovrik_fd_t lock = lock_folder(path.c_str()))
       dovrik_platform_remove_tree(path.c_str(), 0);
   }
-  closedir(dir);
 }
 
 void dovrik_platform_session_tmpdir_cleanup() {

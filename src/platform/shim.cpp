@@ -1,6 +1,5 @@
 #include "platform/shim.h"
 
-#include <dirent.h>
 #include <sys/file.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
@@ -14,11 +13,6 @@
 
 #include "base/random.h"
 #include "base/time.h"
-
-struct dovrik_platform_dir_t {
-  DIR* stream;
-  dovrik_platform_dirent_t entry;
-};
 
 namespace {
 
@@ -83,24 +77,12 @@ int dovrik_platform_lstat(const char* path, dovrik_platform_stat_t* out) {
   return read_stat(lstat, path, out);
 }
 
-int dovrik_platform_chmod(const char* path, unsigned mode) {
-  return path ? negative_errno(chmod(path, mode & 07777)) : invalid();
-}
-
 int dovrik_platform_mkdir(const char* path, unsigned mode) {
   return path ? negative_errno(mkdir(path, mode & 0777)) : invalid();
 }
 
 int dovrik_platform_symlink(const char* target, const char* link_path) {
   return target && link_path ? negative_errno(symlink(target, link_path)) : invalid();
-}
-
-int dovrik_platform_unlink(const char* path) {
-  return path ? negative_errno(unlink(path)) : invalid();
-}
-
-int dovrik_platform_rename(const char* from, const char* to) {
-  return from && to ? negative_errno(rename(from, to)) : invalid();
 }
 
 int dovrik_platform_readlink(const char* path, char* buf, size_t cap, size_t* len) {
@@ -118,40 +100,6 @@ int dovrik_platform_flock(int fd, int flags) {
   for (const int operation : {DOVRIK_FLOCK_SH, DOVRIK_FLOCK_EX, DOVRIK_FLOCK_UN})
     if (flags & operation) return negative_errno(flock(fd, operation | (flags & DOVRIK_FLOCK_NB)));
   return fail(EINVAL);
-}
-
-dovrik_platform_dir_t* dovrik_platform_dir_open(const char* path) {
-  if (!path) {
-    errno = EINVAL;
-    return nullptr;
-  }
-  DIR* stream = opendir(path);
-  if (!stream) return nullptr;
-  auto* dir = new (std::nothrow) dovrik_platform_dir_t{stream, {}};
-  if (!dir) closedir(stream);
-  return dir;
-}
-
-const dovrik_platform_dirent_t* dovrik_platform_dir_next(dovrik_platform_dir_t* dir) {
-  const struct dirent* found = dir ? readdir(dir->stream) : nullptr;
-  if (!found) return nullptr;
-  dovrik_platform_dirent_t& entry = dir->entry;
-  entry = {found->d_name, strlen(found->d_name), found->d_type == DT_DIR, found->d_type == DT_REG,
-           found->d_type == DT_LNK};
-  struct stat st;
-  if (found->d_type == DT_UNKNOWN &&  // some file systems don't tell
-      fstatat(dirfd(dir->stream), found->d_name, &st, AT_SYMLINK_NOFOLLOW) == 0) {
-    entry.is_dir = S_ISDIR(st.st_mode);
-    entry.is_reg = S_ISREG(st.st_mode);
-    entry.is_symlink = S_ISLNK(st.st_mode);
-  }
-  return &entry;
-}
-
-void dovrik_platform_dir_close(dovrik_platform_dir_t* dir) {
-  if (!dir) return;
-  closedir(dir->stream);
-  delete dir;
 }
 
 int dovrik_platform_is_tty(int fd) {
@@ -204,10 +152,6 @@ int dovrik_platform_random_bytes(void* buf, size_t len) {
 
 int dovrik_platform_monotonic_now(struct timespec* ts) {
   return ts ? clock_gettime(CLOCK_MONOTONIC, ts) : fail(EINVAL);
-}
-
-int dovrik_platform_realtime_now(struct timespec* ts) {
-  return ts ? clock_gettime(CLOCK_REALTIME, ts) : fail(EINVAL);
 }
 
 int64_t dovrik_platform_monotonic_ms() {

@@ -1,4 +1,4 @@
-// platform/shim.h — the operating system as the rest of the program sees it: files, folders, the
+// platform/shim.h — the operating system as the rest of the program sees it: files, the
 // terminal, clocks, and the C library calls that need no more than a name of ours.
 #pragma once
 
@@ -61,11 +61,8 @@ struct dovrik_platform_stat_t {
 
 int dovrik_platform_stat(const char* path, dovrik_platform_stat_t* out);   // follows links
 int dovrik_platform_lstat(const char* path, dovrik_platform_stat_t* out);  // doesn't
-int dovrik_platform_chmod(const char* path, unsigned mode);
 int dovrik_platform_mkdir(const char* path, unsigned mode);  // one level; see also base/path.h
 int dovrik_platform_symlink(const char* target, const char* link_path);
-int dovrik_platform_unlink(const char* path);
-int dovrik_platform_rename(const char* from, const char* to);
 
 // The target is not terminated. When it fills the buffer, *len = cap and the result -ENAMETOOLONG.
 int dovrik_platform_readlink(const char* path, char* buf, size_t cap, size_t* len);
@@ -74,18 +71,6 @@ int dovrik_platform_readlink(const char* path, char* buf, size_t cap, size_t* le
 // negative errno when the lock is refused, -1 with errno for wrong arguments.
 enum { DOVRIK_FLOCK_SH = 1, DOVRIK_FLOCK_EX = 2, DOVRIK_FLOCK_NB = 4, DOVRIK_FLOCK_UN = 8 };
 int dovrik_platform_flock(int fd, int flags);
-
-// Walks a folder, "." and ".." included. The entry belongs to the iterator and is overwritten by
-// the next call; NULL at the end.
-struct dovrik_platform_dir_t;
-struct dovrik_platform_dirent_t {
-  const char* name;
-  size_t name_len;
-  int is_dir, is_reg, is_symlink;  // of the entry itself, links not followed
-};
-dovrik_platform_dir_t* dovrik_platform_dir_open(const char* path);  // NULL with errno
-const dovrik_platform_dirent_t* dovrik_platform_dir_next(dovrik_platform_dir_t* dir);
-void dovrik_platform_dir_close(dovrik_platform_dir_t* dir);  // NULL is fine
 
 // ---- Terminal
 
@@ -118,7 +103,6 @@ int dovrik_platform_signal_install(int sig, void (*handler)(int));
 int dovrik_platform_random_bytes(void* buf, size_t len);
 
 int dovrik_platform_monotonic_now(struct timespec* ts);
-int dovrik_platform_realtime_now(struct timespec* ts);
 int64_t dovrik_platform_monotonic_ms();
 
 // Copies what fits and terminates it. Returns its length, -1 for a NULL src (buf is then empty),
@@ -138,66 +122,8 @@ inline int dovrik_platform_mkstemps(char* path_template, int suffix_len) {
 inline char* dovrik_platform_realpath(const char* path, char* resolved) {
   return realpath(path, resolved);
 }
-inline int dovrik_platform_access(const char* path, int mode) {
-  return access(path, mode);
-}
-inline ssize_t dovrik_platform_getline(char** line, size_t* cap, FILE* stream) {
-  return getline(line, cap, stream);
-}
-inline FILE* dovrik_platform_fopen(const char* path, const char* mode) {
-  return fopen(path, mode);
-}
-inline int dovrik_platform_fclose(FILE* stream) {
-  return fclose(stream);
-}
-inline char* dovrik_platform_getenv(const char* name) {
-  return getenv(name);
-}
-inline int dovrik_platform_fcntl(int fd, int command, int arg) {
-  return fcntl(fd, command, arg);
-}
-inline int dovrik_platform_close(int fd) {
-  return close(fd);
-}
-inline ssize_t dovrik_platform_read(int fd, void* buf, size_t n) {
-  return read(fd, buf, n);
-}
 inline int dovrik_platform_poll(struct pollfd* fds, int n, int timeout_ms) {
   return poll(fds, static_cast<nfds_t>(n), timeout_ms);
-}
-inline int dovrik_platform_socket(int domain, int type, int protocol) {
-  return socket(domain, type, protocol);
-}
-inline int dovrik_platform_connect(int fd, const struct sockaddr* addr, socklen_t len) {
-  return connect(fd, addr, len);
-}
-inline int dovrik_platform_bind(int fd, const struct sockaddr* addr, socklen_t len) {
-  return bind(fd, addr, len);
-}
-inline int dovrik_platform_listen(int fd, int backlog) {
-  return listen(fd, backlog);
-}
-inline int dovrik_platform_accept(int fd, struct sockaddr* addr, socklen_t* len) {
-  return accept(fd, addr, len);
-}
-inline ssize_t dovrik_platform_send(int fd, const void* buf, size_t n, int flags) {
-  return send(fd, buf, n, flags);
-}
-inline ssize_t dovrik_platform_recv(int fd, void* buf, size_t n, int flags) {
-  return recv(fd, buf, n, flags);
-}
-inline int dovrik_platform_setsockopt(int fd, int level, int name, const void* value,
-                                      socklen_t len) {
-  return setsockopt(fd, level, name, value, len);
-}
-inline int dovrik_platform_getsockopt(int fd, int level, int name, void* value, socklen_t* len) {
-  return getsockopt(fd, level, name, value, len);
-}
-inline int dovrik_platform_getsockname(int fd, struct sockaddr* addr, socklen_t* len) {
-  return getsockname(fd, addr, len);
-}
-inline int dovrik_platform_getpeername(int fd, struct sockaddr* addr, socklen_t* len) {
-  return getpeername(fd, addr, len);
 }
 
 // Names are resolved by platform/resolver.h, not by the C library.
@@ -207,14 +133,4 @@ inline int dovrik_platform_getaddrinfo(const char* node, const char* service,
 }
 inline void dovrik_platform_freeaddrinfo(struct addrinfo* list) {
   dovrik_platform_resolve_free(list);
-}
-inline const char* dovrik_platform_gai_strerror(int code) {
-  return gai_strerror(code);
-}
-inline int dovrik_platform_inet_pton(int family, const char* text, void* out) {
-  return inet_pton(family, text, out);
-}
-inline const char* dovrik_platform_inet_ntop(int family, const void* addr, char* buf,
-                                             socklen_t size) {
-  return inet_ntop(family, addr, buf, size);
 }

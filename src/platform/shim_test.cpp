@@ -8,7 +8,7 @@
 #include "selftest/tap.h"
 
 int test_shim() {
-  dovrik_test_plan(11);
+  dovrik_test_plan(10);
   char root[512];
   dovrik_test_mkdtemp(root, sizeof root, "shim");
   const std::string dir = std::string(root) + "/d", link = std::string(root) + "/l";
@@ -27,16 +27,6 @@ int test_shim() {
   dovrik_test_ok(dovrik_platform_readlink(link.c_str(), target, 2, &len) == 0 && len == 1 &&
                      dovrik_platform_readlink(link.c_str(), target, 1, &len) == -ENAMETOOLONG,
                  "a target that fills the buffer may be longer");
-
-  int found = 0;
-  dovrik_platform_dir_t* it = dovrik_platform_dir_open(root);
-  while (const auto* entry = dovrik_platform_dir_next(it)) {
-    if (!strcmp(entry->name, "d")) found += entry->is_dir && entry->name_len == 1;
-    if (!strcmp(entry->name, "l")) found += entry->is_symlink && !entry->is_dir;
-  }
-  dovrik_platform_dir_close(it);
-  dovrik_test_ok(found == 2 && !dovrik_platform_dir_open("/nonexistent"),
-                 "a folder lists its entries with their kinds");
 
   std::string log = std::string(root) + "/x-XXXXXX.log";
   const dovrik_fd_t file(dovrik_platform_mkstemps(log.data(), 4));

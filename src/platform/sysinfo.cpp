@@ -1,6 +1,5 @@
 #include "platform/sysinfo.h"
 
-#include <dirent.h>
 #include <sys/utsname.h>
 #include <unistd.h>
 
@@ -10,6 +9,7 @@
 #include <cstring>
 
 #include "base/env.h"
+#include "platform/dir.h"
 #include "platform/fileio.h"
 #include "platform/shim.h"
 
@@ -199,14 +199,13 @@ int dovrik_platform_netio(dovrik_platform_netio_t* info) {
 
 int dovrik_platform_proc_enumerate(int32_t* pids, size_t cap, size_t* count) {
   if (!pids || !count) return -EINVAL;
-  DIR* dir = opendir("/proc");
-  if (!dir) return -errno;
+  dovrik_platform_dir_t dir("/proc");
+  if (!dir) return -dir.error();
   size_t n = 0;
-  while (const dirent* e = readdir(dir)) {
-    const long pid = strtol(e->d_name, nullptr, 10);
+  while (const auto* e = dir.next()) {
+    const long pid = strtol(e->name, nullptr, 10);
     if (pid > 0 && n < cap) pids[n++] = int32_t(pid);
   }
-  closedir(dir);
   *count = n;
   return 0;
 }

@@ -10,6 +10,7 @@
 #include "base/json.h"
 #include "base/time.h"
 #include "base/utf8.h"
+#include "platform/dir.h"
 #include "platform/shim.h"
 #include "state/rollout.h"
 #include "term/output.h"
@@ -134,7 +135,7 @@ void dovrik_usage_add_line(dovrik_usage_t* usage, std::string_view line, dovrik_
 
 int dovrik_slash_usage_report(const char* days) {
   const std::string folder = dovrik_rollout_dir();
-  dovrik_platform_dir_t* dir = dovrik_platform_dir_open(folder.c_str());
+  dovrik_platform_dir_t dir(folder);
   if (!dir) {
     dovrik_out_printf(
         stdout, "No rollout directory at %s.\n(/usage data accumulates from the next session.)\n",
@@ -144,12 +145,11 @@ int dovrik_slash_usage_report(const char* days) {
   dovrik_usage_t usage = {};
   usage.since = first_day(days);
   const dovrik_arena_scope_t scratch;
-  while (const auto* entry = dovrik_platform_dir_next(dir))
+  while (const auto* entry = dir.next())
     if (std::string_view(entry->name).ends_with(".jsonl"))
       dovrik_rollout_read((folder + "/" + entry->name).c_str(), [&](std::string_view line) {
         dovrik_usage_add_line(&usage, line, scratch);
       });
-  dovrik_platform_dir_close(dir);
   if (dovrik_is_interrupted()) return 0;  // half a sum would mislead
   if (usage.total.rounds == 0) {
     dovrik_out_printf(stdout, "No api_round events since %s.\n", usage.since.c_str());

@@ -8,6 +8,7 @@
 
 #include "base/arena.h"
 #include "base/strutils.h"
+#include "platform/dir.h"
 #include "platform/shim.h"
 #include "state/prompt_file.h"
 #include "term/foreign_text.h"
@@ -31,11 +32,9 @@ bool dovrik_knowledge_name_is_valid(std::string_view name) {
 
 std::vector<std::string> dovrik_knowledge_names_in(const std::string& folder) {
   std::vector<std::string> names;
-  dovrik_platform_dir_t* dir = folder.empty() ? nullptr : dovrik_platform_dir_open(folder.c_str());
-  if (!dir) return names;
-  while (const auto* entry = dovrik_platform_dir_next(dir))
+  dovrik_platform_dir_t dir(folder);
+  while (const auto* entry = dir.next())
     if (entry->name[0] != '.') names.emplace_back(entry->name);
-  dovrik_platform_dir_close(dir);
   std::sort(names.begin(), names.end());
   return names;
 }

@@ -14,6 +14,7 @@
 #include "base/io_interrupt.h"
 #include "base/time.h"
 #include "platform/data_dir.h"
+#include "platform/dir.h"
 #include "platform/shim.h"
 #include "state/transcript.h"
 
@@ -97,11 +98,10 @@ int dovrik_rollout_read(const char* path, const std::function<void(std::string_v
 }
 
 size_t dovrik_rollout_cleanup_old(const char* spared) {
-  dovrik_platform_dir_t* dir = dovrik_platform_dir_open(dovrik_rollout_dir());
-  if (!dir) return 0;
+  dovrik_platform_dir_t dir(dovrik_rollout_dir());
   const int64_t oldest = dovrik_time_now() - keep_seconds;
   size_t removed = 0;
-  while (const auto* entry = dovrik_platform_dir_next(dir)) {
+  while (const auto* entry = dir.next()) {
     const std::string path = std::string(dovrik_rollout_dir()) + "/" + entry->name;
     if (spared && entry->name == std::string(spared) + ".jsonl") continue;
     dovrik_platform_stat_t info;
@@ -109,6 +109,5 @@ size_t dovrik_rollout_cleanup_old(const char* spared) {
         info.mtime < oldest)
       removed += unlink(path.c_str()) == 0;
   }
-  dovrik_platform_dir_close(dir);
   return removed;
 }

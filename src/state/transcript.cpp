@@ -19,6 +19,7 @@
 #include "base/time.h"
 #include "base/utf8.h"
 #include "platform/data_dir.h"
+#include "platform/dir.h"
 #include "platform/fileio.h"
 #include "platform/shim.h"
 #include "state/context.h"
@@ -376,9 +377,8 @@ struct stored_t {
 
 std::map<std::string, stored_t> stored_sessions(const std::string& folder) {
   std::map<std::string, stored_t> sessions;
-  dovrik_platform_dir_t* dir = dovrik_platform_dir_open(folder.c_str());
-  if (!dir) return sessions;
-  while (const auto* entry = dovrik_platform_dir_next(dir)) {
+  dovrik_platform_dir_t dir(folder);
+  while (const auto* entry = dir.next()) {
     const std::string name = entry->name;
     const std::string id = name.substr(0, name.find('.'));
     dovrik_platform_stat_t info;
@@ -390,7 +390,6 @@ std::map<std::string, stored_t> stored_sessions(const std::string& folder) {
     session.modified = std::max(session.modified, info.mtime);
     session.has_transcript |= name.ends_with(".jsonl");
   }
-  dovrik_platform_dir_close(dir);
   return sessions;
 }
 

@@ -13,6 +13,7 @@
 #include "base/strutils.h"
 #include "base/utf8.h"
 #include "platform/data_dir.h"
+#include "platform/dir.h"
 #include "platform/fileio.h"
 #include "platform/shim.h"
 #include "tools/tool_output.h"
@@ -106,11 +107,10 @@ int dovrik_tools_tool_result_path(const char* id, char* buf, size_t cap) {
 
 long dovrik_tools_results_prune(int64_t max_age_s) {
   const std::string folder = store_folder();
-  dovrik_platform_dir_t* dir = dovrik_platform_dir_open(folder.c_str());
-  if (!dir) return 0;
+  dovrik_platform_dir_t dir(folder);
   long removed = 0;
   const int64_t now = time(nullptr);
-  while (const auto* entry = dovrik_platform_dir_next(dir)) {
+  while (const auto* entry = dir.next()) {
     if (entry->name[0] == '.') continue;
     const std::string path = folder + "/" + entry->name;
     dovrik_platform_stat_t info;
@@ -119,6 +119,5 @@ long dovrik_tools_results_prune(int64_t max_age_s) {
       continue;
     removed += unlink(path.c_str()) == 0;
   }
-  dovrik_platform_dir_close(dir);
   return removed;
 }

@@ -14,6 +14,7 @@
 #include "base/json.h"
 #include "base/time.h"
 #include "platform/data_dir.h"
+#include "platform/dir.h"
 #include "platform/fileio.h"
 #include "platform/shim.h"
 #include "state/context.h"
@@ -103,10 +104,10 @@ int dovrik_subagent_store_load(const char* id, dovrik_context_t* context) {
 }
 
 int dovrik_subagent_store_list(const char* folder, std::vector<std::string>* ids) {
-  dovrik_platform_dir_t* dir = dovrik_platform_dir_open(folder);
+  dovrik_platform_dir_t dir(folder);
   if (!dir) return -1;
   ids->clear();
-  while (const auto* entry = dovrik_platform_dir_next(dir)) {
+  while (const auto* entry = dir.next()) {
     std::string_view id = entry->name;
     if (!id.ends_with(suffix)) continue;
     id.remove_suffix(suffix.size());
@@ -114,7 +115,6 @@ int dovrik_subagent_store_list(const char* folder, std::vector<std::string>* ids
     if (lstat(path_of(folder, id).c_str(), &info) == 0 && S_ISREG(info.st_mode))
       ids->emplace_back(id);
   }
-  dovrik_platform_dir_close(dir);
   std::sort(ids->begin(), ids->end());
   return 0;
 }

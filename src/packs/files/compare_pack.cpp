@@ -1,5 +1,4 @@
 // Tools that compare: diff_files two texts line by line, diff_dirs two trees by names and sizes.
-#include <dirent.h>
 #include <fcntl.h>
 
 #include <algorithm>
@@ -11,6 +10,7 @@
 
 #include "base/buffer.h"
 #include "packs/pack_call.h"
+#include "platform/dir.h"
 #include "text/diff_format.h"
 #include "tools/files/file_access.h"
 #include "tools/permission/tool_permission.h"
@@ -133,25 +133,21 @@ class dovrik_compare_dirs_t {
     known_.note(real, real);
     if (folder.depth > 0 && !dovrik_tools_perm_may_read(ctx_, real, folders_[0].real[side].c_str()))
       return "not permitted";
-    DIR* dir = opendir(real);
-    if (!dir) return strerror(errno);
+    dovrik_platform_dir_t dir(real);
     const char* trouble = nullptr;
-    while (const dirent* found = readdir(dir)) {
-      const std::string_view name = found->d_name;
-      if (name == "." || name == "..") continue;
+    while (const auto* found = dir.next()) {
       struct stat status;
       status.st_mode = S_IFDIR;
-      if (found->d_type != DT_DIR &&
-          fstatat(dirfd(dir), found->d_name, &status, follows_ ? 0 : AT_SYMLINK_NOFOLLOW) != 0) {
-        if (errno == EACCES && found->d_type != DT_LNK) trouble = strerror(errno);
+      if (!found->is_dir &&
+          fstatat(dir.fd(), found->name, &status, follows_ ? 0 : AT_SYMLINK_NOFOLLOW) != 0) {
+        if (errno == EACCES && !found->is_symlink) trouble = strerror(errno);
         continue;
       }
       const bool is_dir = S_ISDIR(status.st_mode);
       if (is_dir || S_ISREG(status.st_mode) || S_ISLNK(status.st_mode))
-        entries->push_back(
-            {found->d_name, is_dir ? 0 : status.st_size, is_dir, found->d_type != DT_DIR});
+        entries->push_back({found->name, is_dir ? 0 : status.st_size, is_dir, !found->is_dir});
     }
-    closedir(dir);
+    if (dir.error()) trouble = strerror(dir.error());
     std::sort(entries->begin(), entries->end(), [](auto& a, auto& b) { return a.name < b.name; });
     return trouble;
   }

@@ -15,6 +15,7 @@
 #include "base/fnmatch.h"
 #include "base/json.h"
 #include "packs/files/search_pack.h"
+#include "platform/dir.h"
 #include "platform/shim.h"
 #include "tools/files/directory_listing.h"
 #include "tools/files/file_access.h"
@@ -26,16 +27,6 @@
 namespace {
 
 constexpr size_t max_patterns = 64;
-
-using directory_t = std::unique_ptr<dovrik_platform_dir_t, decltype(&dovrik_platform_dir_close)>;
-
-directory_t open_directory(const std::string& path) {
-  return {dovrik_platform_dir_open(path.c_str()), dovrik_platform_dir_close};
-}
-
-bool is_dots(const char* name) {
-  return strcmp(name, ".") == 0 || strcmp(name, "..") == 0;
-}
 
 int hand_over(dovrik_buffer_t& text, dovrik_arena_t* arena, char** out_text) {
   if (text.size() > DOVRIK_TOOL_RESULT_MAX) {
@@ -85,7 +76,7 @@ struct tree_t {
     return excludes.size() <= max_patterns;
   }
 
-  void walk(const std::string& path, dovrik_platform_dir_t* dir, int depth) {
+  void walk(const std::string& path, dovrik_platform_dir_t& dir, int depth) {
     interrupted |= dovrik_tools_interrupted(ctx);
     if (full()) return;
     struct entry_t {
@@ -94,7 +85,7 @@ struct tree_t {
       auto operator<=>(const entry_t&) const = default;
     };
     std::vector<entry_t> found;
-    while (const auto* entry = dovrik_platform_dir_next(dir))
+    while (const auto* entry = dir.next())
       if (!skips(entry->name)) found.push_back({!entry->is_dir, entry->name});
     std::sort(found.begin(), found.end());
     for (const auto& entry : found) {
@@ -122,16 +113,15 @@ struct tree_t {
         return dovrik_fnmatch(pattern.data(), name, 0) == 0;
       });
     };
-    return is_dots(name) || (!hidden && *name == '.') || (usual && excluded(usual_excludes)) ||
-           excluded(excludes);
+    return (!hidden && *name == '.') || (usual && excluded(usual_excludes)) || excluded(excludes);
   }
 
   void descend(const std::string& path, int depth) {
     if (depth > max_depth) return out.append("/\n");
-    const directory_t dir = open_directory(path);
-    if (!dir) return out.append(std::string("/ [") + strerror(errno) + "]\n");
+    dovrik_platform_dir_t dir(path);
+    if (!dir) return out.append(std::string("/ [") + strerror(dir.error()) + "]\n");
     out.append("/\n");
-    walk(path, dir.get(), depth);
+    walk(path, dir, depth);
   }
 };
 
@@ -156,15 +146,16 @@ int dovrik_tool_tree(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_to
   if (const int rc = dovrik_tools_resolve_path("tree", "path", written,
                                                dovrik_tools_path_check_proc, path, arena, out_text))
     return rc;
-  const directory_t dir = open_directory(path);
-  if (!dir && errno == ENOTDIR)
+  dovrik_platform_dir_t dir(path);
+  if (dir.error() == ENOTDIR)
     return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "tree: not a directory: %s",
                                path);
-  if (!dir) return dovrik_tools_answer(arena, out_text, -1, "tree: %s: %s", path, strerror(errno));
+  if (!dir)
+    return dovrik_tools_answer(arena, out_text, -1, "tree: %s: %s", path, strerror(dir.error()));
 
   tree.out.append(path);
   tree.out.append("/\n");
-  tree.walk(path, dir.get(), 1);
+  tree.walk(path, dir, 1);
   const char* marker = nullptr;
   if (tree.interrupted)
     marker = dovrik_tools_truncation_marker(arena, "output", size_t(tree.entries), 0,
@@ -201,12 +192,10 @@ struct glob_t {
 
   void walk(const std::string& path, const std::string& relative, int depth) {
     if (depth > 32) return;
-    const directory_t dir = open_directory(path);
-    if (!dir) return;
-    while (const auto* entry = dovrik_platform_dir_next(dir.get())) {
+    dovrik_platform_dir_t dir(path);
+    while (const auto* entry = dir.next()) {
       if (cut || dovrik_tools_interrupted(ctx)) return;
       const std::string name = entry->name;
-      if (is_dots(entry->name)) continue;
       if (depth == 0 && (name == ".git" || name == "node_modules" || name == ".svn")) continue;
       if (entry->is_dir)
         walk(path + "/" + name, relative + name + "/", depth + 1);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "platform/dir.h"
 #include "platform/fswatch.h"
 #include "platform/shim.h"
 #include "state/map/symbol_scan.h"
@@ -32,11 +33,11 @@ bool dovrik_source_walk_t::next_folder() {
   rules_ = folder.rules;
   files_.clear();
   const std::string place = root_ + folder.path;
-  dovrik_platform_dir_t* dir = dovrik_platform_dir_open(place.c_str());
+  dovrik_platform_dir_t dir(place);
   if (!dir) return true;
   std::vector<std::string> below;
   bool has_rules = false;
-  while (const auto* entry = dovrik_platform_dir_next(dir)) {
+  while (const auto* entry = dir.next()) {
     const std::string_view name = entry->name;
     has_rules |= name == ".git" || name == ".gitignore";
     if (!is_shown(name)) continue;
@@ -44,7 +45,6 @@ bool dovrik_source_walk_t::next_folder() {
     if (const auto* language = entry->is_reg ? dovrik_symbol_language(name) : nullptr)
       files_.push_back({folder.path + entry->name, language, nullptr});
   }
-  dovrik_platform_dir_close(dir);
   if (has_rules && depth_ > 0) {
     auto own = std::make_shared<dovrik_ignore_rules_t>(*rules_);
     own->enter(place.substr(0, place.size() - 1));

@@ -1,6 +1,5 @@
 #include "subcmd_gnu/compress/compressor.h"
 
-#include <dirent.h>
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -8,6 +7,7 @@
 #include <climits>
 
 #include "base/version.h"
+#include "platform/dir.h"
 
 namespace {
 
@@ -23,14 +23,9 @@ constexpr char licence_notice[] =
 
 // The names in a folder, read before anything in it changes. 0 or a negative errno.
 int names_in(const std::string& folder, std::vector<std::string>* names) {
-  DIR* dir = opendir(folder.c_str());
-  if (!dir) return -errno;
-  while (const dirent* entry = (errno = 0, readdir(dir)))
-    if (const std::string_view name = entry->d_name; name != "." && name != "..")
-      names->emplace_back(name);
-  const int error = errno;
-  closedir(dir);
-  return -error;
+  dovrik_platform_dir_t dir(folder);
+  *names = dir.names();
+  return -dir.error();
 }
 
 }  // namespace

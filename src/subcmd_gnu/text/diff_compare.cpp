@@ -1,12 +1,11 @@
 #include "subcmd_gnu/text/diff_compare.h"
 
-#include <dirent.h>
-
 #include <algorithm>
 #include <utility>
 
 #include "base/arena.h"
 #include "base/fnmatch.h"
+#include "platform/dir.h"
 #include "term/output.h"
 #include "text/patch_header.h"
 #include "text/regex.h"
@@ -197,21 +196,16 @@ int compare_files(const side_t& old_side, const side_t& new_side, const opts_t& 
 
 int list_dir(const side_t& side, const opts_t& opts, std::vector<std::string>* names) {
   if (side.absent) return 0;
-  DIR* folder = opendir(side.path.c_str());
-  if (!folder) return command.fail_on(side.path, errno);
-  for (const dirent* entry; errno = 0, entry = readdir(folder);) {
-    const std::string_view name = entry->d_name;
+  dovrik_platform_dir_t folder(side.path);
+  while (const auto* entry = folder.next()) {
     const auto excludes = [&](const std::string& pattern) {
-      return dovrik_fnmatch(pattern.c_str(), entry->d_name, 0) == 0;
+      return dovrik_fnmatch(pattern.c_str(), entry->name, 0) == 0;
     };
-    if (name != "." && name != ".." &&
-        std::none_of(opts.exclude_patterns.begin(), opts.exclude_patterns.end(), excludes))
-      names->emplace_back(name);
+    if (std::none_of(opts.exclude_patterns.begin(), opts.exclude_patterns.end(), excludes))
+      names->emplace_back(entry->name);
   }
-  const int error = errno;
-  closedir(folder);
   std::sort(names->begin(), names->end());
-  return error ? command.fail_on(side.path, error) : 0;
+  return folder.error() ? command.fail_on(side.path, folder.error()) : 0;
 }
 
 // One name of a walk; one side may be absent.

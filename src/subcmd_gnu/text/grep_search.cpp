@@ -1,11 +1,10 @@
 #include "subcmd_gnu/text/grep_search.h"
 
-#include <dirent.h>
-
 #include <algorithm>
 
 #include "base/byte_count.h"
 #include "base/fnmatch.h"
+#include "platform/dir.h"
 #include "term/output.h"
 
 namespace {
@@ -96,16 +95,13 @@ void dovrik_grep_search_t::walk(const std::string& folder, const struct stat& in
   const std::pair identity(info.st_dev, info.st_ino);
   if (std::find(ancestry_.begin(), ancestry_.end(), identity) != ancestry_.end()) return;
   const char* name = folder.empty() ? "." : folder.c_str();
-  DIR* entries = opendir(name);
-  if (!entries) return report_trouble(name, strerror(errno));
+  dovrik_platform_dir_t entries(name);
   ancestry_.push_back(identity);
   const std::string prefix = folder.empty() || folder == "/" ? folder : folder + '/';
-  for (const dirent* entry; errno = 0, !is_over() && (entry = readdir(entries));)
-    if (strcmp(entry->d_name, ".") != 0 && strcmp(entry->d_name, "..") != 0)
-      visit(prefix + entry->d_name, entry->d_name, entry->d_type);
-  if (errno) report_trouble(name, strerror(errno));
+  for (const dovrik_platform_dirent_t* entry; !is_over() && (entry = entries.next());)
+    visit(prefix + entry->name, entry->name, entry->type);
+  if (entries.error()) report_trouble(name, strerror(entries.error()));
   ancestry_.pop_back();
-  closedir(entries);
 }
 
 void dovrik_grep_search_t::visit(const std::string& path, const char* name, int type) {

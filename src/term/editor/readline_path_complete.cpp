@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/utf8.h"
+#include "platform/dir.h"
 #include "platform/shim.h"
 
 namespace {
@@ -31,12 +32,11 @@ std::vector<std::string> dovrik_readline_complete_path(std::string_view typed,
                                                      : shown;
   const bool hidden_too = typed.find('.') != typed.npos;
   std::vector<std::string> words;
-  dovrik_platform_dir_t* dir = dovrik_platform_dir_open(folder.c_str());
-  if (!dir) return words;
-  while (const auto* entry = dovrik_platform_dir_next(dir)) {
-    const std::string_view name(entry->name, entry->name_len);
-    if (!name.starts_with(start) || name == "." || name == ".." ||
-        (name[0] == '.' && !hidden_too) || !dovrik_utf8_valid(name.data(), name.size()))
+  dovrik_platform_dir_t dir(folder);
+  while (const auto* entry = dir.next()) {
+    const std::string_view name = entry->name;
+    if (!name.starts_with(start) || (name[0] == '.' && !hidden_too) ||
+        !dovrik_utf8_valid(name.data(), name.size()))
       continue;
     const std::string path = folder + entry->name;
     dovrik_platform_stat_t target;
@@ -46,6 +46,5 @@ std::vector<std::string> dovrik_readline_complete_path(std::string_view typed,
     if (is_dull(name, is_folder) || (allowed && !allowed(path.c_str()))) continue;
     words.push_back("@" + shown + entry->name + (is_folder ? "/" : ""));
   }
-  dovrik_platform_dir_close(dir);
   return words;
 }

@@ -14,6 +14,7 @@
 #include "base/io_interrupt.h"
 #include "base/time.h"
 #include "base/utf8.h"
+#include "platform/dir.h"
 #include "platform/shim.h"
 
 namespace {
@@ -26,14 +27,13 @@ class listing_t {
   explicit listing_t(dovrik_buffer_t& out) : out_(out) {}
 
   void walk(const std::string& path, int levels) {
-    const std::unique_ptr<dovrik_platform_dir_t, decltype(&dovrik_platform_dir_close)> dir(
-        dovrik_platform_dir_open(path.c_str()), dovrik_platform_dir_close);
+    dovrik_platform_dir_t dir(path);
     struct stat status;
     if (!dir || stat(path.c_str(), &status) != 0) return;
     const size_t indent = 2 * above_.size();
     above_.emplace_back(status.st_dev, status.st_ino);
     int left_out = 0;
-    while (const auto* entry = dovrik_platform_dir_next(dir.get())) {
+    while (const auto* entry = dir.next()) {
       if (dovrik_is_interrupted()) break;
       if (entry->name[0] == '.') continue;
       const std::string child = path + "/" + entry->name;

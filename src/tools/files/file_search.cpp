@@ -15,6 +15,7 @@
 #include "base/buffer.h"
 #include "base/fnmatch.h"
 #include "base/utf8.h"
+#include "platform/dir.h"
 #include "platform/shim.h"
 #include "platform/teamwork.h"
 #include "term/keys.h"
@@ -259,10 +260,9 @@ class collector_t {
 
   void walk(const std::string& folder, int depth) {
     if (depth > max_depth) return;
-    const std::unique_ptr<dovrik_platform_dir_t, decltype(&dovrik_platform_dir_close)> dir(
-        dovrik_platform_dir_open(folder.c_str()), dovrik_platform_dir_close);
+    dovrik_platform_dir_t dir(folder);
     if (!dir || s_.interrupted()) return;
-    while (const auto* entry = dovrik_platform_dir_next(dir.get())) {
+    while (const auto* entry = dir.next()) {
       if (entry->name[0] == '.') continue;
       const bool enters = entry->is_dir && s_.opts.recursive;
       if (!enters && !entry->is_reg) continue;

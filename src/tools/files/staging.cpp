@@ -13,6 +13,7 @@
 #include <cstring>
 
 #include "base/arena.h"
+#include "platform/dir.h"
 #include "tools/files/file_access.h"
 #include "tools/permission/approval.h"
 
@@ -29,15 +30,13 @@ std::string beside(const std::string& path, const std::string& name) {
 
 // Siblings are named ".dovrik_PID_XXXXXX.tmp", so that those of a killed run can be told.
 void remove_orphans(const std::string& folder) {
-  dovrik_platform_dir_t* dir = dovrik_platform_dir_open(folder.c_str());
-  if (!dir) return;
-  while (const auto* entry = dovrik_platform_dir_next(dir)) {
+  dovrik_platform_dir_t dir(folder);
+  while (const auto* entry = dir.next()) {
     int pid = 0, end = 0;
     sscanf(entry->name, ".dovrik_%7d_%*6[A-Za-z0-9].tmp%n", &pid, &end);
     if (end && !entry->name[end] && pid > 0 && kill(pid, 0) != 0 && errno == ESRCH)
       unlink((folder + "/" + entry->name).c_str());
   }
-  dovrik_platform_dir_close(dir);
 }
 
 void copy_attributes(const char* from, int to) {

@@ -1,7 +1,5 @@
 #include "tools/permission/secret_places.h"
 
-#include <dirent.h>
-
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -13,6 +11,7 @@
 
 #include "base/fnmatch.h"
 #include "config/config.h"
+#include "platform/dir.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
 
@@ -76,11 +75,11 @@ std::vector<link_t> find_links() {
     add(home + "/.config/dovrik/config", dovrik_config_path());
   for (const char* place : home_places) {
     const std::string path = home + "/" + place;
-    const std::unique_ptr<DIR, int (*)(DIR*)> listing(opendir(path.c_str()), closedir);
-    while (const dirent* entry = listing ? readdir(listing.get()) : nullptr) {
-      const std::string name = path + "/" + entry->d_name;
+    dovrik_platform_dir_t listing(path);
+    while (const auto* entry = listing.next()) {
+      const std::string name = path + "/" + entry->name;
       // Skills and instructions are often linked from where they are worked on.
-      if (entry->d_type != DT_REG && entry->d_type != DT_DIR &&
+      if (!entry->is_reg && !entry->is_dir &&
           (!path.ends_with("/dovrik") || dovrik_secret_is_credential(name.c_str())))
         add(name, name.c_str());
     }

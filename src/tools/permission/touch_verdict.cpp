@@ -1,6 +1,5 @@
 #include "tools/permission/touch_verdict.h"
 
-#include <dirent.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -9,6 +8,7 @@
 
 #include "base/io_interrupt.h"
 #include "base/json.h"
+#include "platform/dir.h"
 #include "tools/permission/bash_policy.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
@@ -197,21 +197,19 @@ void dovrik_touch_judge_t::add_contents(dovrik_touch_kind_t kind, const std::str
   while (!pending.empty() && so_far->answer != DENY) {
     const std::string parent = std::move(pending.back());
     pending.pop_back();
-    const std::unique_ptr<DIR, int (*)(DIR*)> listing(opendir(parent.c_str()), closedir);
-    while (const dirent* entry = listing ? readdir(listing.get()) : nullptr) {
-      if (strcmp(entry->d_name, ".") == 0 || strcmp(entry->d_name, "..") == 0) continue;
-      const std::string path = (parent == "/" ? "" : parent) + "/" + entry->d_name;
+    dovrik_platform_dir_t listing(parent);
+    while (const auto* entry = listing.next()) {
+      const std::string path = (parent == "/" ? "" : parent) + "/" + entry->name;
       if (dovrik_is_interrupted()) {
         *so_far = {.answer = DENY, .what = folder, .reason = "interrupted"};
         return;
       }
       // A link goes along as a link: what it leads to is not read.
-      if (entry->d_type == DT_LNK && kind == DOVRIK_TOUCH_READ_ALL) continue;
+      if (entry->is_symlink && kind == DOVRIK_TOUCH_READ_ALL) continue;
       dovrik_touch_verdict_t verdict = of_file({kind, path}, path, false, true);
       if (!verdict.by_mode && rank(verdict.answer) > rank(so_far->answer))
         *so_far = std::move(verdict);
-      if (entry->d_type == DT_DIR || (entry->d_type == DT_UNKNOWN && is_folder(path)))
-        pending.push_back(path);
+      if (entry->is_dir) pending.push_back(path);
     }
   }
 }
