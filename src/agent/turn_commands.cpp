@@ -7,7 +7,7 @@
 #include "agent/turn_output.h"
 #include "base/arena.h"
 #include "platform/fswatch.h"
-#include "platform/process.h"
+#include "platform/program_run.h"
 #include "state/context.h"
 #include "tools/tools_hooks.h"
 
@@ -23,39 +23,25 @@ const char* change_payload(std::span<const dovrik_fswatch_event_t> events, dovri
   return list ? dovrik_arena_sprintf(arena, R"({"events":%s})", list) : nullptr;
 }
 
-struct outcome_t {
-  int status = DOVRIK_PROC_ERROR;
-  int exit_code = -1;
-  std::string output = {};  // its end
-};
-
 // The end of a build's output tells what went wrong, however long it was.
-outcome_t run_shell(const char* command) {
-  char sh[] = "sh", option[] = "-c";
-  char* argv[] = {sh, option, const_cast<char*>(command), nullptr};
-  const dovrik_proc_opts_t merged = {.stderr_mode = 1, .envp = nullptr, .cwd = nullptr};
-  dovrik_proc_t* proc;
-  outcome_t outcome;
-  if (dovrik_platform_proc_spawn_opts("/bin/sh", argv, false, &merged, &proc) != 0) return outcome;
+dovrik_program_result_t run_shell(const char* command) {
   const auto keep_end = [](const char* line, size_t len, void* user) {
     auto* output = static_cast<std::string*>(user);
     output->append(line, len).push_back('\n');
     if (output->size() > 4 * output_max) output->erase(0, output->size() - output_max);
     return 0;
   };
-  const dovrik_proc_capture_opts_t options = {.cap = 0,
-                                              .timeout_ms = verify_timeout_ms,
-                                              .check_interrupt = true,
-                                              .line_fn = keep_end,
-                                              .user = &outcome.output};
-  size_t kept;
-  outcome.status = dovrik_platform_proc_capture(proc, &options, nullptr, &kept, &outcome.exit_code);
-  std::string& output = outcome.output;
+  std::string output;
+  dovrik_program_result_t outcome = dovrik_program_run({.words = {"/bin/sh", "-c", command},
+                                                        .timeout_ms = verify_timeout_ms,
+                                                        .line_fn = keep_end,
+                                                        .user = &output});
   if (output.size() > output_max) {
     size_t from = output.size() - output_max;
     while (from < output.size() && (output[from] & 0xC0) == 0x80) from++;  // a whole character
     output.erase(0, from);
   }
+  outcome.output = std::move(output);
   return outcome;
 }
 
@@ -85,7 +71,7 @@ void dovrik_turn_verify(dovrik_turn_t* turn) {
   if (!command || !*command || !turn->changed_files) return;
   turn->changed_files = false;
   dovrik_turn_info(turn, 0, ("Verifying: " + std::string(command)).c_str());
-  const outcome_t outcome = run_shell(command);
+  const dovrik_program_result_t outcome = run_shell(command);
   if (outcome.status == DOVRIK_PROC_INTERRUPTED) return;
   if (outcome.status != DOVRIK_PROC_TIMEOUT && outcome.exit_code == 0) {
     turn->verify_output.clear();

@@ -7,7 +7,7 @@
 #include <string>
 
 #include "base/utf8.h"
-#include "packs/commands/program_run.h"
+#include "packs/commands/program_text.h"
 #include "packs/pack_call.h"
 #include "tools/permission/bash_policy.h"
 #include "tools/tool_output.h"

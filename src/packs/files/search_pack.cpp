@@ -16,7 +16,7 @@
 #include "base/arena.h"
 #include "base/buffer.h"
 #include "base/json.h"
-#include "platform/process.h"
+#include "platform/program_run.h"
 #include "tools/files/file_access.h"
 #include "tools/files/file_search.h"
 #include "tools/permission/tool_permission.h"
@@ -140,21 +140,16 @@ int run_rg(const request_t& request, const dovrik_tool_ctx_t* ctx, dovrik_buffer
     words.insert(words.end(), {"-C", std::to_string(request.what.before)});
   if (request.what.file_pattern) words.insert(words.end(), {"-g", request.what.file_pattern});
   words.insert(words.end(), {"--", request.pattern, request.path});
-  std::vector<char*> argv;
-  for (auto& word : words) argv.push_back(word.data());
-  argv.push_back(nullptr);
-
-  dovrik_proc_t* proc = nullptr;
-  if (dovrik_platform_proc_spawn("rg", argv.data(), true, &proc) != 0) return -1;
   rg_output_t output(request, ctx, *out);
-  const dovrik_proc_capture_opts_t capture = {0, 0, true, rg_output_t::on_line, &output};
-  int exit_code = -1;
-  const int end = dovrik_platform_proc_capture(proc, &capture, nullptr, nullptr, &exit_code);
+  const dovrik_program_result_t rg = dovrik_program_run({.words = std::move(words),
+                                                         .line_fn = rg_output_t::on_line,
+                                                         .user = &output,
+                                                         .drops_errors = true});
+  if (!rg.started) return -1;
   *matches = output.matches;
   if (output.capped) return DOVRIK_SEARCH_CAPPED;
-  if (end == DOVRIK_PROC_INTERRUPTED) return DOVRIK_SEARCH_INTERRUPTED;
-  const bool done = end == DOVRIK_PROC_OK || end == DOVRIK_PROC_CAPPED;
-  return done && (exit_code == 0 || exit_code == 1) ? DOVRIK_SEARCH_DONE : -1;
+  if (rg.status == DOVRIK_PROC_INTERRUPTED) return DOVRIK_SEARCH_INTERRUPTED;
+  return rg.exit_code == 0 || rg.exit_code == 1 ? DOVRIK_SEARCH_DONE : -1;
 }
 
 int finish(const request_t& request, dovrik_buffer_t& out, int end, int matches,

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "packs/commands/program_text.h"
 #include "tools/tool_output.h"
 
 using self_t = dovrik_vcs_command_t;

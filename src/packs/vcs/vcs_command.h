@@ -9,8 +9,8 @@
 #include <string>
 #include <vector>
 
-#include "packs/commands/program_run.h"
 #include "packs/pack_call.h"
+#include "platform/program_run.h"
 
 using dovrik_vcs_words_t = std::vector<std::string>;
 

@@ -13,7 +13,7 @@
 #include "pdf/pdf_append.h"
 #include "pdf/text/pdf_encoding.h"
 #include "pdf/text/pdf_text.h"
-#include "platform/process.h"
+#include "platform/program_run.h"
 
 namespace {
 
@@ -37,21 +37,18 @@ constexpr char text_prompt[] =
 int draw_page(const char* path, size_t page_index, dovrik_arena_t* arena, std::string_view* png) {
   const std::string number = std::to_string(page_index + 1);
   const std::string file = (*path == '/' ? "" : "./") + std::string(path);
-  const char* const argv[] = {"pdftoppm",    "-png",         "-f",   number.c_str(),
-                              "-l",          number.c_str(), "-r",   "150",
-                              "-singlefile", file.c_str(),   nullptr};
-  auto* bytes = static_cast<char*>(dovrik_arena_push(arena, picture_limit));
-  if (!bytes) return -ENOMEM;
-  dovrik_proc_t* child;
-  if (dovrik_platform_proc_spawn(argv[0], const_cast<char* const*>(argv), true, &child))
+  const dovrik_program_result_t drawn = dovrik_program_run(
+      {.words = {"pdftoppm", "-png", "-f", number, "-l", number, "-r", "150", "-singlefile", file},
+       .cap = picture_limit,
+       .timeout_ms = timeout_ms,
+       .drops_errors = true});
+  if (drawn.status == DOVRIK_PROC_INTERRUPTED) return -EINTR;
+  if (drawn.status != DOVRIK_PROC_OK || drawn.exit_code != 0 || drawn.output.empty())
     return no_answer;
-  const dovrik_proc_capture_opts_t options = {picture_limit, timeout_ms, true, nullptr, nullptr};
-  size_t size = 0;
-  int exit_code = -1;
-  const int status = dovrik_platform_proc_capture(child, &options, bytes, &size, &exit_code);
-  if (status == DOVRIK_PROC_INTERRUPTED) return -EINTR;
-  *png = {bytes, size};
-  return status == DOVRIK_PROC_OK && exit_code == 0 && size ? 0 : no_answer;
+  auto* bytes = static_cast<char*>(dovrik_arena_push(arena, drawn.output.size()));
+  if (!bytes) return -ENOMEM;
+  *png = {bytes, drawn.output.copy(bytes, drawn.output.size())};
+  return 0;
 }
 
 // NULL unless the answer is a JSON array, bare or in a code fence.

@@ -4,7 +4,7 @@
 #include <charconv>
 #include <string_view>
 
-#include "platform/process.h"
+#include "platform/program_run.h"
 
 namespace {
 
@@ -52,16 +52,12 @@ int take_row(const char* text, size_t length, void* user) {
 
 bool run(std::vector<std::string> arguments, dovrik_proc_line_fn each_line, void* user) {
   arguments.insert(arguments.begin(), {"ctags", no_option_files});
-  std::vector<char*> argv;
-  for (std::string& argument : arguments) argv.push_back(argument.data());
-  argv.push_back(nullptr);
-  dovrik_proc_t* proc;
-  if (dovrik_platform_proc_spawn("ctags", argv.data(), true, &proc) != 0) return false;
-  const dovrik_proc_capture_opts_t opts = {0, timeout_ms, true, each_line, user};
-  size_t length;
-  int code = -1;
-  const int status = dovrik_platform_proc_capture(proc, &opts, nullptr, &length, &code);
-  return (status == DOVRIK_PROC_OK || status == DOVRIK_PROC_CAPPED) && code == 0;
+  return dovrik_program_run({.words = std::move(arguments),
+                             .timeout_ms = timeout_ms,
+                             .line_fn = each_line,
+                             .user = user,
+                             .drops_errors = true})
+             .exit_code == 0;
 }
 
 }  // namespace

@@ -15,8 +15,9 @@
 #include <vector>
 
 #include "base/arena.h"
+#include "base/io_interrupt.h"
 #include "base/json.h"
-#include "platform/process.h"
+#include "platform/program_run.h"
 #include "platform/shim.h"
 #include "tools/permission/sandbox_guard.h"
 #include "tools/permission/tool_paths.h"
@@ -278,16 +279,8 @@ bool can_sandbox(const std::string& bwrap) {
   words_t words;
   begin_sandbox(words, bwrap);
   append(words, {"--unshare-net", "--die-with-parent", "--", "/bin/sh", "-c", ":"});
-  std::vector<char*> argv;
-  for (auto& word : words) argv.push_back(word.data());
-  argv.push_back(nullptr);
-  dovrik_proc_t* proc = nullptr;
-  char output[256];
-  int exit_code = -1;
-  const dovrik_proc_capture_opts_t opts = {sizeof output, 5000, false, nullptr, nullptr};
-  usable = dovrik_platform_proc_spawn(bwrap.c_str(), argv.data(), false, &proc) == 0 &&
-           dovrik_platform_proc_capture(proc, &opts, output, nullptr, &exit_code) == 0 &&
-           exit_code == 0;
+  const dovrik_interrupt_scope_t unbound(nullptr);  // the answer is kept: Ctrl-C is none
+  usable = dovrik_program_run({.words = std::move(words), .timeout_ms = 5000}).exit_code == 0;
   tried = bwrap;
   return usable;
 }

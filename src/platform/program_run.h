@@ -1,4 +1,5 @@
-// packs/commands/program_run.h — runs a program of the user's to its end and keeps what it prints.
+// platform/program_run.h — runs a program to its end and keeps what it prints. For a child that is
+// fed, or that outlives the call, see platform/process.h.
 #pragma once
 
 #include <string>
@@ -6,13 +7,11 @@
 
 #include "platform/process.h"
 
-struct dovrik_arena_t;
-
 struct dovrik_program_t {
-  std::vector<std::string> words;  // the first one is looked up on PATH
-  char* const* environment;        // NULL: our own
-  size_t cap;                      // most bytes of output to keep
-  int timeout_ms;
+  std::vector<std::string> words;         // the first one is looked up on PATH, unless it has a "/"
+  char* const* environment = nullptr;     // NULL: our own
+  size_t cap = 0;                         // most bytes of output to keep
+  int timeout_ms = 0;                     // 0: none
   dovrik_proc_line_fn line_fn = nullptr;  // sees every line, also beyond the cap
   void* user = nullptr;
   bool drops_errors = false;  // for output that is parsed
@@ -27,8 +26,3 @@ struct dovrik_program_result_t {
 
 // At the time limit and on an interrupt the program gets a moment to take its lock files away.
 dovrik_program_result_t dovrik_program_run(const dovrik_program_t& program);
-
-// The output as a result can carry it: without NUL bytes, and when it was capped with a line that
-// says so and gives the hint.
-std::string dovrik_program_text(const dovrik_program_result_t& result, const char* hint,
-                                dovrik_arena_t* arena);

@@ -1,9 +1,6 @@
-#include "packs/commands/program_run.h"
+#include "platform/program_run.h"
 
-#include <algorithm>
 #include <memory>
-
-#include "tools/tool_output.h"
 
 dovrik_program_result_t dovrik_program_run(const dovrik_program_t& program) {
   std::vector<char*> argv;
@@ -28,13 +25,4 @@ dovrik_program_result_t dovrik_program_run(const dovrik_program_t& program) {
   if (result.status != DOVRIK_PROC_OK && result.status != DOVRIK_PROC_CAPPED) result.exit_code = -1;
   result.output.assign(buffer.get(), length);
   return result;
-}
-
-std::string dovrik_program_text(const dovrik_program_result_t& result, const char* hint,
-                                dovrik_arena_t* arena) {
-  std::string text = result.output;
-  std::replace(text.begin(), text.end(), '\0', '?');
-  if (result.status != DOVRIK_PROC_CAPPED) return text;
-  const char* marker = dovrik_tools_truncation_marker(arena, "output", text.size(), 0, hint);
-  return text + "\n" + (marker ? marker : "");
 }
