@@ -175,6 +175,17 @@ int dovrik_fileio_lock(const char* path, bool wait) {
   }
 }
 
+int dovrik_fileio_rename(const char* from, const char* to, bool overwrite) {
+  if (overwrite) return rename(from, to);
+  if (renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) == 0) return 0;
+  if (errno != EINVAL && errno != ENOSYS) return -1;
+  // Not every file system knows the flag.
+  struct stat taken;
+  if (lstat(to, &taken) != 0) return rename(from, to);
+  errno = EEXIST;
+  return -1;
+}
+
 unsigned dovrik_fileio_umask() {
   return creation_mask;
 }
@@ -210,8 +221,4 @@ FILE* dovrik_fopen_tmp(const char* path, const char* mode, char* tmp_out, size_t
   fd.release();
   memcpy(tmp_out, name, size_t(len) + 1);
   return file;
-}
-
-int dovrik_fsync(int fd) {
-  return fsync(fd);
 }

@@ -1,6 +1,10 @@
 // platform/fileio.h — replaces whole files so that a reader sees the old or the new content, never
 // a part. New content goes to a sibling "<path>.tmp.<pid>", which takes the target's place only
 // once it is complete. Results are 0 or a negative errno.
+//
+// This is for the program's own files, which only the user may read. The user's files keep their
+// mode and owner: tools change them through tools/files/staging.h, commands through
+// subcmd_gnu/command.h.
 #pragma once
 
 #include <cstddef>
@@ -48,6 +52,10 @@ int dovrik_fileio_read_range(const char* path, int64_t offset, size_t len, std::
 // while another process has it, else it returns -EWOULDBLOCK; or another negative errno.
 int dovrik_fileio_lock(const char* path, bool wait);
 
+// rename() that fails with EEXIST in place of overwriting, unless that is wanted. 0, or -1 with
+// errno.
+int dovrik_fileio_rename(const char* from, const char* to, bool overwrite);
+
 // The permission bits that the user keeps from new files, as they were at the start.
 unsigned dovrik_fileio_umask();
 
@@ -63,5 +71,3 @@ using dovrik_file_ptr_t = std::unique_ptr<FILE, dovrik_file_closer_t>;
 // Opens a new, uniquely named sibling of `path` for writing and copies its name into `tmp_out`.
 // `mode` must be "wb". Null with errno on failure, and then no file is left behind.
 FILE* dovrik_fopen_tmp(const char* path, const char* mode, char* tmp_out, size_t tmp_cap);
-
-int dovrik_fsync(int fd);  // fsync: 0, or -1 with errno

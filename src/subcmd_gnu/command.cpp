@@ -8,6 +8,7 @@
 
 #include "base/strutils.h"
 #include "base/version.h"
+#include "platform/fileio.h"
 
 namespace {
 
@@ -229,25 +230,10 @@ bool catch_fatal_signals(void (*handler)(int)) {
   return true;
 }
 
-mode_t mode_of_new_files() {
-  static const mode_t mask = umask(0077);
-  umask(mask);
-  return 0666 & ~mask;
-}
-
 // The target's name gives way where the suffix would make it too long.
 std::string sibling_of(const std::string& target, const std::string& suffix) {
   const size_t name = target.rfind('/') + 1;
   return target.substr(0, name + NAME_MAX - std::min<size_t>(suffix.size(), NAME_MAX)) + suffix;
-}
-
-int rename_unless_taken(const char* from, const char* to) {
-  if (renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) == 0) return 0;
-  if (errno != EINVAL && errno != ENOSYS) return -1;
-  struct stat taken;
-  if (lstat(to, &taken) != 0) return rename(from, to);
-  errno = EEXIST;
-  return -1;
 }
 
 }  // namespace
@@ -263,7 +249,7 @@ int dovrik_command_replacement_t::open(const std::string& target, std::string_vi
   struct stat old;
   const bool exists = lstat(target.c_str(), &old) == 0 && !S_ISLNK(old.st_mode);
   if (exists && !S_ISREG(old.st_mode)) return S_ISDIR(old.st_mode) ? -EISDIR : -EINVAL;
-  mode_ = mode_of_new_files();
+  mode_ = 0666 & ~dovrik_fileio_umask();
   owner_ = group_ = -1;
   if (exists) keep_mode_and_owner(old);
   times_[0].tv_nsec = times_[1].tv_nsec = UTIME_OMIT;
@@ -324,7 +310,7 @@ int dovrik_command_replacement_t::close(bool durable) {
 int dovrik_command_replacement_t::commit(bool overwrite) {
   int error = close();
   const signals_held_t held;
-  if (!error && (overwrite ? rename : rename_unless_taken)(temporary_.c_str(), target_.c_str()))
+  if (!error && dovrik_fileio_rename(temporary_.c_str(), target_.c_str(), overwrite) != 0)
     error = -errno;
   error ? abort() : forget();
   return error;

@@ -10,6 +10,7 @@
 
 #include "base/path.h"
 #include "packs/pack_call.h"
+#include "platform/fileio.h"
 #include "term/keys.h"
 #include "tools/files/file_access.h"
 #include "tools/files/staging.h"
@@ -207,7 +208,7 @@ int dovrik_tool_move_file(const call_t& call) {
   const dovrik_tools_place_t old_place(from.path);
   if (!old_place) return move.rename_failed(strerror(errno));
   const dovrik_tools_place_t new_place(to.path);
-  if (!new_place || dovrik_tools_rename(old_place.path(), new_place.path(), to.exists()) != 0)
+  if (!new_place || dovrik_fileio_rename(old_place.path(), new_place.path(), to.exists()) != 0)
     return move.rename_failed(strerror(errno));
   return call.answer(0, "Moved: %s -> %s", from.written, to.written);
 }

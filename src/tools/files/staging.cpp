@@ -154,8 +154,8 @@ bool dovrik_tools_staging_t::apply(size_t index) {
   change_t& change = changes_[index];
   const dovrik_tools_place_t place(change.file.path.c_str());
   if (change.removes) return (place && unlink(place.path()) == 0) || fail(index, "unlink");
-  if (!place || dovrik_tools_rename(beside(place.path(), change.sibling).c_str(), place.path(),
-                                    !change.file.is_new) != 0)
+  if (!place || dovrik_fileio_rename(beside(place.path(), change.sibling).c_str(), place.path(),
+                                     !change.file.is_new) != 0)
     return fail(index, "rename");
   change.sibling.clear();
   return true;
@@ -203,15 +203,4 @@ bool dovrik_tools_write_all(int fd, std::string_view bytes) {
     if (n > 0) bytes.remove_prefix(size_t(n));
   }
   return true;
-}
-
-int dovrik_tools_rename(const char* from, const char* to, bool overwrite) {
-  if (overwrite) return rename(from, to);
-  if (renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) == 0) return 0;
-  if (errno != EINVAL && errno != ENOSYS) return -1;
-  // Not every file system knows the flag.
-  struct stat status;
-  if (lstat(to, &status) != 0) return rename(from, to);
-  errno = EEXIST;
-  return -1;
 }

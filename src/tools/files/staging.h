@@ -65,6 +65,3 @@ class dovrik_tools_staging_t {
 };
 
 bool dovrik_tools_write_all(int fd, std::string_view bytes);  // false with errno
-
-// rename() that fails with EEXIST in place of overwriting, unless that is wanted.
-int dovrik_tools_rename(const char* from, const char* to, bool overwrite);
