@@ -9,7 +9,9 @@
 #include "base/utf8.h"
 #include "packs/commands/program_text.h"
 #include "packs/pack_call.h"
+#include "parallel/shell_writer.h"
 #include "tools/permission/bash_policy.h"
+#include "tools/permission/tool_touches.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 
@@ -85,6 +87,35 @@ bool is_in_use(const framework_t& framework) {
                      [&](const char* name) { return name && stat(name, &status) == 0; });
 }
 
+bool detects(string_view name) {
+  return name.empty() || name == "auto";
+}
+
+// The one that the call names or the working directory has; NULL when there is none.
+const framework_t* find_framework(const dovrik_json_t* args, std::span<const framework_t> offered) {
+  const string_view name = dovrik_tools_arg_str(args, "framework");
+  for (const framework_t& framework : offered)
+    if (detects(name) ? is_in_use(framework) : name == framework.name) return &framework;
+  return nullptr;
+}
+
+// As a line of the shell, which is what the sandbox takes and what rules speak of.
+std::string command_line(const dovrik_json_t* args, const framework_t& framework) {
+  const char* target = dovrik_tools_arg_str(args, "target");
+  dovrik_shell_writer_t line;
+  line.text(framework.name);
+  if (const char* words = *target ? framework.aimed : framework.plain; *words)
+    line.text(std::string(" ") + words);
+  if (*target) line.text(" "), line.value(target);
+  return line.written();
+}
+
+template <const auto& offered>
+void list_command(const dovrik_json_t* args, dovrik_touches_t* out) {
+  if (const framework_t* framework = find_framework(args, offered))
+    out->add(DOVRIK_TOUCH_START, command_line(args, *framework));
+}
+
 int choose(const call_t& call, const job_t& job, const framework_t** out) {
   constexpr int bad = DOVRIK_ERR_TOOL_SCHEMA;
   const string_view name = call.str("framework"), target = call.str("target");
@@ -96,30 +127,24 @@ int choose(const call_t& call, const job_t& job, const framework_t** out) {
   if (target.starts_with('-'))
     return call.answer(bad, "%s: 'target' must not start with '-'; use the bash tool for options",
                        job.tool);
-  const bool detects = name.empty() || name == "auto";
-  for (const framework_t& framework : job.frameworks) {
-    if (detects ? !is_in_use(framework) : name != framework.name) continue;
-    // An assignment can make make run any command.
-    if (framework.name == string_view("make") && target.find('=') != target.npos)
-      return call.answer(bad, "%s: 'target' must not contain '='; use the bash tool for variables",
-                         job.tool);
-    *out = &framework;
-    return 0;
-  }
-  if (!detects) return call.answer(bad, "%s: unknown framework: %s", job.tool, name.data());
-  return call.answer(-1, "%s: %s. Specify 'framework' explicitly.", job.tool, job.none_found);
+  const framework_t* framework = find_framework(call.args, job.frameworks);
+  if (!framework && detects(name))
+    return call.answer(-1, "%s: %s. Specify 'framework' explicitly.", job.tool, job.none_found);
+  if (!framework) return call.answer(bad, "%s: unknown framework: %s", job.tool, name.data());
+  // An assignment can make make run any command.
+  if (framework->name == string_view("make") && target.find('=') != target.npos)
+    return call.answer(bad, "%s: 'target' must not contain '='; use the bash tool for variables",
+                       job.tool);
+  *out = framework;
+  return 0;
 }
 
-// The sandbox takes a line of the shell. The target has no quote of its own.
 int prepare(const call_t& call, const job_t& job, const framework_t& framework,
             dovrik_program_t* program) {
   if (!dovrik_tools_command_on_path(framework.name))
     return call.answer(-1, "%s: %s not found in PATH (framework=%s)", job.tool, framework.name,
                        framework.name);
-  const std::string target = call.str("target");
-  const std::string line =
-      std::string("exec ") + framework.name + " " +
-      (target.empty() ? framework.plain : framework.aimed + (" '" + target + "'"));
+  const std::string line = "exec " + command_line(call.args, framework);
   dovrik_bash_argv_t shell;
   const char* error;
   if (dovrik_bash_build_argv(line.c_str(), nullptr, call.ctx, call.arena, &shell, &error) != 0)
@@ -186,6 +211,7 @@ constexpr dovrik_tool_def_t run_tests = {
     .handler = dovrik_pack_handler<dovrik_tool_run_tests>,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "edit",
+    .touches = {.list = list_command<test_frameworks>},
 };
 
 constexpr dovrik_tool_def_t build = {
@@ -203,6 +229,7 @@ constexpr dovrik_tool_def_t build = {
     .handler = dovrik_pack_handler<dovrik_tool_build>,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "edit",
+    .touches = {.list = list_command<build_frameworks>},
 };
 
 }  // namespace

@@ -1,4 +1,5 @@
 #include <cstdlib>
+#include <memory>
 
 #include "packs/pack_testing.h"
 
@@ -19,6 +20,8 @@ constexpr dovrik_pack_case_t cases[] = {
     {"metacharacters", "", "build", R"({"target":"a;b"})", "!metacharacters"},
     {"an option", "", "build", R"({"target":"--eval"})", "!must not start"},
     {"an assignment", "", "build", R"({"target":"x!=id"})", "!must not contain"},
+    {"a command that a rule refuses", "", "build", R"({"target":"deploy"})",
+     "!denied: make deploy"},
     {"the key stays hidden", "echo env >script", "build", "{}", "-hush"},
     {"standard error", "echo 'echo broken >&2; exit 2' >script", "build", "{}",
      "broken\n\n[exit code: 2]"},
@@ -37,6 +40,11 @@ int test_build_pack() {
   const std::string path = getenv("PATH");
   setenv("PATH", (dovrik_tools_project_root() + ("/bin:" + path)).c_str(), 1);
   setenv("OPENAI_API_KEY", "hush", 1);
+  // The ban on all of bash says nothing about these tools.
+  const auto rules = std::make_unique<dovrik_perm_table_t>();
+  for (const char* pattern : {"make deploy", "*"})
+    dovrik_tools_perm_rule_add(rules.get(), "bash", pattern, DOVRIK_PERM_DECISION_DENY);
+  project.ctx.perm.session_rules = rules.get();
   project.run(cases);
   unsetenv("OPENAI_API_KEY");
   setenv("PATH", path.c_str(), 1);

@@ -17,6 +17,8 @@
 #include "platform/process.h"
 #include "platform/shim.h"
 #include "term/keys.h"
+#include "tools/permission/shell_commands.h"
+#include "tools/permission/tool_touches.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 
@@ -161,6 +163,19 @@ int dovrik_tool_process_input(const dovrik_json_t* args, dovrik_arena_t* arena, 
                              suffix);
 }
 
+// What is written to a shell is a command like any other.
+void list_input(const dovrik_json_t* args, dovrik_touches_t* out) {
+  const auto* data = dovrik_json_object_get(args, "data");
+  dovrik_bgproc_status_t status;
+  if (!data || data->type != DOVRIK_JSON_STRING ||
+      dovrik_bgproc_snapshot(pid_of(args), &status) != 0 ||
+      !dovrik_shell_read(status.command).runs_input)
+    return;
+  std::string text(data->string.bytes, data->string.length);
+  std::erase(text, '\0');  // as shells do
+  out->add(DOVRIK_TOUCH_RUN, text);
+}
+
 int dovrik_tool_process_wait_result(dovrik_arena_t* arena, char** out_text,
                                     const dovrik_bgproc_status_t& status) {
   char state[64];
@@ -296,6 +311,7 @@ constexpr dovrik_tool_def_t process_tools[] = {
         .risk_level = DOVRIK_RISK_WRITE,
         .unstable_primary_arg = true,  // to a shell, each input is another command
         .permission_group = "edit",
+        .touches = {.list = list_input},
     },
     {
         .name = "process_wait",

@@ -17,10 +17,11 @@
 
 namespace {
 
-std::string call(const char* tool, const std::string& args) {
+std::string call(const char* tool, const std::string& args,
+                 const dovrik_perm_rule_t* rule = nullptr) {
   dovrik_arena_scope_t arena;
   dovrik_tool_ctx_t ctx = {};
-  ctx.perm.auto_approve = true;
+  ctx.perm = {true, DOVRIK_PERMISSION_MODE_ASK, rule, rule ? 1u : 0u, nullptr};
   ctx.sandbox = DOVRIK_SANDBOX_OFF;
   dovrik_tool_result_t result;
   return dovrik_test_tool_call(&result, tool, args.c_str(), arena, &ctx)->content;
@@ -95,6 +96,18 @@ void test_input() {
   dovrik_bgproc_signal(deaf, SIGKILL);
 }
 
+void test_input_to_shell() {
+  const dovrik_perm_rule_t rule = {"bash", "rm *", DOVRIK_PERM_DECISION_DENY, false};
+  const int shell = start("exec sh", R"(,"keep_stdin":true)"),
+            cat = start("cat", R"(,"keep_stdin":true)");
+  constexpr const char* line = R"(,"data":"true\nrm x\n","close":true)";
+  dovrik_test_ok(contains(call("process_input", on(shell, line), &rule), "permission denied") &&
+                     contains(call("process_input", on(cat, line), &rule), "[wrote 10 bytes"),
+                 "rules for commands hold for input to a shell");
+  dovrik_bgproc_signal(shell, SIGKILL);
+  for (const int pid : {shell, cat}) call("process_wait", on(pid));
+}
+
 void test_strangers() {
   for (const char* tool : {"process_output", "process_wait", "process_status", "process_kill"})
     dovrik_test_ok(contains(call(tool, on(1)), "PID 1 is not "), tool);
@@ -125,10 +138,11 @@ void test_limit() {
 }  // namespace
 
 int test_process_pack() {
-  dovrik_test_plan(17);
+  dovrik_test_plan(18);
   dovrik_tools_register_builtins();
   test_life();
   test_input();
+  test_input_to_shell();
   test_strangers();
   test_limit();
   return dovrik_test_done();

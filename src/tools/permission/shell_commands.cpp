@@ -267,6 +267,7 @@ void reader_t::read_script() {
   }
   end_command();
   if (!shell_reads_input_) return;
+  out_->runs_input = true;
   unclear();
   for (const std::string& literal : literals_) read_inner_script(literal);
 }

@@ -15,7 +15,8 @@ struct dovrik_shell_command_t {
 
 struct dovrik_shell_text_t {
   std::vector<dovrik_shell_command_t> commands;
-  bool clear = true;  // false when it may run more than the commands found
+  bool clear = true;        // false when it may run more than the commands found
+  bool runs_input = false;  // a shell in it takes its commands from standard input
 };
 
 // Takes `;`, `&&`, pipes, line feeds, groups, control words and substitutions for the joints

@@ -146,5 +146,5 @@ std::string dovrik_tools_touches_mismatch(const dovrik_tool_def_t* def) {
 }
 
 const char* dovrik_touch_verb(dovrik_touch_kind_t kind) {
-  return slots[kind].verb;
+  return slots[kind == DOVRIK_TOUCH_START ? DOVRIK_TOUCH_RUN : kind].verb;
 }

@@ -56,6 +56,9 @@ enum dovrik_touch_kind_t : int {
   DOVRIK_TOUCH_RUN,
   // A URL.
   DOVRIK_TOUCH_FETCH,
+  // A command that the tool puts together itself, as `build` does: to allow the tool is to allow
+  // that, unless a rule for bash names the command and refuses it or insists on asking.
+  DOVRIK_TOUCH_START,
 };
 
 struct dovrik_touch_t {

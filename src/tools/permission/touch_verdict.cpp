@@ -225,6 +225,12 @@ dovrik_touch_verdict_t dovrik_touch_judge_t::verdict(const dovrik_touch_t& touch
   }
   dovrik_perm_target_t target = {.text = touch.what.c_str()};
   dovrik_perm_facts_t facts = {.exact = exact};
+  if (touch.kind == DOVRIK_TOUCH_START) {
+    const int rule = dovrik_rule_book_t{ctx_.perm, "bash", "bash", true}.decide_command(target);
+    const bool restricts =
+        rule == DOVRIK_PERM_DECISION_DENY || rule == DOVRIK_PERM_DECISION_MUST_ASK;
+    return conclude(touch, {.rule = restricts ? rule : allow});
+  }
   if (touch.kind == DOVRIK_TOUCH_RUN) {
     target.is_part = dovrik_bash_changes_surroundings(args_);
     facts.opinion = bash_opinion(touch.what);
