@@ -49,7 +49,6 @@ void dovrik_harness_config_apply(dovrik_harness_config_t* config, const dovrik_c
   config->permission_mode = s.permission_mode;
   config->gates = s.gates;
   config->sandbox = s.sandbox;
-  config->project_instructions = s.project_instructions;
   config->review_prompt = text(s.review_prompt);
   config->review_inherit_safety = s.review_inherit_safety;
   config->parallel = s.parallel;

@@ -55,7 +55,6 @@ struct dovrik_harness_config_t {
   const char* tool_schema_mode;  // "full" or "compact"
   int verbosity;
   int max_rounds;
-  int depth;
   const char** whitelist;  // tools that may run; null: all
   int whitelist_count;
 
@@ -68,7 +67,6 @@ struct dovrik_harness_config_t {
   dovrik_config_gate_table_t gates;
   int sandbox;
 
-  bool project_instructions;
   bool review_first_turn;
   // Asks whether to leave review mode for a call that changes something; 0 blocks the call.
   int (*review_escape)(const char* tool, const char* arguments, void* user);
@@ -84,7 +82,6 @@ struct dovrik_harness_config_t {
   const char* memory_path;  // the session memory file, null for none
 
   int map_tokens;
-  const char* repomap;
   double temperature;            // NaN: the server's own
   int max_tokens;                // 0: the server's own
   const char* reasoning_effort;  // null: the server's own
@@ -96,7 +93,6 @@ struct dovrik_harness_config_t {
   int stop_auto_continue_max;
 
   dovrik_read_paths_t* read_paths;
-  dovrik_session_t* session;
   dovrik_lr_t* lr;
   dovrik_presenter_t* presenter;  // shows the turn when there are no hooks
   int extra_fd;                   // second source of key input, -1 for none

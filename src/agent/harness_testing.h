@@ -54,7 +54,6 @@ struct dovrik_test_turn_t {
     config.api = &api;
     config.auto_approve = true;
     config.system_prompt = "system";
-    config.session = session;
   }
   ~dovrik_test_turn_t() { dovrik_session_free(session); }
 

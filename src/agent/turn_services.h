@@ -3,5 +3,5 @@
 
 #include "tools/tool.h"
 
-// Serves every session. Slots for what the agent cannot do are null.
+// Serves every session.
 extern const dovrik_harness_services_t dovrik_turn_services;

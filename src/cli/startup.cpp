@@ -21,7 +21,6 @@
 #include "servers/lsp/lsp_servers.h"
 #include "servers/mcp/mcp.h"
 #include "servers/mcp/mcp_loader.h"
-#include "state/run_config.h"
 #include "term/foreign_text.h"
 #include "term/init_tracker.h"
 #include "term/output.h"
@@ -133,14 +132,8 @@ void dovrik_startup_load_tools(const dovrik_cli_options_t* options) {
 }
 
 void dovrik_startup_shutdown() {
-  dovrik_run_config_worker_cleanup();
   dovrik_init_tracker_free(dovrik_init_tracker_get());
   dovrik_term_ticker_shutdown();
-  dovrik_run_config_notify_cleanup();
-  dovrik_run_config_fswatch_cleanup();
-  dovrik_run_config_external_token_clear();
-  dovrik_run_config_hook_token_clear();
-  dovrik_run_config_global_cleanup();
   dovrik_http_cache_global_cleanup();
   dovrik_lsp_shutdown();
   dovrik_mcp_shutdown();

@@ -77,7 +77,6 @@ void dovrik_repl_state_init(dovrik_repl_state_t* state, dovrik_session_t* sessio
   turn.max_tokens = options->max_tokens;
   turn.reasoning_effort = options->reasoning_effort;
   turn.read_paths = read_paths();
-  turn.session = session;
 }
 
 char* dovrik_repl_system_prompt(dovrik_arena_t* arena, const dovrik_config_t* config,
@@ -86,7 +85,7 @@ char* dovrik_repl_system_prompt(dovrik_arena_t* arena, const dovrik_config_t* co
   dovrik_cli_run_args_fill(&args, options);
   args.review = review;
   if (!options->system_prompt && !options->no_system_prompt)
-    return dovrik_sp_build(arena, config, &args, nullptr);
+    return dovrik_sp_build(arena, config, &args);
   char* files = dovrik_sp_files(arena, &args);
   if (!options->system_prompt) return files;
   return files ? dovrik_arena_sprintf(arena, "%s\n\n%s", options->system_prompt, files)

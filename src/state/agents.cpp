@@ -136,41 +136,24 @@ int dovrik_agent_load(const char* name, const char* root, dovrik_arena_t* arena,
 
 int dovrik_agent_list(const char* root, dovrik_arena_t* arena, dovrik_agent_t** out,
                       size_t* count) {
-  dovrik_agents_t all = {dovrik_arena_array<dovrik_agent_t>(arena, DOVRIK_AGENTS_MAX), 0};
-  bool skipped = !all.entries;
+  auto* agents = dovrik_arena_array<dovrik_agent_t>(arena, DOVRIK_AGENTS_MAX);
+  size_t found = 0;
+  bool skipped = !agents;
   for (const std::string& name : candidates(root)) {
-    if (!all.entries || dovrik_agents_find(&all, name.c_str())) continue;
-    if (all.count == DOVRIK_AGENTS_MAX) {
+    const auto is_namesake = [&name](const dovrik_agent_t& agent) { return name == agent.name; };
+    if (!agents || std::any_of(agents, agents + found, is_namesake)) continue;
+    if (found == DOVRIK_AGENTS_MAX) {
       skipped = true;
       break;
     }
-    const int rc = load(name.c_str(), root, arena, &all.entries[all.count], &skipped);
-    all.count += rc == 0;
+    const int rc = load(name.c_str(), root, arena, &agents[found], &skipped);
+    found += rc == 0;
     skipped |= rc == -ENOMEM;
   }
-  std::sort(
-      all.entries, all.entries + all.count, [](const dovrik_agent_t& a, const dovrik_agent_t& b) {
-        return a.priority != b.priority ? a.priority < b.priority : strcmp(a.name, b.name) < 0;
-      });
-  *out = all.entries;
-  *count = all.count;
+  std::sort(agents, agents + found, [](const dovrik_agent_t& a, const dovrik_agent_t& b) {
+    return a.priority != b.priority ? a.priority < b.priority : strcmp(a.name, b.name) < 0;
+  });
+  *out = agents;
+  *count = found;
   return skipped ? -1 : 0;
-}
-
-dovrik_agents_t* dovrik_agents_alloc() {
-  return static_cast<dovrik_agents_t*>(calloc(1, sizeof(dovrik_agents_t)));
-}
-
-void dovrik_agents_free(dovrik_agents_t* agents) {
-  free(agents);
-}
-
-int dovrik_agents_load_all(dovrik_agents_t* agents, dovrik_arena_t* arena) {
-  return dovrik_agent_list(nullptr, arena, &agents->entries, &agents->count);
-}
-
-const dovrik_agent_def_t* dovrik_agents_find(const dovrik_agents_t* agents, const char* name) {
-  for (size_t i = 0; agents && name && i < agents->count; i++)
-    if (strcmp(agents->entries[i].name, name) == 0) return &agents->entries[i];
-  return nullptr;
 }

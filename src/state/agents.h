@@ -41,16 +41,3 @@ int dovrik_agent_load(const char* name, const char* root, dovrik_arena_t* arena,
 // Every name once, as dovrik_agent_load finds it, by priority and then by name. The list is valid
 // whatever the result: 0, or -1 when a file was skipped or there are more than DOVRIK_AGENTS_MAX.
 int dovrik_agent_list(const char* root, dovrik_arena_t* arena, dovrik_agent_t** out, size_t* count);
-
-// That list as a registry to look names up in.
-using dovrik_agent_def_t = dovrik_agent_t;
-struct dovrik_agents_t {
-  dovrik_agent_def_t* entries;
-  size_t count;
-};
-
-dovrik_agents_t* dovrik_agents_alloc();            // empty; null when memory runs out
-void dovrik_agents_free(dovrik_agents_t* agents);  // null is fine
-// The entries live in the arena. Results as for dovrik_agent_list.
-int dovrik_agents_load_all(dovrik_agents_t* agents, dovrik_arena_t* arena);
-const dovrik_agent_def_t* dovrik_agents_find(const dovrik_agents_t* agents, const char* name);

@@ -71,12 +71,11 @@ int test_agents() {
 
   for (int i = 100; i < 170; i++)
     dovrik_test_write_file(user + "n" + std::to_string(i) + ".md", "x");
-  dovrik_agents_t* agents = dovrik_agents_alloc();
-  dovrik_test_ok(dovrik_agents_load_all(agents, arena) == -1 &&
-                     agents->count == DOVRIK_AGENTS_MAX && dovrik_agents_find(agents, "audit") &&
-                     !dovrik_agents_find(agents, "n169"),
-                 "the registry ends at 64");
-  dovrik_agents_free(agents);
+  dovrik_agent_t* agents;
+  size_t count;
+  dovrik_test_ok(dovrik_agent_list(nullptr, arena, &agents, &count) == -1 &&
+                     count == DOVRIK_AGENTS_MAX && listed(arena, &rc).find("n169") == sound.npos,
+                 "the list ends at 64");
   dovrik_test_ok(dovrik_agent_load("n169", ".", arena, &agent) == 0, "the others still run");
   return dovrik_test_done();
 }

@@ -309,10 +309,6 @@ void dovrik_context_undo(dovrik_context_t* context) {
     if (is_users(*context->messages[i].message)) return drop_from(context, i);
 }
 
-void dovrik_context_truncate(dovrik_context_t* context, size_t index) {
-  if (context) drop_from(context, index);
-}
-
 void dovrik_context_clear(dovrik_context_t* context) {
   if (!context) return;
   drop_from(context, 0);

@@ -11,7 +11,6 @@ struct dovrik_api_message_t;
 struct dovrik_arena_t;
 struct dovrik_checkpoint_t;
 struct dovrik_context_t;
-struct dovrik_tool_result_t;
 class dovrik_compactor_t;
 
 enum {
@@ -41,8 +40,7 @@ const char* dovrik_context_question(const dovrik_context_t* context);
 inline constexpr char DOVRIK_CONTEXT_SUMMARY_HEADING[] = "## Compaction Summary";
 
 void dovrik_context_drop_last_user(dovrik_context_t* context);  // only when it is the last message
-void dovrik_context_undo(dovrik_context_t* context);  // the last user message and all after it
-void dovrik_context_truncate(dovrik_context_t* context, size_t index);  // from there on
+void dovrik_context_undo(dovrik_context_t* context);   // the last user message and all after it
 void dovrik_context_clear(dovrik_context_t* context);  // everything but the system prompt
 
 // A message as it is stored, valid until it is replaced or dropped; null beyond the last. And what
@@ -131,7 +129,7 @@ struct dovrik_context_call_stats_t {
 int dovrik_context_compaction_stats(const dovrik_context_t* context,
                                     dovrik_context_call_stats_t* out);  // 0 or -22
 
-// What agent/compaction.h keeps with a conversation from turn to turn.
+// What agent/compact/compaction.h keeps with a conversation from turn to turn.
 struct dovrik_context_upkeep_t {
   unsigned compactions;
   int failed_summaries;           // in a row

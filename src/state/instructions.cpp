@@ -83,7 +83,7 @@ int provide(const std::string& path, std::string_view text) {
 
 }  // namespace
 
-int dovrik_instructions_collect(int scope, int, dovrik_arena_t* arena, dovrik_instruction_t** out,
+int dovrik_instructions_collect(int scope, dovrik_arena_t* arena, dovrik_instruction_t** out,
                                 size_t* count, int* truncated) {
   if ((scope != DOVRIK_INSTRUCTIONS_PROJECT && scope != DOVRIK_INSTRUCTIONS_USER) || !arena)
     return -EINVAL;

@@ -22,9 +22,9 @@ struct dovrik_instruction_t {
 
 // Reads the files of one scope, ordered by priority, then name; README.md and dotfiles don't count.
 // *truncated tells that there were more than 64. 0 (also without a folder), -22 or a negative
-// errno. `reserved` is 0.
-int dovrik_instructions_collect(int scope, int reserved, dovrik_arena_t* arena,
-                                dovrik_instruction_t** out, size_t* count, int* truncated);
+// errno.
+int dovrik_instructions_collect(int scope, dovrik_arena_t* arena, dovrik_instruction_t** out,
+                                size_t* count, int* truncated);
 
 // Makes ~/.config/dovrik with its folders and a README.md when it is missing. `home` null: $HOME.
 // Above 0 when something was made, 0 when it was there, else a negative errno.

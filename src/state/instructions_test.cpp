@@ -41,8 +41,8 @@ int test_instructions() {
   dovrik_instruction_t* files = nullptr;
   size_t count = 0;
   int truncated = 0;
-  const int rc = dovrik_instructions_collect(DOVRIK_INSTRUCTIONS_PROJECT, 0, arena, &files, &count,
-                                             &truncated);
+  const int rc =
+      dovrik_instructions_collect(DOVRIK_INSTRUCTIONS_PROJECT, arena, &files, &count, &truncated);
   std::string order;
   for (size_t i = 0; i < count; i++) order.append(files[i].file).append(" ");
   dovrik_test_ok(linked && pipe && rc == 0 && order == "z.md a.md b.md " && !truncated,
@@ -59,9 +59,9 @@ int test_instructions() {
 
   for (int i = 0; i < 70; i++)
     dovrik_test_write_file(home + "/.config/dovrik/instructions/" + std::to_string(i) + ".md", "x");
-  dovrik_instructions_collect(DOVRIK_INSTRUCTIONS_USER, 0, arena, &files, &count, &truncated);
+  dovrik_instructions_collect(DOVRIK_INSTRUCTIONS_USER, arena, &files, &count, &truncated);
   dovrik_test_ok(count == 64 && truncated, "no more than 64 files");
-  dovrik_test_ok(dovrik_instructions_collect(2, 0, arena, &files, &count, &truncated) == -22,
+  dovrik_test_ok(dovrik_instructions_collect(2, arena, &files, &count, &truncated) == -22,
                  "an unknown scope is refused");
 
   dovrik_test_write_file("./long.txt", std::string(99, 'x') + "é and more");

@@ -12,8 +12,6 @@
 #include "api/api_capability.h"
 #include "config/config.h"
 #include "net/url.h"
-#include "net/worker.h"
-#include "platform/fswatch.h"
 #include "state/run_args.h"
 #include "state/session.h"
 
@@ -21,8 +19,6 @@ namespace {
 
 constexpr int64_t line_cap = 64 << 20;
 constexpr int64_t event_cap = 128 << 20;
-
-dovrik_run_config_t g_process;  // for requests without a session
 
 const char* first_set(const char* a, const char* b, const char* fallback) {
   if (a && *a) return a;
@@ -76,37 +72,6 @@ void tell_key_withheld() {
 
 }  // namespace
 
-void dovrik_run_config_worker_init(int min_threads, int max_threads, int64_t idle_ms) {
-  if (!g_process.worker) g_process.worker = dovrik_worker_alloc(min_threads, max_threads, idle_ms);
-}
-
-void dovrik_run_config_worker_cleanup() {
-  dovrik_worker_free(g_process.worker);
-  g_process.worker = nullptr;
-}
-
-void dovrik_run_config_notify_cleanup() {
-  dovrik_fswatch_free(g_process.notify_watch);
-  g_process.notify_watch = nullptr;
-}
-
-void dovrik_run_config_fswatch_cleanup() {
-  dovrik_fswatch_free(g_process.fswatch);
-  g_process.fswatch = nullptr;
-}
-
-void dovrik_run_config_external_token_clear() {
-  g_process.external_token = 0;
-}
-
-void dovrik_run_config_hook_token_clear() {
-  g_process.hook_token = 0;
-}
-
-void dovrik_run_config_global_cleanup() {
-  g_process = {};
-}
-
 void dovrik_build_api_config_sess(dovrik_api_config_t* out, const dovrik_config_t* config,
                                   const dovrik_run_args_t* args, dovrik_session_t* session) {
   const dovrik_run_args_t given = args ? *args : dovrik_run_args_t{};
@@ -140,7 +105,7 @@ void dovrik_build_api_config_sess(dovrik_api_config_t* out, const dovrik_config_
   out->context_tokens = config->context_limit;
   out->context_bytes_per_token = config->context_bytes_per_token;
   dovrik_api_config_set_model(out, config, out->model);
-  out->worker_pool = session && session->run.worker ? session->run.worker : g_process.worker;
+  out->worker_pool = session ? session->run.worker : nullptr;
   out->session = session;
   out->cancel_flag = session ? &session->interrupt : nullptr;
   out->media_output_dir = config->media_output_dir;
@@ -160,13 +125,4 @@ void dovrik_api_config_set_model(dovrik_api_config_t* api, const dovrik_config_t
 int dovrik_effective_max_rounds(const dovrik_config_t* config, const dovrik_run_args_t* args) {
   if (args && args->max_rounds > 0) return args->max_rounds;
   return config && config->max_rounds > 0 ? config->max_rounds : 100;
-}
-
-int dovrik_run_config_load_settings(dovrik_config_t* out) {
-  const int rc = dovrik_config_load(nullptr, out);
-  return rc == DOVRIK_ERR_CONFIG_NOT_FOUND ? 0 : rc;
-}
-
-int dovrik_run_config_save_key(const dovrik_config_key_t* key, const dovrik_config_t* config) {
-  return dovrik_config_save_key(nullptr, key, config);
 }

@@ -12,7 +12,7 @@
 #include "state/session.h"
 
 int test_run_config() {
-  dovrik_test_plan(17);
+  dovrik_test_plan(15);
   static constexpr struct {
     int window;
     const char *line_env, *event_env;
@@ -85,13 +85,5 @@ int test_run_config() {
   dovrik_test_ok(!strcmp(api.api_key, "exported"), "but to the same one when it is named");
   unsetenv("OPENAI_API_KEY");
 
-  static dovrik_config_t loaded;
-  const dovrik_config_key_t* key = dovrik_config_key_find("model");
-  dovrik_test_ok(dovrik_run_config_load_settings(&loaded) == 0, "no file means the defaults");
-  dovrik_test_ok(dovrik_run_config_save_key(key, &config) == 0 &&
-                     dovrik_run_config_load_settings(&loaded) == 0 &&
-                     !strcmp(loaded.model, "configured") &&
-                     strcmp(loaded.api_base, config.api_base),
-                 "saving a key leaves the others alone");
   return dovrik_test_done();
 }

@@ -84,7 +84,6 @@ void dovrik_session_free(dovrik_session_t* session) {
   if (dovrik_interrupt_current() == &session->interrupt) dovrik_interrupt_register(nullptr);
   dovrik_worker_free(session->run.worker);
   dovrik_fswatch_free(session->run.fswatch);
-  dovrik_fswatch_free(session->run.notify_watch);
   dovrik_context_free(session->context);
   if (!session->borrows) {
     dovrik_agentq_free(session->events);
@@ -101,19 +100,10 @@ void dovrik_session_run_config_init(dovrik_session_t* session, int min_workers, 
   dovrik_run_config_t& run = session->run;
   if (!run.worker) run.worker = dovrik_worker_alloc(min_workers, max_workers, idle_ms);
   if (!run.fswatch) run.fswatch = new_watcher();
-  if (!run.notify_watch) run.notify_watch = new_watcher();
 }
 
 dovrik_fswatch_t* dovrik_session_fswatch(dovrik_session_t* session) {
   return session ? session->run.fswatch : nullptr;
-}
-
-dovrik_fswatch_t* dovrik_session_notify_watch(dovrik_session_t* session) {
-  return session ? session->run.notify_watch : nullptr;
-}
-
-uint64_t* dovrik_session_external_token(dovrik_session_t* session) {
-  return session ? &session->run.external_token : nullptr;
 }
 
 uint64_t* dovrik_session_hook_token(dovrik_session_t* session) {

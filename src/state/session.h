@@ -65,14 +65,12 @@ dovrik_session_t* dovrik_session_alloc(dovrik_arena_t* arena);
 dovrik_session_t* dovrik_session_alloc_child(dovrik_session_t* parent);
 void dovrik_session_free(dovrik_session_t* session);  // null is fine
 
-// Starts the worker pool and both watchers where they are missing.
+// Starts the worker pool and the watcher where they are missing.
 void dovrik_session_run_config_init(dovrik_session_t* session, int min_workers, int max_workers,
                                     int64_t idle_ms);
 
 // Null without a session.
 dovrik_fswatch_t* dovrik_session_fswatch(dovrik_session_t* session);
-dovrik_fswatch_t* dovrik_session_notify_watch(dovrik_session_t* session);
-uint64_t* dovrik_session_external_token(dovrik_session_t* session);
 uint64_t* dovrik_session_hook_token(dovrik_session_t* session);
 
 void dovrik_session_set_log_level(dovrik_session_t* session, int level);

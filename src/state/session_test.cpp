@@ -43,7 +43,7 @@ int test_session() {
   dovrik_session_run_config_init(session, 1, 2, 1000);
   dovrik_session_set_log_level(session, 7);
   dovrik_test_ok(session && session->context && dovrik_session_fswatch(session) &&
-                     dovrik_session_notify_watch(session) && session->run.worker &&
+                     session->run.worker &&
                      !strcmp(dovrik_session_log_level_name(session), "debug"),
                  "a session brings what turns need");
 

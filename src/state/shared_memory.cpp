@@ -117,8 +117,7 @@ char* dovrik_shm_get_dup(dovrik_shm_t* store, const char* key) {
 
 struct dovrik_agentq_t {
   dovrik_mutex_t* mutex;
-  dovrik_cond_t* changed;  // an agent left, a barrier opened, the queue closed
-  bool closed;
+  dovrik_cond_t* changed;  // an agent left, a barrier opened
   size_t capacity;
   std::deque<event_t> events;
   barrier_t barriers[max_barriers];
@@ -137,7 +136,7 @@ struct dovrik_agentq_t {
     dovrik_deadline_set(&deadline, std::max(timeout_ms, 0));
     while (!ready()) {
       const long left = timeout_ms < 0 ? slice_ms : dovrik_deadline_remaining_ms(&deadline);
-      if (closed || left == 0 || dovrik_is_interrupted()) return false;
+      if (left == 0 || dovrik_is_interrupted()) return false;
       timespec slice;
       dovrik_deadline_set(&slice, std::min<long>(left, slice_ms));
       dovrik_cond_timedwait(changed, mutex, &slice);
@@ -184,13 +183,6 @@ dovrik_agentq_t* dovrik_agentq_alloc(size_t events) {
   return queue->mutex && queue->changed ? queue.release() : nullptr;
 }
 
-void dovrik_agentq_close(dovrik_agentq_t* queue) {
-  if (!queue) return;
-  const dovrik_mutex_scope_t hold(queue->mutex);
-  queue->closed = true;
-  dovrik_cond_broadcast(queue->changed);
-}
-
 void dovrik_agentq_free(dovrik_agentq_t* queue) {
   delete queue;
 }
@@ -230,7 +222,6 @@ int dovrik_agentq_push(dovrik_agentq_t* queue, int from, const dovrik_agentq_eve
     return -1;
 
   const dovrik_mutex_scope_t hold(queue->mutex);
-  if (queue->closed) return -1;
   for (const auto& [number, agent] : queue->agents)
     if (number != from && (!event->target || agent.name == event->target))
       own.recipients.push_back(number);
@@ -263,7 +254,7 @@ void dovrik_agentq_event_free(dovrik_agentq_event_t* event) {
 int dovrik_agentq_barrier_wait(dovrik_agentq_t* queue, const char* id, int count, int timeout_ms) {
   if (!queue || !id || count < 1) return -1;
   const dovrik_mutex_scope_t hold(queue->mutex);
-  barrier_t* barrier = queue->closed ? nullptr : queue->barrier(id);
+  barrier_t* barrier = queue->barrier(id);
   if (!barrier) return -1;
 
   if (++barrier->arrived >= count) {

@@ -27,8 +27,7 @@ struct dovrik_agentq_event_t {
 
 // Holds at most `events`. NULL without memory.
 dovrik_agentq_t* dovrik_agentq_alloc(size_t events);
-void dovrik_agentq_close(dovrik_agentq_t* queue);  // ends every wait; later calls fail
-void dovrik_agentq_free(dovrik_agentq_t* queue);   // nobody may be waiting any more
+void dovrik_agentq_free(dovrik_agentq_t* queue);  // nobody may be waiting any more
 
 // An agent gets events from when it joins until it leaves. Joining gives it a number above 0.
 int dovrik_agentq_join(dovrik_agentq_t* queue, const char* name);
@@ -40,7 +39,7 @@ void dovrik_agentq_set_idle(dovrik_agentq_t* queue, int agent, bool idle);
 
 // Keeps a copy of the event until each agent that it is for has taken it or left: all but `from`,
 // or those that are named like its target. 0, also when it is for nobody; -1 when the queue is full
-// or closed or memory runs out.
+// or memory runs out.
 int dovrik_agentq_push(dovrik_agentq_t* queue, int from, const dovrik_agentq_event_t* event);
 
 // Takes the oldest event for the agent, whose texts the caller frees with dovrik_agentq_event_free.
@@ -49,7 +48,7 @@ int dovrik_agentq_pop(dovrik_agentq_t* queue, int agent, dovrik_agentq_event_t* 
 void dovrik_agentq_event_free(dovrik_agentq_event_t* event);
 
 // Waits until `count` callers have arrived at the barrier `id`, at most `timeout_ms` (0: forever).
-// Then all of them get 0 and the id is free for the next use. -1 when time is up, the queue closed,
+// Then all of them get 0 and the id is free for the next use. -1 when time is up,
 // the thread was interrupted (it then counts as not arrived), or 16 other barriers are in use; and
 // in place of waiting forever for more agents than are running.
 int dovrik_agentq_barrier_wait(dovrik_agentq_t* queue, const char* id, int count, int timeout_ms);

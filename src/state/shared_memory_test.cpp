@@ -42,7 +42,7 @@ int meet(dovrik_agentq_t* queue) {
 }  // namespace
 
 int test_shared_memory() {
-  dovrik_test_plan(11);
+  dovrik_test_plan(10);
 
   dovrik_shm_t* store = dovrik_shm_alloc(128);
   for (int i = 0; i < 128; i++) {
@@ -102,10 +102,6 @@ int test_shared_memory() {
     dovrik_test_ok(dovrik_agentq_barrier_wait(queue, "never", 2, 0) == -1,
                    "an interrupt ends a wait without limit");
   }
-  dovrik_agentq_close(queue);
-  dovrik_test_ok(
-      dovrik_agentq_barrier_wait(queue, "never", 2, 0) == -1 && send(one, nullptr, "6") == -1,
-      "a closed queue keeps nobody waiting");
   dovrik_agentq_free(queue);
   return dovrik_test_done();
 }

@@ -164,7 +164,7 @@ void add_instructions(prompt_t* prompt, int scope, const char* mode, dovrik_aren
   dovrik_instruction_t* files;
   size_t count;
   int truncated;
-  if (dovrik_instructions_collect(scope, 0, arena, &files, &count, &truncated) != 0) return;
+  if (dovrik_instructions_collect(scope, arena, &files, &count, &truncated) != 0) return;
   if (truncated)
     fputs("dovrik: too many instruction files; the last ones by name are left out\n", stderr);
   for (size_t i = 0; i < count; i++) {
@@ -321,7 +321,7 @@ void add_map(prompt_t* prompt, dovrik_arena_t* scratch) {
 }  // namespace
 
 char* dovrik_sp_build(dovrik_arena_t* arena, const dovrik_config_t* config,
-                      const dovrik_run_args_t* run_args, const void*) {
+                      const dovrik_run_args_t* run_args) {
   const dovrik_run_args_t args = run_args ? *run_args : dovrik_run_args_t{};
   const dovrik_arena_scope_t scratch;
   if (args.no_system_prompt || !scratch) return nullptr;

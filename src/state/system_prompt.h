@@ -11,10 +11,9 @@ struct dovrik_arena_t;
 struct dovrik_config_t;
 struct dovrik_run_args_t;
 
-// Null when the arguments ask for no system prompt, and without memory. `args` may be null; the
-// last parameter is reserved.
+// Null when the arguments ask for no system prompt, and without memory. `args` may be null.
 char* dovrik_sp_build(dovrik_arena_t* arena, const dovrik_config_t* config,
-                      const dovrik_run_args_t* args, const void* reserved);
+                      const dovrik_run_args_t* args);
 
 // The attached files alone, for runs that bring a prompt of their own or none; null when there are
 // none. Files that can't be read are named on standard error.

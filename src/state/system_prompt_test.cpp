@@ -38,7 +38,7 @@ int test_system_prompt() {
   dovrik_config_defaults(&config);
   dovrik_run_args_t args = {};
   auto build = [&]() -> std::string {
-    const char* text = dovrik_sp_build(arena, &config, &args, nullptr);
+    const char* text = dovrik_sp_build(arena, &config, &args);
     return text ? text : "(null)";
   };
   dovrik_test_plan(12);

@@ -126,8 +126,6 @@ class subagent_t {
     if (!task.model.empty())
       dovrik_api_config_set_model(&api_, &caller_->session->config, task.model.c_str());
     config_.api = &api_;
-    config_.session = session_;
-    config_.depth = caller_->session->depth + 1;
     config_.system_prompt = plan_.system_prompt.c_str();
     config_.whitelist = tools_.data();
     config_.whitelist_count = static_cast<int>(tools_.size());

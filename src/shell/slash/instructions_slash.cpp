@@ -28,7 +28,7 @@ void print_scope(int scope, const char* label) {
   dovrik_instruction_t* files;
   size_t count;
   int truncated;
-  if (dovrik_instructions_collect(scope, 0, arena, &files, &count, &truncated) != 0) return;
+  if (dovrik_instructions_collect(scope, arena, &files, &count, &truncated) != 0) return;
   dovrik_out_printf(stdout, "%s:\n", label);
   for (const dovrik_instruction_t& file : std::span(files, count))
     dovrik_out_printf(stdout, "%s\n", dovrik_text_line(stdout, describe(file), false).c_str());
