@@ -118,14 +118,25 @@ int check_descriptor(const dovrik_zip_t& zip, const entry_t& entry, uint64_t off
              : malformed;
 }
 
+// No checksum covers a name, but the local header repeats it. One that is damaged would put the
+// data in another file's place.
+int check_name(const dovrik_zip_t& zip, const entry_t& entry, size_t length) {
+  std::string name(length, 0);
+  const uint64_t offset = entry.local_offset + dovrik_zip_local_size;
+  if (const int rc = dovrik_archive_read_at(zip.file.get(), offset, name.data(), length)) return rc;
+  return name == entry.name ? 0 : malformed;
+}
+
 int copy_member(const dovrik_zip_t& zip, const entry_t& entry, dovrik_sink_t* out) {
   uint8_t header[dovrik_zip_local_size];
   if (const int rc =
           dovrik_archive_read_at(zip.file.get(), entry.local_offset, header, sizeof header))
     return rc;
   if (dovrik_load_le32(header) != dovrik_zip_local_signature) return malformed;
-  const uint64_t start = sizeof header + entry.local_offset + dovrik_load_le16(header + 26) +
-                         dovrik_load_le16(header + 28);
+  const size_t name_length = dovrik_load_le16(header + 26);
+  if (const int rc = check_name(zip, entry, name_length)) return rc;
+  const uint64_t start =
+      sizeof header + entry.local_offset + name_length + dovrik_load_le16(header + 28);
 
   dovrik_arena_reset(zip.scratch);
   dovrik_source_t *plain = nullptr, *packed = dovrik_archive_range(zip.scratch, zip.file.get(),

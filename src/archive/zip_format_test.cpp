@@ -73,6 +73,7 @@ void check_members() {
       {"less", by_hand("f", 8, deflated, text + "!"), -1001},
       {"bad LZMA properties", by_hand("f", 14, "\0\0\5\0\xFF"s + lzma.substr(5), text), -1001},
       {"a wrong sum", by_hand("f", 0, "jello\n", text), -1007},
+      {"two names that differ", by_hand("f", 0, text, text).replace(30, 1, "g"), -1001},
       {"an unknown method", by_hand("f", 9, text, text), -1003},
       {"encryption", by_hand("f", 0, text, text, "", 1), -1003},
       {"a name that climbs", by_hand("../f", 0, text, text), -1004},
@@ -123,7 +124,7 @@ void check_writer() {
 }  // namespace
 
 int test_zip_format() {
-  dovrik_test_plan(16 + 4);
+  dovrik_test_plan(17 + 4);
   check_members();
   check_writer();
   return dovrik_test_done();
