@@ -38,6 +38,7 @@ class dovrik_tar_stream_t {
   // to more than `limit` bytes (0: any) ends with DOVRIK_ERR_ARCHIVE_LIMIT.
   int open(int fd, uint64_t limit = 0);
   dovrik_tar_compression_t kind() const { return kind_; }
+  bool is_empty() const { return raw_->count == 0; }  // not one byte; it is read as no members
 
   // 1 with the next member, whose texts live until the next call. 0 at the end, once the checksums
   // of the compression were right. Or an error, which stays: DOVRIK_ERR_ARCHIVE_READ inside a

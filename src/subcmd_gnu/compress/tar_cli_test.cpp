@@ -33,6 +33,7 @@ constexpr command_case_t cases[] = {
     ours("cf a --mode=u+x t", "", 2, "not supported"),
     ours("cf a --owner=alice:1000 --group=7 --mode=0640 --mtime=@2000 t; tar tvf a",
          "-rw-r----- 1000/7        4 1970-01-01 00:33 t\n"),
+    ours("xz", "", 1, "stdin: unexpected end of archive"),
 
     // Creating
     {R"sh(cf a "$n"; tar tf a; tar xvf a -C x; test -f "x/$n")sh", "",
