@@ -37,8 +37,8 @@ enum : uint64_t {
 
 // LZMA2's property byte, for a dictionary that is not much larger than the data.
 uint8_t modest_dictionary(uint8_t property, uint64_t size) {
-  const auto bytes = [](int p) { return uint64_t(2 + p % 2) << (p / 2 + 11); };
-  while (property > 0 && property <= 40 && bytes(property - 1) >= size) property--;
+  while (property > 0 && property <= 40 && dovrik_compress_lzma2_dict_size(property - 1) >= size)
+    property--;
   return property;
 }
 

@@ -15,13 +15,6 @@ namespace {
 constexpr int malformed = DOVRIK_ERR_XZ_FORMAT;
 constexpr size_t magic_size = sizeof dovrik_compress_xz_magic, frame_size = 12;
 
-// 0 for a byte that names no size.
-uint32_t dictionary_size(uint8_t property) {
-  return property > 40    ? 0
-         : property == 40 ? UINT32_MAX
-                          : (2u | (property & 1)) << (property / 2 + 11);
-}
-
 bool has_crc32(const uint8_t* data, size_t len, const uint8_t* stored) {
   return dovrik_crc32(~0u, data, len) == dovrik_load_le32(stored);
 }
@@ -216,7 +209,7 @@ struct xz_reader_t : dovrik_source_t {
     told_plain = flags & 0x80 ? fields.number() : untold;
     fields.expect((flags & 3) == 0 && fields.number() == 0x21, DOVRIK_ERR_XZ_FILTER);
     fields.expect(fields.number() == 1);
-    const uint32_t dict_size = dictionary_size(fields.byte());
+    const uint32_t dict_size = dovrik_compress_lzma2_dict_size(fields.byte());
     fields.expect(dict_size != 0 && dovrik_source_skip_zeros(&rest) <= 0);
     chunks->restart(dict_size);
     check.start();
@@ -314,7 +307,7 @@ dovrik_source_t* dovrik_compress_xz_reader(dovrik_arena_t* arena, dovrik_source_
 
 dovrik_source_t* dovrik_compress_lzma2_reader(dovrik_arena_t* arena, dovrik_source_t* in,
                                               uint8_t property) {
-  chunk_reader_t* reader = make_chunk_reader(arena, in, dictionary_size(property));
+  chunk_reader_t* reader = make_chunk_reader(arena, in, dovrik_compress_lzma2_dict_size(property));
   if (reader && reader->dict_size == 0) reader->status = DOVRIK_ERR_LZMA_PROPS;
   return reader;
 }
@@ -336,8 +329,8 @@ void dovrik_compress_lzma2_decoder_reset(decoder_t* decoder) {
 
 int dovrik_compress_lzma2_set_props(decoder_t* decoder, uint8_t property) {
   if (!decoder) return -EINVAL;
-  if (dictionary_size(property) == 0) return DOVRIK_ERR_LZMA_PROPS;
-  decoder->dict_size = dictionary_size(property);
+  if (dovrik_compress_lzma2_dict_size(property) == 0) return DOVRIK_ERR_LZMA_PROPS;
+  decoder->dict_size = dovrik_compress_lzma2_dict_size(property);
   return 0;
 }
 

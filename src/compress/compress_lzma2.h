@@ -11,8 +11,14 @@ inline constexpr uint8_t dovrik_compress_xz_magic[6] = {0xFD, '7', 'z', 'X', 'Z'
 
 dovrik_source_t* dovrik_compress_xz_reader(dovrik_arena_t* arena, dovrik_source_t* in);
 
-// Bare chunks up to their end mark; takes nothing of `in` beyond it. `property` is the byte that
-// gives the dictionary's size.
+// The dictionary's size that a property byte stands for; 0 for a byte that names none.
+constexpr uint32_t dovrik_compress_lzma2_dict_size(uint8_t property) {
+  return property > 40    ? 0
+         : property == 40 ? UINT32_MAX
+                          : (2u | (property & 1)) << (property / 2 + 11);
+}
+
+// Bare chunks up to their end mark; takes nothing of `in` beyond it.
 dovrik_source_t* dovrik_compress_lzma2_reader(dovrik_arena_t* arena, dovrik_source_t* in,
                                               uint8_t property);
 
