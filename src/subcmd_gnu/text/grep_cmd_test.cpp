@@ -21,6 +21,7 @@ constexpr command_case_t cases[] = {
     {"'[:alpha:]' ab", "", "", 2, "[[:space:]]"},
     {"-nw -e foo -e 'a-*'", "foobar foo\na-b\nab\n", "1:foobar foo\n2:a-b\n"},
     {"-ob 'a*'", "xaa a\n", "1:aa\n4:a\n"},
+    {"-o -e 'a.' -e 'b.*c' -e 'z[0-9]'", "a1 ab b c a2\nz1a3\n", "a1\nab\nb c\na2\nz1\na3\n"},
     {"-ix '.É'", "éé\né\n", "éé\n", 0, nullptr, utf8},
     {"-c '^.$'", "é\n", "0\n", 1},
     {"'a\\{1' ab", "", "", 2, "invalid pattern 'a\\{1': Unmatched"},

@@ -25,6 +25,7 @@ constexpr command_case_t cases[] = {
     {"p b a", "", "3\n3\n4\n4\n1\n1\n2\n2\n"},
     {"'$a\\' b", "", "3\n4\n"},
     {"-z '$!N;G;$s/$/!/'", "a\nb\0c\0"sv, "a\nb\0c\0!\0"sv},
+    {"-z 'N;s/^/>/Mg;s/b*$/</Mg'", "ab\0c\0"sv, ">a<\0>c<\0"sv},
     {"-e 'a x' -e n", "1\n2\n", "1\nx\n2\n"},
     {"-n l", "\t\\\351\n", "\\t\\\\\\351$\n"},
     // Addresses

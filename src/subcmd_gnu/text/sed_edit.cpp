@@ -41,20 +41,33 @@ struct case_writer_t {
   }
 };
 
-// Where lines end with NUL, a multi-line expression sees them one by one.
-bool find(dovrik_sed_regex_t& regex, std::string_view text, size_t from, char line_end,
-          std::span<dovrik_regex_span_t> spans) {
-  if (!regex.multiline || line_end == '\n') return regex.matcher.find(text, from, spans);
-  for (size_t start = text.substr(0, from).rfind(line_end) + 1; start <= text.size();) {
-    const std::string_view line = text.substr(start, text.find(line_end, start) - start);
-    if (regex.matcher.find(line, std::max(from, start) - start, spans)) {
-      for (dovrik_regex_span_t& span : spans) span = {span.start + start, span.end + start, true};
-      return true;
+// Finds the matches in a text from left to right. Where lines end with NUL, a multi-line expression
+// sees them one by one.
+class finder_t {
+ public:
+  finder_t(dovrik_sed_regex_t& regex, std::string_view text, char line_end)
+      : matcher_(regex.matcher),
+        text_(text),
+        end_(regex.multiline && line_end != '\n' ? end_of_line(0) : text.size()) {}
+
+  bool find(size_t from, std::span<dovrik_regex_span_t> spans) {
+    while (from > end_ || !matcher_.find(text_.substr(start_, end_ - start_),
+                                         std::max(from, start_) - start_, spans)) {
+      if (end_ == text_.size()) return false;
+      start_ = end_ + 1;
+      end_ = end_of_line(start_);
     }
-    start += line.size() + 1;
+    for (dovrik_regex_span_t& span : spans) span.start += start_, span.end += start_;
+    return true;
   }
-  return false;
-}
+
+ private:
+  size_t end_of_line(size_t start) const { return std::min(text_.find('\0', start), text_.size()); }
+
+  dovrik_line_matcher_t& matcher_;
+  const std::string_view text_;
+  size_t start_ = 0, end_;  // of what the expression sees
+};
 
 }  // namespace
 
@@ -67,7 +80,7 @@ bool dovrik_sed_substitute(const dovrik_sed_substitution_t& s, dovrik_sed_regex_
   out->clear();
   size_t from = 0, copied = 0, last_end = SIZE_MAX;
   int64_t count = 0;
-  while (from <= text.size() && find(regex, text, from, opts.line_end, spans)) {
+  for (finder_t finder(regex, text, opts.line_end); finder.find(from, spans);) {
     from = match.end;
     if (match.start == match.end) from += character_length(text.substr(from), opts.utf8);
     // An empty match right behind a match is none.

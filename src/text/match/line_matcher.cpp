@@ -165,24 +165,28 @@ bool dovrik_line_matcher_t::find_exactly(std::string_view line, size_t from,
                                          std::span<dovrik_regex_span_t> spans) {
   if (expressions_.empty()) return find_with(nullptr, line, from, spans);
   // A search that goes on in a line doesn't look through all of it again.
-  if (from == 0 || line.data() != checked_line_.data() || line.size() != checked_line_.size())
-    wide_line_ = opts_.syntax.utf8 && !dovrik_utf8_is_ascii(line);
+  const bool goes_on =
+      from > 0 && line.data() == checked_line_.data() && line.size() == checked_line_.size();
+  if (!goes_on) wide_line_ = opts_.syntax.utf8 && !dovrik_utf8_is_ascii(line);
   checked_line_ = line;
-  bool found = false;
-  for (expression_t& expression : expressions_) {
+  const auto find_by = [&](expression_t& expression, std::span<dovrik_regex_span_t> found) {
     const char* why;
     const dovrik_regex_t* regex = compiled(expression, wide_line_, &why);
     failed_ |= !regex;
-    if (!regex) return false;
-    const dovrik_regex_span_t best = found ? spans[0] : dovrik_regex_span_t{};
-    const bool here = find_with(regex, line, from, spans);
-    if (here && spans.empty()) return true;
-    if (found && (!here || best.start < spans[0].start ||
-                  (best.start == spans[0].start && best.end > spans[0].end)))
-      spans[0] = best;
-    found |= here;
+    return regex && find_with(regex, line, from, found);
+  };
+  if (expressions_.size() == 1 || spans.empty())
+    return std::any_of(expressions_.begin(), expressions_.end(),
+                       [&](expression_t& expression) { return find_by(expression, spans); });
+  spans[0] = {none, 0, false};
+  for (expression_t& expression : expressions_) {
+    dovrik_regex_span_t& next = expression.next;
+    if ((!goes_on || next.start < from) && !find_by(expression, {&next, 1}))
+      next = {none, 0, false};
+    if (next.start < spans[0].start || (next.start == spans[0].start && next.end > spans[0].end))
+      spans[0] = next;
   }
-  return found;
+  return spans[0].matched;
 }
 
 bool dovrik_line_matcher_t::find(std::string_view line, size_t from,

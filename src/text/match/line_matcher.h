@@ -36,8 +36,8 @@ class dovrik_line_matcher_t {
 
   bool matches(std::string_view line);
 
-  // Finds the leftmost, then longest match at or behind `from`. spans[0] gets it, the others its
-  // groups, which take time.
+  // Finds the leftmost, then longest match at or behind `from`. spans[0] gets it, the others the
+  // groups of a single pattern, which take time. The search in a line begins at 0 and moves on.
   bool find(std::string_view line, size_t from, std::span<dovrik_regex_span_t> spans);
 
   // Finds the first line that matches among lines that all have their end; *line is without it.
@@ -54,6 +54,7 @@ class dovrik_line_matcher_t {
     std::string pattern;
     bool is_ascii;
     std::unique_ptr<dovrik_regex_t, regex_free_t> compiled[2] = {};  // for bytes, for UTF-8
+    dovrik_regex_span_t next = {};  // one of several: its next match in the line at hand
   };
 
   bool is_plain(std::string_view pattern) const;
