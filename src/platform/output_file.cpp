@@ -8,6 +8,8 @@
 #include <cstdlib>
 #include <string_view>
 
+#include "platform/file_heritage.h"
+
 namespace {
 
 // Whoever opened the file behind such a name would not see a successor.
@@ -41,11 +43,9 @@ int dovrik_output_file_t::open(const char* path) {
     target = real + ('/' + target);
   }
   if (const int rc = dovrik_atomic_writer_open(&sibling_, target.c_str())) return rc;
-  if (exists) {
-    old_ = old;
-    [[maybe_unused]] const int only_root_can = fchown(fd(), old.st_uid, old.st_gid);
-  }
-  fchmod(fd(), exists ? old.st_mode & 0777 : 0666 & ~dovrik_fileio_umask());
+  if (exists) old_ = old;
+  fchmod(fd(),
+         exists ? dovrik_file_inherit(fd(), old, real) & 0777 : 0666 & ~dovrik_fileio_umask());
   return fstat(fd(), &new_) == 0 ? 0 : -errno;
 }
 

@@ -8,6 +8,7 @@
 
 #include "base/strutils.h"
 #include "base/version.h"
+#include "platform/file_heritage.h"
 #include "platform/fileio.h"
 
 namespace {
@@ -249,9 +250,8 @@ int dovrik_command_replacement_t::open(const std::string& target, std::string_vi
   struct stat old;
   const bool exists = lstat(target.c_str(), &old) == 0 && !S_ISLNK(old.st_mode);
   if (exists && !S_ISREG(old.st_mode)) return S_ISDIR(old.st_mode) ? -EISDIR : -EINVAL;
-  mode_ = 0666 & ~dovrik_fileio_umask();
-  owner_ = group_ = -1;
-  if (exists) keep_mode_and_owner(old);
+  model_.reset();
+  if (exists) keep_mode_and_owner(old, target);
   times_[0].tv_nsec = times_[1].tv_nsec = UTIME_OMIT;
 
   [[maybe_unused]] static const bool caught = catch_fatal_signals(remove_all_and_die);
@@ -274,10 +274,9 @@ int dovrik_command_replacement_t::open(const std::string& target, std::string_vi
   return 0;
 }
 
-void dovrik_command_replacement_t::keep_mode_and_owner(const struct stat& model) {
-  mode_ = model.st_mode & 07777;
-  owner_ = model.st_uid;
-  group_ = model.st_gid;
+void dovrik_command_replacement_t::keep_mode_and_owner(const struct stat& model, std::string path) {
+  model_ = model;
+  model_path_ = std::move(path);
 }
 
 void dovrik_command_replacement_t::keep_times(const struct stat& model) {
@@ -286,14 +285,11 @@ void dovrik_command_replacement_t::keep_times(const struct stat& model) {
 }
 
 int dovrik_command_replacement_t::apply_attributes() {
-  // A set-ID bit must not pass to another owner.
-  if (fchown(fd_.get(), owner_, group_) != 0) {
-    mode_ &= ~S_ISUID;
-    if (fchown(fd_.get(), -1, group_) != 0) mode_ &= ~S_ISGID;
-  }
+  const mode_t mode = model_ ? dovrik_file_inherit(fd_.get(), *model_, model_path_.c_str())
+                             : 0666 & ~dovrik_fileio_umask();
   // FAT and its like know no modes.
   const auto failed = [](int result) { return result != 0 && errno != EPERM && errno != ENOTSUP; };
-  return failed(fchmod(fd_.get(), mode_)) || failed(futimens(fd_.get(), times_)) ? -errno : 0;
+  return failed(fchmod(fd_.get(), mode)) || failed(futimens(fd_.get(), times_)) ? -errno : 0;
 }
 
 int dovrik_command_replacement_t::close(bool durable) {

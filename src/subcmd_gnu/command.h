@@ -12,6 +12,7 @@
 #include <cstddef>
 #include <cstring>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -130,9 +131,9 @@ class dovrik_command_replacement_t {
   dovrik_command_writer_t& out() { return out_; }
   const std::string& temporary() const { return temporary_; }
 
-  // The successor gets the mode and, as far as allowed, the owner of the regular file that it
-  // replaces, else the mode of any new file. These choose another model, and its times too.
-  void keep_mode_and_owner(const struct stat& model);
+  // The successor inherits (platform/file_heritage.h) from the regular file that it replaces, else
+  // it gets the mode of any new file. These choose another model, and its times too.
+  void keep_mode_and_owner(const struct stat& model, std::string path);
   void keep_times(const struct stat& model);
 
   // Completes the temporary, so that a backup can be made before the commit. `durable` forces it to
@@ -154,9 +155,8 @@ class dovrik_command_replacement_t {
   dovrik_fd_t fd_;
   dovrik_command_writer_t out_;
   int error_ = 0;
-  mode_t mode_ = 0;
-  uid_t owner_ = -1;
-  gid_t group_ = -1;
+  std::optional<struct stat> model_;
+  std::string model_path_;
   timespec times_[2] = {};
   dovrik_command_replacement_t* older_ = nullptr;  // in the list of those with a temporary
 };

@@ -2,6 +2,7 @@
 
 #include <sys/resource.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 
 #include "selftest/shell.h"
 #include "selftest/tap.h"
@@ -35,7 +36,7 @@ int replace(const std::string& name, std::string_view content, bool overwrite = 
 }  // namespace
 
 int test_command() {
-  dovrik_test_plan(6);
+  dovrik_test_plan(7);
   dovrik_test_write_file("f", "old");
   chmod("f", 0751);
 
@@ -60,6 +61,14 @@ int test_command() {
            replace("/dev/null", "") != -EINVAL;
   });
   dovrik_test_ok(replaced == 0 && folder() == "f 751 new", "only files are replaced, mode kept");
+
+  constexpr char attributes[] = "extended attributes, an access list among them, are kept";
+  if (setxattr("f", "user.note", "x", 1, 0) != 0)
+    dovrik_test_skip(attributes, "the file system has none");
+  else
+    dovrik_test_ok(in_child([] { return -replace("f", "newer"); }) == 0 &&
+                       getxattr("f", "user.note", nullptr, 0) == 1,
+                   attributes);
 
   dovrik_test_ok(in_child([] { return -replace(std::string(255, 'n'), ""); }) == 0,
                  "the longest name has a temporary too");

@@ -209,7 +209,7 @@ bool dovrik_compressor_t::commit(const job_t& job, const std::string& output,
                                  dovrik_command_replacement_t& successor) {
   struct stat model = job.info;
   model.st_mode &= 0777;
-  successor.keep_mode_and_owner(model);
+  successor.keep_mode_and_owner(model, job.path);
   successor.keep_times(model);
   const std::string temporary = successor.temporary();
   if (const int rc = successor.close(synchronous))

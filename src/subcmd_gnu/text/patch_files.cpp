@@ -45,15 +45,17 @@ void write_pieces(dovrik_command_writer_t& writer, const dovrik_diff_pieces_t& p
   for (const std::string_view piece : pieces) writer.write(piece);
 }
 
-// Replaces a file whole, and makes the folders above it. `model` gives mode and owner.
+// Replaces a file whole, and makes the folders above it. `model` is a file to inherit from.
 int write_file(const std::string& path, const dovrik_diff_pieces_t& data,
-               const struct stat* model = nullptr) {
+               const char* model = nullptr) {
+  struct stat info;
+  if (model && stat(model, &info) != 0) return -errno;
   const size_t slash = path.rfind('/');
   if (slash != none && slash > 0 && dovrik_path_mkdir_p(path.substr(0, slash).c_str(), 0777) != 0)
     return -errno;
   dovrik_command_replacement_t successor;
   if (const int error = successor.open(path)) return error;
-  if (model) successor.keep_mode_and_owner(*model);
+  if (model) successor.keep_mode_and_owner(info, model);
   write_pieces(successor.out(), data);
   return successor.commit();
 }
@@ -225,9 +227,7 @@ std::string dovrik_patch_files_t::backup_name(const std::string& target) const {
 // Only the text from before the first of a file's sections is worth keeping.
 int dovrik_patch_files_t::back_up(const std::string& target, const std::string& text) {
   if (backed_up_.contains(target)) return 0;
-  struct stat info;
-  if (stat(target.c_str(), &info) != 0) return -errno;
-  const int error = write_file(backup_name(target), {text}, &info);
+  const int error = write_file(backup_name(target), {text}, target.c_str());
   if (!error) backed_up_.insert(target);
   return error;
 }

@@ -194,13 +194,14 @@ class machine_t {
       return note_status(command.fail("cannot edit %s: not a regular file", name));
     if (!open_input(name)) return;
     char resolved[PATH_MAX];
-    const std::string path = o_.follow_symlinks && realpath(name, resolved) ? resolved : name;
+    const char* real = realpath(name, resolved) ? resolved : name;
+    const std::string path = o_.follow_symlinks ? real : name;
     dovrik_command_replacement_t successor;
     if (const int error = successor.open(path, ".dovrik-sed-XXXXXX")) {
       command.say("cannot create temp file: %s", strerror(-error));
       return note_status(bad_input);
     }
-    successor.keep_mode_and_owner(input_.reader.input().info());
+    successor.keep_mode_and_owner(input_.reader.input().info(), real);
     output_t output = {&successor.out(), line_end_};
     out_ = &output;
     run_stream({});

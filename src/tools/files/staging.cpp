@@ -1,9 +1,7 @@
 #include "tools/files/staging.h"
 
 #include <fcntl.h>
-#include <linux/limits.h>
 #include <sys/file.h>
-#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -14,6 +12,7 @@
 
 #include "base/arena.h"
 #include "platform/dir.h"
+#include "platform/file_heritage.h"
 #include "tools/files/file_access.h"
 #include "tools/permission/approval.h"
 
@@ -39,19 +38,6 @@ void remove_orphans(const std::string& folder) {
   }
 }
 
-void copy_attributes(const char* from, int to) {
-  const ssize_t size = llistxattr(from, nullptr, 0);
-  std::string names(size_t(std::max<ssize_t>(size, 0)), '\0');
-  names.resize(size_t(std::max<ssize_t>(llistxattr(from, names.data(), names.size()), 0)));
-  std::string value(XATTR_SIZE_MAX, '\0');
-  for (size_t at = 0; at < names.size(); at += strlen(&names[at]) + 1) {
-    const char* name = &names[at];
-    if (strcmp(name, "security.capability") == 0) continue;  // every change takes these away
-    const ssize_t length = lgetxattr(from, name, value.data(), value.size());
-    if (length >= 0) fsetxattr(to, name, value.data(), size_t(length), 0);
-  }
-}
-
 // Takes over what belongs to a file besides its content, as far as the system allows. Returns the
 // permission bits to finish with.
 mode_t inherit(const std::string& path, int fd) {
@@ -59,13 +45,7 @@ mode_t inherit(const std::string& path, int fd) {
   struct stat old;
   if (!from || lstat(from.path(), &old) != 0 || !S_ISREG(old.st_mode))
     return 0644 & ~dovrik_fileio_umask();
-  const bool group = fchown(fd, gid_t(-1), old.st_gid) == 0;
-  const bool owner = fchown(fd, old.st_uid, gid_t(-1)) == 0;
-  fremovexattr(fd, "system.posix_acl_access");  // what the folder gives to new files
-  copy_attributes(from.path(), fd);
-  if (owner && group) return old.st_mode & 07777;
-  // Another group must not get the rights of the old one.
-  return group ? old.st_mode & 0777 : (old.st_mode & 0707) | (old.st_mode & 07) << 3;
+  return dovrik_file_inherit(fd, old, from.path());
 }
 
 bool is_as_expected(const dovrik_tools_staged_t& file) {
