@@ -6,12 +6,14 @@
 #include "text/entropy/entropy.h"
 
 DOVRIK_FUZZ(input) {
-  if (input.empty()) return;
+  if (input.size() < 3) return;
   const size_t k = uint8_t(input[0]) + 1;
   std::vector<uint8_t> samples;
   for (const uint8_t byte : input.substr(1)) samples.push_back(byte % k);
-  for (int index = 0; index < DOVRIK_ENTROPY_ESTIMATORS; index++) {
-    const double h = dovrik_entropy_estimate_one(samples.data(), samples.size(), k, index, nullptr);
-    dovrik_fuzz_require(std::isfinite(h) && !std::signbit(h) && h <= 8);
-  }
+  const dovrik_entropy_options_t no_iid = {.run_iid = false};
+  dovrik_entropy_result_t result;
+  dovrik_fuzz_require(
+      dovrik_entropy_assess(samples.data(), samples.size(), k, &no_iid, &result, nullptr) == 0);
+  for (const auto& row : result.rows)
+    dovrik_fuzz_require(std::isfinite(row.h) && !std::signbit(row.h) && row.h <= 8);
 }

@@ -141,10 +141,3 @@ int dovrik_mime_classify(const char* mime) {
     if (c.whole ? type == c.prefix : type.starts_with(c.prefix)) return c.result;
   return DOVRIK_MIME_UNKNOWN;
 }
-
-const char* dovrik_mime_extension(const char* mime) {
-  if (!mime) return nullptr;
-  for (const auto& e : extensions)
-    if (strcmp(mime, e.mime) == 0) return e.extension;
-  return nullptr;
-}

@@ -3,11 +3,11 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <iterator>
 #include <string_view>
 
 #include "base/arena.h"
@@ -142,23 +142,20 @@ int in_child(int fd, void* arg) {
 
 int find(int fd, const job_t& job, dovrik_regex_t* regex, dovrik_arena_t* arena) {
   const char* msg;
+  constexpr size_t groups = 10;
+  dovrik_regex_span_t* spans;
+  size_t found;
+  // One match beyond the last shows that there are more.
+  if (dovrik_regex_find_all(regex, job.text.data(), job.text.size(),
+                            job.find_all ? job.max_matches + 1 : 1, groups, arena, &spans, &found,
+                            &msg) != 0)
+    return send_failure(fd, "EEXEC\n", msg);
+  if (found == 0) return send(fd, "NOMATCH\n");
   report_t report(job.cap);
-  dovrik_regex_span_t spans[10];
-  size_t count = 0, pos = 0;
-  while (pos <= job.text.size() && !report.truncated) {
-    const int rc = dovrik_regex_exec(regex, job.text.data(), job.text.size(), pos, spans,
-                                     std::size(spans), nullptr, &msg, arena);
-    if (rc == DOVRIK_ERR_REGEX_NO_MATCH) break;
-    if (rc != 0) return send_failure(fd, "EEXEC\n", msg);
-    if (count == job.max_matches) {
-      report.truncated = true;
-      break;
-    }
-    report.put_match(++count, job.text, spans, std::size(spans));
-    if (!job.find_all) break;
-    pos = spans[0].end + (spans[0].end == spans[0].start);
-  }
-  if (count == 0) return send(fd, "NOMATCH\n");
+  size_t count = 0;
+  for (; count < std::min(found, job.max_matches) && !report.truncated; count++)
+    report.put_match(count + 1, job.text, spans + count * groups, groups);
+  report.truncated |= count < found;
   const std::string_view answer = report.finish(count);
   return report.failed() ? 1 : send(fd, answer);
 }

@@ -67,9 +67,11 @@ void test_estimates() {
       {"t-tuple", periodic, 256, 0, 0.001},
   };
   for (const auto& c : cases) {
-    const double h =
-        dovrik_entropy_estimate_one(c.samples.data(), c.samples.size(), c.k,
-                                    dovrik_entropy_estimator_find(c.estimator), nullptr);
+    const dovrik_entropy_options_t only = {
+        .run_iid = false, .mask = 1u << dovrik_entropy_estimator_find(c.estimator)};
+    dovrik_entropy_result_t result = {};
+    dovrik_entropy_assess(c.samples.data(), c.samples.size(), c.k, &only, &result, nullptr);
+    const double h = result.nrows == 1 ? result.min_H : -1;
     dovrik_test_ok(dovrik_math_fabs(h - c.h) <= c.within,
                    (std::string(c.estimator) + " gives " + std::to_string(h)).c_str());
   }
