@@ -21,6 +21,7 @@ constexpr command_case_t cases[] = {
     // Spaces and line ends
     {"-n 'H;${x;p}'", "a\nb\n", "\na\nb\n"},
     {"'$!N;P;D'", "a\nb\nc", "a\nb\nc"},
+    {"-n ':a;1,3{N;ba};s/5/x/;P;D'", six, "1\n2\n3\n4\nx\n6\n"},
     {"G", "a", "a\n\n"},
     {"p b a", "", "3\n3\n4\n4\n1\n1\n2\n2\n"},
     {"'$a\\' b", "", "3\n4\n"},

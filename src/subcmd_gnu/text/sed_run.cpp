@@ -15,9 +15,26 @@ constexpr dovrik_command_t command = dovrik_sed_command;
 constexpr int bad_script = 1, bad_input = 2;
 
 // The pattern space or the hold space.
-struct space_t {
-  std::string text;
+class space_t {
+ public:
+  std::string_view text() const { return std::string_view(bytes_).substr(dropped_); }
+  void append(std::string_view more) { bytes_ += more; }
+  void append(char byte) { bytes_ += byte; }
+  void clear() { bytes_.clear(), dropped_ = 0; }
+
+  // Takes over *text, which gets memory to use again.
+  void take(std::string* text) { bytes_.swap(*text), dropped_ = 0; }
+
+  // Seldom moves the rest: "D" may work its way through a whole file.
+  void drop_front(size_t count) {
+    if ((dropped_ += count) > bytes_.size() / 2) bytes_.erase(0, std::exchange(dropped_, 0));
+  }
+
   bool has_end = true;  // false for a last line that had none
+
+ private:
+  std::string bytes_;
+  size_t dropped_ = 0;
 };
 
 // A missing line end stays missing until more follows.
@@ -69,9 +86,10 @@ class machine_t {
   int run(std::span<const char* const> files) {
     if (!open_written_files()) return bad_script;
     if (!o_.separate) run_stream(files);
-    for (size_t i = 0; o_.separate && i < files.size() && !stopped_; i++)
-      o_.in_place&& strcmp(files[i], "-") != 0 ? edit_in_place(files[i])
-                                               : run_stream(files.subspan(i, 1));
+    for (size_t i = 0; o_.separate && i < files.size() && !stopped_; i++) {
+      const bool edits = o_.in_place && strcmp(files[i], "-") != 0;
+      edits ? edit_in_place(files[i]) : run_stream(files.subspan(i, 1));
+    }
     for (size_t i = 0; i < written_.size(); i++) {
       int error = written_[i].writer.flush();
       if (written_[i].fd && close(written_[i].fd.release()) != 0 && !error) error = errno;
@@ -161,7 +179,7 @@ class machine_t {
 
   // Adds the next line, which must be there, to the pattern space.
   void read_line() {
-    pattern_.text += input_.take_line();
+    pattern_.append(input_.take_line());
     pattern_.has_end = input_.line_had_end();
     line_name_ = open_name_;
     line_number_++;
@@ -171,7 +189,7 @@ class machine_t {
   void run_stream(std::span<const char* const> files) {
     waiting_ = files;
     line_number_ = 0;
-    hold_.text.clear();
+    hold_.clear();
     read_files_.clear();
     ranges_.assign(script_.commands.size(), {});
     for (size_t i = 0; i < ranges_.size(); i++)
@@ -179,7 +197,7 @@ class machine_t {
           first.kind == first.line && !first.number)
         ranges_[i].state = range_t::open;
     while (!stopped_ && !out_->writer->error() && has_line()) {
-      pattern_.text.clear();
+      pattern_.clear();
       read_line();
       if (run_script() == next_t::end_printing && !o_.quiet) print(pattern_);
       write_appended();
@@ -225,7 +243,7 @@ class machine_t {
 
   // ---- Output
 
-  void print(const space_t& space) { out_->write_line(space.text, space.has_end); }
+  void print(const space_t& space) { out_->write_line(space.text(), space.has_end); }
 
   void write_appended() {
     for (const appended_t& entry : appended_) {
@@ -261,11 +279,18 @@ class machine_t {
     FILE* shell = popen(line.c_str(), "re");
     if (!shell)
       return command.say("cannot execute command '%s': %s", line.c_str(), strerror(errno));
-    const size_t before = pattern_.text.size();
+    std::string output;
     char block[4096];
-    while (const size_t n = fread(block, 1, sizeof block, shell)) pattern_.text.append(block, n);
+    while (const size_t n = fread(block, 1, sizeof block, shell)) output.append(block, n);
     pclose(shell);
-    if (pattern_.text.size() > before && pattern_.text.back() == '\n') pattern_.text.pop_back();
+    if (output.ends_with('\n')) output.pop_back();
+    pattern_.append(output);
+  }
+
+  void execute_pattern() {
+    const std::string line(pattern_.text());
+    pattern_.clear();
+    execute(line);
   }
 
   // ---- Addresses
@@ -295,7 +320,7 @@ class machine_t {
                (line_number_ - address.number) % address.step_size == 0;
       case addr_t::regex: {
         dovrik_sed_regex_t* regex = use(address.expression);
-        return regex && checked(*regex, regex->matcher.matches(pattern_.text));
+        return regex && checked(*regex, regex->matcher.matches(pattern_.text()));
       }
       default:
         return true;
@@ -340,7 +365,7 @@ class machine_t {
   }
 
   next_t run_command(const cmd_t& cmd, const range_t& range) {
-    std::string& text = pattern_.text;
+    const std::string_view text = pattern_.text();
     // clang-format off
     switch (cmd.letter) {
       case '=': out_->write_line(std::to_string(line_number_)); break;
@@ -357,10 +382,10 @@ class machine_t {
       case 'G': append(pattern_, hold_); break;
       case 'H': append(hold_, pattern_); break;
       case 'x': std::swap(pattern_, hold_); break;
-      case 'z': text.clear(); break;
+      case 'z': pattern_.clear(); break;
       case 's': substitute(cmd); break;
-      case 'y': dovrik_sed_transliterate(cmd, text, &scratch_); text.swap(scratch_); break;
-      case 'e': execute(cmd.text ? *cmd.text : std::exchange(text, {})); break;
+      case 'y': dovrik_sed_transliterate(cmd, text, &scratch_); pattern_.take(&scratch_); break;
+      case 'e': cmd.text ? execute(*cmd.text) : execute_pattern(); break;
       case 'n': case 'N': return read_next(cmd.letter == 'N');
       case 'b': return next_t::jump;
       case 'd': return next_t::end_silently;
@@ -375,7 +400,7 @@ class machine_t {
       case 'D': {
         const size_t end = text.find(line_end_);
         if (end == text.npos) return next_t::end_silently;
-        text.erase(0, end + 1);
+        pattern_.drop_front(end + 1);
         return next_t::restart;
       }
       case 'l':
@@ -394,13 +419,14 @@ class machine_t {
   }
 
   void append(space_t& to, const space_t& from) const {
-    (to.text += line_end_) += from.text;
+    to.append(line_end_);
+    to.append(from.text());
     to.has_end = from.has_end;
   }
 
   void write_first_line(const cmd_t& cmd) {
-    const size_t end = pattern_.text.find(line_end_);
-    const std::string_view line = std::string_view(pattern_.text).substr(0, end);
+    const size_t end = pattern_.text().find(line_end_);
+    const std::string_view line = pattern_.text().substr(0, end);
     const bool has_end = pattern_.has_end || end != std::string::npos;
     cmd.letter == 'P' ? out_->write_line(line, has_end) : write_to_file(cmd.file, line, has_end);
   }
@@ -409,7 +435,7 @@ class machine_t {
     if (!has_line()) return next_t::end_printing;
     if (!appends && !o_.quiet) print(pattern_);
     write_appended();
-    appends ? pattern_.text.push_back(line_end_) : pattern_.text.clear();
+    appends ? pattern_.append(line_end_) : pattern_.clear();
     read_line();
     return next_t::command;
   }
@@ -418,13 +444,13 @@ class machine_t {
     const dovrik_sed_substitution_t& s = cmd.substitution;
     dovrik_sed_regex_t* regex = use(s.expression);
     if (!regex ||
-        !checked(*regex, dovrik_sed_substitute(s, *regex, pattern_.text, o_.text, &scratch_)))
+        !checked(*regex, dovrik_sed_substitute(s, *regex, pattern_.text(), o_.text, &scratch_)))
       return;
-    pattern_.text.swap(scratch_);
+    pattern_.take(&scratch_);
     substituted_ = true;
-    if (cmd.file >= 0) write_to_file(cmd.file, pattern_.text, pattern_.has_end);
+    if (cmd.file >= 0) write_to_file(cmd.file, pattern_.text(), pattern_.has_end);
     if (s.print) print(pattern_);
-    if (s.execute) execute(std::exchange(pattern_.text, {}));
+    if (s.execute) execute_pattern();
   }
 
   dovrik_sed_script_t& script_;
