@@ -87,6 +87,7 @@ bool put_set(std::string_view set, std::string* out) {
     if (!named.length && (c == 'b' || c == 'B')) return false;
     if (const char* members = named.length ? nullptr : members_of(c)) {
       plain += members;
+      if (set.substr(i + 1).starts_with('-')) dash = true, i++;  // a class begins no range
     } else if (c == ']') {
       bracket = true;
     } else if (c == '-') {
