@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "base/arena.h"
+#include "base/shell_word.h"
 #include "subcmd_gnu/text/color_option.h"
 #include "subcmd_gnu/text/diff_compare.h"
 #include "subcmd_gnu/text/name_patterns.h"
@@ -218,11 +219,9 @@ exit_t take(const dovrik_option_item_t& item, call_t& call, const char* program)
 
 // A word as it would be typed.
 std::string quoted(std::string_view word) {
-  if (!word.empty() && word.find_first_of(" \t\n!\"$&'()*;<=>?[\\^`|") == word.npos)
-    return std::string(word);
-  std::string text = "'";
-  for (const char c : word) text += c == '\'' ? "'\\''" : std::string(1, c);
-  return text + '\'';
+  const bool is_plain =
+      !word.empty() && word.find_first_of(" \t\n!\"$&'()*;<=>?[\\^`|") == word.npos;
+  return is_plain ? std::string(word) : dovrik_shell_quote(word);
 }
 
 int compare(dovrik_diff_cli_side_t (&sides)[2], const dovrik_diff_cli_opts_t& opts) {
