@@ -78,6 +78,13 @@ int dovrik_slash_dispatch(const char* line, void* user) {
   return command->handler(std::string(args, length).c_str(), user);
 }
 
+std::string dovrik_slash_take_word(const char** args) {
+  constexpr char white_space[] = " \t\n";
+  const std::string word(*args, strcspn(*args, white_space));
+  *args += word.size() + strspn(*args + word.size(), white_space);
+  return word;
+}
+
 void dovrik_slash_print_commands(FILE* stream) {
   constexpr size_t widest_column = 28;
   size_t column = 0;

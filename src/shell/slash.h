@@ -10,6 +10,7 @@
 
 #include <cstdio>
 #include <span>
+#include <string>
 
 enum {
   DOVRIK_SLASH_QUIT = 1,
@@ -37,6 +38,9 @@ const dovrik_slash_cmd_t* dovrik_slash_find(const char* name);  // exact, withou
 
 // Runs "/name args". The handler's result, or DOVRIK_ERR_SLASH_UNKNOWN.
 int dovrik_slash_dispatch(const char* line, void* user);
+
+// Takes the first word and the white space behind it off a command's arguments.
+std::string dovrik_slash_take_word(const char** args);
 
 // The commands, section by section.
 void dovrik_slash_print_commands(FILE* stream);

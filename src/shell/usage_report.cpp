@@ -68,13 +68,8 @@ void print_total(const dovrik_usage_t& usage) {
 }
 
 void print_cost(const char* model, const row_t& row) {
-  const double in = dovrik_usage_price(model, "IN"), out = dovrik_usage_price(model, "OUT"),
-               cached = dovrik_usage_price(model, "CACHED");
-  const auto millions = [](long long tokens) { return static_cast<double>(tokens) / 1e6; };
-  if (in > 0 || out > 0 || cached > 0)
-    dovrik_out_printf(stdout, " %8.4f",
-                      millions(std::max(0LL, row.in - row.cached)) * in +
-                          millions(row.cached) * cached + millions(row.out) * out);
+  if (const auto dollars = dovrik_usage_cost(model, row.in, row.out, row.cached))
+    dovrik_out_printf(stdout, " %8.4f", *dollars);
   else
     dovrik_out_printf(stdout, " %8s", "-");
 }
@@ -172,4 +167,15 @@ double dovrik_usage_price(const char* model, const char* kind) {
   for (char& c : key) c = c & 0x80 || !isalnum(c) ? '_' : static_cast<char>(toupper(c));
   const char* price = key.empty() ? nullptr : getenv(("DOVRIK_PRICE_" + key + "_" + kind).c_str());
   return price ? strtod(price, nullptr) : 0;
+}
+
+std::optional<double> dovrik_usage_cost(const char* model, int64_t in, int64_t out,
+                                        int64_t cached) {
+  const double in_price = dovrik_usage_price(model, "IN"),
+               out_price = dovrik_usage_price(model, "OUT"),
+               cached_price = dovrik_usage_price(model, "CACHED");
+  if (in_price <= 0 && out_price <= 0 && cached_price <= 0) return {};
+  return (double(std::max<int64_t>(in - cached, 0)) * in_price + double(cached) * cached_price +
+          double(out) * out_price) /
+         1e6;
 }

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -15,6 +16,9 @@ int dovrik_slash_usage_report(const char* days);
 // Dollars a million tokens, from DOVRIK_PRICE_<MODEL>_<KIND>; 0 when not given. `kind` is "IN",
 // "OUT" or "CACHED".
 double dovrik_usage_price(const char* model, const char* kind);
+
+// What those tokens cost in dollars; the cached ones are among `in`. Nothing without any price.
+std::optional<double> dovrik_usage_cost(const char* model, int64_t in, int64_t out, int64_t cached);
 
 // The report's parts. Sums stop at the largest number; a full table ends in one row for the rest.
 struct dovrik_usage_row_t {

@@ -29,18 +29,11 @@ std::string shown(const char* text, const char* fallback = "(none)") {
   return dovrik_text_line(stdout, dovrik_is_set(text) ? text : fallback, false);
 }
 
-std::string first_word(const char* text) {
-  return {text, strcspn(text, " \t\n")};
-}
-
 // --- Agents ---
 
 bool has_word(const char* text, std::string_view word) {
-  while (*(text += strspn(text, " \t\n"))) {
-    const std::string next = first_word(text);
-    if (next == word) return true;
-    text += next.size();
-  }
+  while (*text)
+    if (dovrik_slash_take_word(&text) == word) return true;
   return false;
 }
 
@@ -87,7 +80,7 @@ void print_agent(const dovrik_agent_t& agent) {
 
 int dovrik_slash_cmd_agent_show(const char* args, void*) {
   const dovrik_arena_scope_t arena;
-  const std::string name = first_word(args);
+  const std::string name = dovrik_slash_take_word(&args);
   dovrik_agent_t agent;
   if (!arena) return -1;
   if (name.empty())
@@ -132,13 +125,11 @@ int dovrik_slash_run_agent(const dovrik_agent_t& agent, const char* prompt) {
   return 0;
 }
 
-int dovrik_slash_cmd_agent_run(const char* args, void*) {
-  const std::string name = first_word(args);
-  const char* prompt = args + name.size();
-  prompt += strspn(prompt, " \t\n");
+int dovrik_slash_cmd_agent_run(const char* prompt, void*) {
+  const std::string name = dovrik_slash_take_word(&prompt);
   if (!*prompt) {
     dovrik_out_puts(stdout, "Usage: /agent-run <name> <prompt>\n");
-    if (*args)
+    if (!name.empty())
       dovrik_out_puts(
           stdout,
           "Example: /agent-run security-auditor \"Check src/auth.c for vulnerabilities\"\n");

@@ -35,12 +35,6 @@ std::string value_of(setting_t key) {
   return value;
 }
 
-std::string next_word(const char** rest) {
-  const std::string word(*rest, strcspn(*rest, " \t"));
-  *rest = dovrik_skip_space(*rest + word.size());
-  return word;
-}
-
 const char* note_for(setting_t key) {
   if (key->scope == DOVRIK_CONFIG_NEXT_SESSION_END) return "   (runs on next session exit)";
   if (key->scope != DOVRIK_CONFIG_NEXT_START) return "";
@@ -119,7 +113,7 @@ void unset(setting_t key) {
 }
 
 int dovrik_slash_cmd_config(const char* rest, void*) {
-  const std::string verb = next_word(&rest), name = next_word(&rest);
+  const std::string verb = dovrik_slash_take_word(&rest), name = dovrik_slash_take_word(&rest);
   const setting_t key = dovrik_config_key_find(name.c_str());
   if (verb.empty() || verb == "list") {
     for (const auto& each : all_keys())

@@ -61,13 +61,9 @@ void print_tokens(const totals_t& t, const char* model) {
   if (t.cached > 0 && t.in > 0)
     dovrik_out_printf(stdout, "Cache hits:      %" PRId64 " / %" PRId64 " in (%" PRId64 "%%)\n",
                       t.cached, t.in, percent(t.cached, t.in));
-  const double in = dovrik_usage_price(model, "IN"), out = dovrik_usage_price(model, "OUT"),
-               cached = dovrik_usage_price(model, "CACHED");
-  if (in <= 0 && out <= 0 && cached <= 0) return;
-  const double dollars = double(std::max<int64_t>(t.in - t.cached, 0)) * in +
-                         double(t.cached) * cached + double(t.out) * out;
-  dovrik_out_printf(stdout, "Cost (this sess):$%.4f (model %s, env-priced)\n", dollars / 1e6,
-                    dovrik_text_line(stdout, model, false).c_str());
+  if (const auto dollars = dovrik_usage_cost(model, t.in, t.out, t.cached))
+    dovrik_out_printf(stdout, "Cost (this sess):$%.4f (model %s, env-priced)\n", *dollars,
+                      dovrik_text_line(stdout, model, false).c_str());
 }
 
 // False when there is nothing to tell.

@@ -29,12 +29,6 @@ void say(const char* text) {
   dovrik_out_puts(stdout, text);
 }
 
-std::string take_word(const char** rest) {
-  const std::string word(*rest, strcspn(*rest, " \t"));
-  *rest = dovrik_skip_space(*rest + word.size());
-  return word;
-}
-
 void say_failure(const char* verb, const std::string& name) {
   say("%s '%s' failed (%s)\n", verb, name.c_str(),
       errno == ENOENT ? "server not found" : dovrik_mcp_config_strerror(errno));
@@ -78,14 +72,14 @@ void edit(const char* name) {
 }
 
 void remove_server(const char* rest) {
-  const std::string name = take_word(&rest);
+  const std::string name = dovrik_slash_take_word(&rest);
   if (name.empty()) return say("Usage: /mcp remove <name>\n");
   if (dovrik_mcp_config_remove(name.c_str()) != 0) return say_failure("remove", name);
   say("Removed MCP server '%s'. Changes take effect next turn.\n", name.c_str());
 }
 
 void env(const char* rest) {
-  const std::string name = take_word(&rest);
+  const std::string name = dovrik_slash_take_word(&rest);
   if (!*rest || *rest == '=') return say("Usage: /mcp env <name> KEY=VALUE\n");
   const dovrik_arena_scope_t arena;
   if (!arena) return say("oom\n");
@@ -100,7 +94,7 @@ void env(const char* rest) {
 
 void filter(const char* rest, bool include) {
   const char* verb = include ? "include" : "exclude";
-  const std::string name = take_word(&rest);
+  const std::string name = dovrik_slash_take_word(&rest);
   if (!*rest) return say("Usage: /mcp %s <name> pat1,pat2\n", verb);
   const dovrik_arena_scope_t arena;
   if (!arena) return say("oom\n");
@@ -132,7 +126,7 @@ int dovrik_slash_cmd_mcp(const char* args, void*) {
       {"include", [](const char* rest) { filter(rest, true); }, true},
       {"exclude", [](const char* rest) { filter(rest, false); }, true},
   };
-  const std::string word = take_word(&args);
+  const std::string word = dovrik_slash_take_word(&args);
   const verb_t* verb = nullptr;
   for (const verb_t& row : verbs)
     if (row.name == word) verb = &row;

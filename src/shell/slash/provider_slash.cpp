@@ -144,10 +144,11 @@ void run_verb(const verb_t& verb, const char* name) {
 
 int dovrik_slash_cmd_provider(const char* args, void*) {
   dovrik_startup_reload_providers();  // another window may have changed them
-  const std::string_view word(args, strcspn(args, " \t"));
+  const char* name = args;
+  const std::string word = dovrik_slash_take_word(&name);
   for (const verb_t& verb : verbs) {
     if (word != verb.word) continue;
-    run_verb(verb, dovrik_skip_space(args + word.size()));
+    run_verb(verb, name);
     return 0;
   }
   if (word.empty())
