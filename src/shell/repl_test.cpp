@@ -23,7 +23,7 @@ dovrik_model_reply_t reply(const dovrik_model_question_t& q) {
     return {
         .text = "@@@@@@@@@@@@@@@@@@@@",
         .calls = {{"write_file", R"({"file_path":"f","content":)" + q.question.substr(6) + "}"}},
-        .pause_ms = 50};
+        .pause_ms = q.question == R"(write "x")" ? 250 : 0};
   return {.text = "re: " + q.question};
 }
 
@@ -158,11 +158,16 @@ void test_typing_ahead(const dovrik_model_server_t& server) {
   went &= run.expect("\33]133;D") && run.turn("next");
   dovrik_test_ok(went && !has(run.output, "pasted line"), "a paste during a turn sends no prompts");
 
-  went = run.say(R"(write "x")", "@");
-  for (int i = 0; i < 20; i++, usleep(50'000)) run.type("y");
-  went &= run.expect("Approve tool");
-  run.type("yes\r\33[A\r");  // an arrow shows that the user has seen the question
-  dovrik_test_ok(went && run.expect("\33]133;D") && run.leave() && access("f", F_OK) != 0,
+  const auto types_on = [](talk_t& talk, const char* keys) {
+    const bool began = talk.say(R"(write "x")", "@");
+    for (int i = 0; i < 50; i++, usleep(50'000)) talk.type("y");
+    const bool asked = talk.expect("Approve tool");
+    talk.type(keys);
+    return began && asked && talk.expect("\33]133;D") && talk.leave() && access("f", F_OK) != 0;
+  };
+  talk_t plain(server, "", "DOVRIK_NO_PICKER=1");
+  // An arrow shows that the user has seen the list.
+  dovrik_test_ok(types_on(run, "yes\r\33[A\r") && types_on(plain, "yes and more\r"),
                  "typing that began before a question does not answer it");
 }
 

@@ -93,6 +93,7 @@ int dovrik_term_raw_active(dovrik_term_keywatch_t* out);
 // When raw mode last dropped a character, on the monotonic clock; 0 when it hasn't. Who types the
 // next prompt meanwhile may not have seen a question come up.
 int64_t dovrik_term_typed_ms();
+constexpr int DOVRIK_TYPING_PAUSE_MS = 1000;  // after which it is no longer going on
 
 // The poll step of long blocking work: pending keys, queued resizes, the poll hook. Waits for
 // nothing but the end of a paste; returns at once on any thread but the main one.

@@ -26,7 +26,6 @@
 namespace {
 
 constexpr int min_rows = 7;
-constexpr int typing_pause_ms = 1000;
 constexpr int waiting = -100;  // no result yet
 
 void (*g_notify)(int open);
@@ -242,7 +241,7 @@ class picker_t {
     const int64_t now = dovrik_platform_monotonic_ms();
     const bool text = (key.code >= ' ' && key.code <= 0x10FFFF) || key.code == '\r' ||
                       key.code == '\n' || key.code == '\t';
-    typed_ms_ = text && typed_ms_ > 0 && now - typed_ms_ < typing_pause_ms ? now : 0;
+    typed_ms_ = text && typed_ms_ > 0 && now - typed_ms_ < DOVRIK_TYPING_PAUSE_MS ? now : 0;
     return typed_ms_ > 0;
   }
 

@@ -504,11 +504,14 @@ void dovrik_tools_approval_prompt_text(FILE* stream, const char* tool, const cha
 }
 
 int dovrik_tools_prompt_key(int timeout_ms, int default_key) {
+  const int64_t typed_ms = dovrik_term_typed_ms();
+  const bool typing =
+      typed_ms > 0 && dovrik_platform_monotonic_ms() - typed_ms < DOVRIK_TYPING_PAUSE_MS;
   dovrik_line_buf_t line = {};
   const int rc = dovrik_tools_read_plain_line(&line, timeout_ms);
   int key = rc == 0 ? '\n' : 'n';
   if (line.len) key = static_cast<unsigned char>(line.data[0]);
-  if (rc == DOVRIK_LINE_CANCELLED) key = 'n';
+  if (rc == DOVRIK_LINE_CANCELLED || (typing && line.len != 1)) key = 'n';
   if (rc == DOVRIK_LINE_TIMEOUT) {
     key = default_key;
     dovrik_out_puts(stderr, "\n");

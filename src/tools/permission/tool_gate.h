@@ -52,7 +52,8 @@ void dovrik_tools_approval_prompt_text(FILE* stream, const char* tool, const cha
                                        const char* subject, bool restricted,
                                        const char* others = "");
 // Reads one typed line to its end and returns its first byte, a line feed for an empty line. The
-// default when the time is up (0: no limit); 'n' when interrupted and at the end of input.
+// default when the time is up (0: no limit); 'n' when interrupted and at the end of input. From a
+// user who was typing as the question came, only one letter alone is an answer.
 int dovrik_tools_prompt_key(int timeout_ms, int default_key);
 
 // Runs a shell command that takes over the terminal and puts the terminal right afterwards. Its
