@@ -25,6 +25,8 @@ constexpr dovrik_pack_case_t cases[] = {
      "!(rc=-1175)\\nprogressive JPEG is not supported", "is c.png 'old\\n'"},
     {"a pipe", "mkfifo pipe", tool, R"({"input_path":"pipe","output_path":"c.png"})",
      "!not a regular file"},
+    {"or as the output", "", tool, R"({"input_path":"a.gif","output_path":"pipe","format":"png"})",
+     "!not a regular file", "test -p pipe"},
     {"a key is not read", "mkdir -p ~/.ssh; cp a.gif ~/.ssh/id_rsa; ln -s ~/.ssh/id_rsa link", tool,
      R"({"input_path":"link","output_path":"d.png"})", "!", "[ ! -e d.png ]"},
 };

@@ -48,6 +48,13 @@ mode_t inherit(const std::string& path, int fd) {
   return dovrik_file_inherit(fd, old, from.path());
 }
 
+// A device, pipe or socket. A plain file in the place of /dev/null would break the whole machine.
+bool is_special(const char* path) {
+  struct stat info;
+  return lstat(path, &info) == 0 && !S_ISREG(info.st_mode) && !S_ISLNK(info.st_mode) &&
+         !S_ISDIR(info.st_mode);
+}
+
 bool is_as_expected(const dovrik_tools_staged_t& file) {
   if (!file.seen && !file.is_new) return true;
   const dovrik_tools_place_t place(file.path.c_str());
@@ -114,6 +121,10 @@ bool dovrik_tools_staging_t::write(dovrik_tools_staged_t staged,
   const dovrik_tools_staged_t& file = changes_.back().file;
   const dovrik_tools_place_t place(file.path.c_str());
   if (!place) return fail(index, "mkstemp");
+  if (is_special(place.path())) {
+    failure_ = {index, file.path.c_str(), "check", "not a regular file"};
+    return false;
+  }
   if (index == 0 || beside(changes_[index - 1].file.path, "") != beside(file.path, ""))
     remove_orphans(beside(place.path(), "."));
   std::string sibling = beside(place.path(), ".dovrik_" + std::to_string(getpid()) + "_XXXXXX.tmp");

@@ -33,7 +33,8 @@ class dovrik_tools_staging_t {
   dovrik_tools_staging_t& operator=(const dovrik_tools_staging_t&) = delete;
 
   // Stage one change; a path may come once. `fill` writes the content to the descriptor and fails
-  // with errno. After a failure nothing may be committed.
+  // with errno. Devices, pipes and sockets are not replaced. After a failure nothing may be
+  // committed.
   bool write(dovrik_tools_staged_t file, std::string_view content);
   bool write(dovrik_tools_staged_t file, const std::function<bool(int fd)>& fill);
   void remove(dovrik_tools_staged_t file);
