@@ -6,11 +6,14 @@
 
 namespace {
 
-std::mt19937 random_numbers;
+size_t random_number() {
+  static std::mt19937 numbers;
+  return numbers();
+}
 
 std::string pick(std::initializer_list<const char*> choices, size_t count = 1) {
   std::string text;
-  while (count-- > 0) text += choices.begin()[random_numbers() % choices.size()];
+  while (count-- > 0) text += choices.begin()[random_number() % choices.size()];
   return text;
 }
 
@@ -62,8 +65,7 @@ int test_line_matcher() {
     std::vector<std::string> words(1 + i % 20);
     std::string expression;
     for (std::string& word : words)
-      expression +=
-          '|' + (word = pick({"a", "b", "c", "B", " "}, 1 + i % 5 + random_numbers() % 2));
+      expression += '|' + (word = pick({"a", "b", "c", "B", " "}, 1 + i % 5 + random_number() % 2));
     all &= agrees(words, expression.substr(1), {dovrik_regex_syntax_t::fixed, i % 3 == 0},
                   random_lines());
   }

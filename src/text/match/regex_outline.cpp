@@ -14,8 +14,6 @@ using set_t = std::bitset<256>;
 constexpr size_t none = std::string_view::npos;
 constexpr int max_depth = 100;
 
-const set_t beyond_ascii = ~set_t() << 128;
-
 node_t one_of(const set_t& bytes) {
   return {.kind = node_t::byte, .bytes = bytes};
 }
@@ -180,6 +178,7 @@ class reader_t {
   node_t any_character_of(const set_t& set) {
     if (!syntax_.utf8) return one_of(set);
     outline_.exact_beyond = false;
+    const set_t beyond_ascii = ~set_t() << 128;
     return {.kind = node_t::choice,
             .parts = {one_of(set & ~beyond_ascii), repeated(one_of(beyond_ascii), 1, -1)}};
   }
