@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "base/arena.h"
-#include "text/match/regex_outline.h"
 #include "text/regex.h"
 #include "text/regex_dialect.h"
 
@@ -35,8 +34,11 @@ int dovrik_line_search_t::open(const char* pattern, const dovrik_line_search_opt
   const bool is_text = opts.literal || text.find_first_of("\\.[]()*+?{}|^$") == none;
   std::vector<std::string> needles = {text};
   if (!is_text) {
-    const dovrik_regex_syntax_t syntax = {dovrik_regex_syntax_t::extended, opts.icase, true};
-    needles = dovrik_regex_needles(dovrik_regex_outline(text, syntax).root, opts.icase);
+    const dovrik_regex_outline_t outline =
+        dovrik_regex_outline(text, {dovrik_regex_syntax_t::extended, opts.icase});
+    needles = dovrik_regex_needles(outline.root, opts.icase);
+    if (!automaton_.emplace(outline.root, -1).usable()) automaton_.reset();
+    exact_ = outline.exact;
   }
   if (!needles.empty()) needles_.emplace(std::move(needles), opts.icase);
   // No line holds a line feed, nor a CR at its end: leave such patterns to the expression.
@@ -55,6 +57,14 @@ size_t dovrik_line_search_t::next_candidate(size_t from) const {
   return from >= text_.size() ? none : needles_ ? needles_->find(text_, from) : from;
 }
 
+// The C library tries every start anew, which takes minutes on a minified file's one line. Unlike
+// the automaton it lets no "." match a NUL.
+bool dovrik_line_search_t::matches(std::string_view line) {
+  if (automaton_ && automaton_->find(line) == none) return false;
+  return (automaton_ && exact_ && line.find('\0') == none) ||
+         dovrik_regex_match(regex_, line.data(), line.size());
+}
+
 bool dovrik_line_search_t::find_line(size_t from, size_t* start) {
   for (size_t at; (at = next_candidate(from)) != none;) {
     const auto* before = static_cast<const char*>(memrchr(text_.data() + from, '\n', at - from));
@@ -66,7 +76,7 @@ bool dovrik_line_search_t::find_line(size_t from, size_t* start) {
     const size_t newline = std::min(text_.find('\n', at), text_.size());
     size_t last = newline;
     while (last > first && text_[last - 1] == '\r') last--;
-    if (dovrik_regex_match(regex_, text_.data() + first, last - first)) {
+    if (matches(text_.substr(first, last - first))) {
       *start = first;
       return true;
     }

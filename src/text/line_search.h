@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "text/match/literal_search.h"
+#include "text/match/regex_automaton.h"
 
 struct dovrik_arena_t;
 struct dovrik_regex_t;
@@ -45,11 +46,14 @@ class dovrik_line_search_t {
 
  private:
   size_t next_candidate(size_t from) const;
+  bool matches(std::string_view line);
 
   std::string pattern_;
   dovrik_line_search_opts_t opts_ = {};
   dovrik_regex_t* regex_ = nullptr;
-  std::optional<dovrik_literal_search_t> needles_;  // every match contains one of them
-  bool plain_ = false;                              // and each of them is a match
+  std::optional<dovrik_literal_search_t> needles_;     // every match contains one of them
+  bool plain_ = false;                                 // and each of them is a match
+  std::optional<dovrik_regex_automaton_t> automaton_;  // accepts every line that matches
+  bool exact_ = false;                                 // and no other
   std::string_view text_;
 };

@@ -64,7 +64,7 @@ std::string lines(const char* pattern, const dovrik_line_search_opts_t& opts,
 }  // namespace
 
 int test_line_search() {
-  dovrik_test_plan(std::size(patterns) + 2);
+  dovrik_test_plan(std::size(patterns) + 3);
   const dovrik_arena_scope_t arena;
   for (const char* pattern : patterns)
     dovrik_test_ok(
@@ -76,5 +76,14 @@ int test_line_search() {
                  "a literal text is searched as it is, and within lines");
   dovrik_test_ok(lines("(a", {false, false, false}, arena).find("nmatched") != std::string::npos,
                  "an invalid pattern is refused with a reason");
+
+  const std::string minified = std::string(1000000, 'a') + " 1\n" + std::string(1000000, 'a');
+  dovrik_line_search_t search;
+  const char* message;
+  size_t start;
+  const bool opened = search.open("\\w+\\s\\d", {}, arena, &message) == 0;
+  search.set_text(minified);
+  dovrik_test_ok(opened && search.find_line(0, &start) && !search.find_line(1000003, &start),
+                 "a long line is passed once");
   return dovrik_test_done();
 }
