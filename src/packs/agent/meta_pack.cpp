@@ -41,7 +41,7 @@ int dovrik_tool_suggestion(const dovrik_json_t* args, dovrik_arena_t* arena, dov
 }
 
 // What language servers know of the query's first word of three letters or more; "" when they
-// can't say. The map does without.
+// can't say. The map does without, and starts none: a server may run the project's own programs.
 std::string lsp_rows_for(const char* query, const dovrik_tool_ctx_t* ctx) {
   constexpr size_t max_word = 63;
   const auto is_inner = [](unsigned char c) { return c == '_' || isalnum(c); };
@@ -52,7 +52,7 @@ std::string lsp_rows_for(const char* query, const dovrik_tool_ctx_t* ctx) {
     if (length > 2) {
       const std::string word(rest.substr(0, std::min(length, max_word)));
       dovrik_lsp_answer_t answer;
-      if (dovrik_lsp_workspace_symbol(word.c_str(), &answer) != 0) break;
+      if (dovrik_lsp_workspace_symbol(word.c_str(), &answer, false) != 0) break;
       return dovrik_lsp_readable_rows(ctx, answer.text);
     }
     rest.remove_prefix(std::max<size_t>(length, 1));

@@ -7,6 +7,7 @@
 #include "base/json.h"
 #include "packs/builtins.h"
 #include "servers/lsp/lsp_fixture_testing.h"
+#include "servers/lsp/lsp_set.h"
 #include "term/presenter.h"
 #include "tools/permission/tool_permission.h"
 #include "tools/tool_output.h"
@@ -97,6 +98,12 @@ void test_approval(fixture_t& f) {
                  "the question shows the files, and the approval holds for no others");
 }
 
+void test_map_starts_no_server(fixture_t& f) {
+  dovrik_test_ok(f.says("repository_map", R"({"query":"absent"})", "No symbols found") &&
+                     dovrik_lsp_set().instances.empty(),
+                 "the repository map starts no server");
+}
+
 // The map's own scanner sees no definition in this file.
 void test_map(fixture_t& f) {
   f.write("made.c", "DECLARE(it)\n");
@@ -162,7 +169,7 @@ void test_clangd(fixture_t& f) {
 }  // namespace
 
 int test_lsp_pack() {
-  dovrik_test_plan(13);
+  dovrik_test_plan(14);
   if (!dovrik_test_write_file("c++ é/x", "") || chdir("c++ é") != 0) return 1;
   fixture_t f;
   std::string mismatches;
@@ -173,6 +180,7 @@ int test_lsp_pack() {
       },
       &mismatches);
   dovrik_test_ok(mismatches.empty(), "all tools register and declare their paths");
+  test_map_starts_no_server(f);
   test_writing(f);
   test_approval(f);
   test_reading(f);

@@ -102,10 +102,10 @@ void dovrik_lsp_symbol_rows(call_t& call, const dovrik_json_t* symbols, std::str
   }
 }
 
-std::vector<const dovrik_lsp_server_def_t*> servers_for_symbols() {
+std::vector<const dovrik_lsp_server_def_t*> servers_for_symbols(bool may_start) {
   std::vector<const dovrik_lsp_server_def_t*> defs;
   for (const auto& instance : dovrik_lsp_set().instances) defs.push_back(instance->def);
-  if (!defs.empty()) return defs;
+  if (!defs.empty() || !may_start) return defs;
   defs = dovrik_lsp_available();
   for (const dovrik_lsp_server_def_t* def : defs)
     if (!dovrik_lsp_find_root(*def).empty()) return {def};
@@ -193,13 +193,13 @@ int dovrik_lsp_hover(const place_t& place, answer_t* out) {
   return 0;
 }
 
-int dovrik_lsp_workspace_symbol(const char* query, answer_t* out) {
+int dovrik_lsp_workspace_symbol(const char* query, answer_t* out, bool may_start) {
   call_t call(out);
   if (!call.has_turn()) return call.fail(-EINTR, "interrupted");
   const std::string params = R"({"query":)" + dovrik_rpc_quote(query ? query : "") + "}";
   int rc = 0;
   bool answered = false;  // not every server knows the question
-  for (const dovrik_lsp_server_def_t* def : servers_for_symbols()) {
+  for (const dovrik_lsp_server_def_t* def : servers_for_symbols(may_start)) {
     rc = call.attach(def) ?: call.settle() ?: call.request("workspace/symbol", params);
     if (rc == -EINTR) return rc;
     out->incomplete |= rc != 0 && rc != DOVRIK_ERR_LSP_SERVER;
