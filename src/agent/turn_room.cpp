@@ -13,10 +13,8 @@
 
 namespace {
 
-constexpr size_t least_room = 256;  // tokens
-
 bool has_no_room(const dovrik_turn_t* turn) {
-  return dovrik_context_fill(turn->context).room < least_room;
+  return dovrik_context_fill(turn->context).room < DOVRIK_CONTEXT_LEAST_ROOM;
 }
 
 size_t body_limit() {
@@ -63,6 +61,11 @@ bool shrink(dovrik_turn_t* turn, int* tries) {
 }  // namespace
 
 int dovrik_turn_make_room(dovrik_turn_t* turn) {
+  // One refusal must not end all later turns unasked: the server may have a larger window by now.
+  if (turn->requests == 0 && has_no_room(turn)) {
+    dovrik_context_upkeep(turn->context)->window_bound = 0;
+    dovrik_compact_measure(turn->context, turn->config);
+  }
   if (has_no_room(turn)) return DOVRIK_ERR_API_CONTEXT_OVERFLOW;
   const dovrik_compact_kind_t kind = compact(turn, DOVRIK_COMPACT_BEFORE_REQUEST);
   if (dovrik_turn_interrupted(turn)) return DOVRIK_ERR_API_INTERRUPTED;

@@ -452,9 +452,23 @@ dovrik_context_fill_t dovrik_context_fill(const dovrik_context_t* context) {
 
 namespace {
 
+constexpr int64_t measurable_tokens = 1000;  // short prompts are mostly the server's own markup
+
+// Some servers count more than the request: their own searches, or all rounds so far. A token has a
+// byte at least, and a request that was answered has had room. To believe otherwise would be final,
+// since without room no request follows that could correct it.
+bool is_credible(const dovrik_context_t* context, const dovrik_context_usage_t& usage) {
+  if (usage.request_bytes == 0 || usage.tokens_in < measurable_tokens) return true;
+  const double tokens_per_byte =
+      static_cast<double>(usage.tokens_in) / static_cast<double>(usage.request_bytes);
+  const auto fixed = static_cast<size_t>(
+      static_cast<double>(length(context->system) + context->schema_bytes) * tokens_per_byte);
+  return tokens_per_byte <= 1 &&
+         fixed + context->reply_tokens + DOVRIK_CONTEXT_LEAST_ROOM < context->window;
+}
+
 void calibrate(dovrik_context_t* context, const dovrik_context_usage_t& usage) {
-  constexpr int64_t enough = 1000;  // tokens; short prompts are mostly the server's own markup
-  if (context->locked || usage.request_bytes == 0 || usage.tokens_in < enough) return;
+  if (context->locked || usage.request_bytes == 0 || usage.tokens_in < measurable_tokens) return;
   const double ratio =
       static_cast<double>(usage.request_bytes) / static_cast<double>(usage.tokens_in);
   context->exact_bytes_per_token = std::clamp(ratio, 1.0, 8.0);
@@ -479,6 +493,7 @@ void dovrik_context_add_usage(dovrik_context_t* context, const dovrik_context_us
   dovrik_context_add_tokens(context, usage);
   context->last_prompt = usage->tokens_in;
   context->rounds++;
+  if (!is_credible(context, *usage)) return;
   calibrate(context, *usage);
   const auto counted = static_cast<size_t>(std::max<int64_t>(usage->tokens_in, 0));
   const size_t estimate =

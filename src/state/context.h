@@ -87,6 +87,8 @@ struct dovrik_context_fill_t {
   double bytes_per_token;  // as measured, not rounded
 };
 dovrik_context_fill_t dovrik_context_fill(const dovrik_context_t* context);
+// With fewer tokens of room no request is made.
+constexpr size_t DOVRIK_CONTEXT_LEAST_ROOM = 256;
 
 // One finished model call. Counts that the server did not report are 0.
 struct dovrik_context_usage_t {

@@ -142,6 +142,12 @@ void test_fill() {
   dovrik_context_add_usage(context, &usage);
   dovrik_test_ok(dovrik_context_fill(context).percent == 75,
                  "what the server counts beyond the estimate fills the room too");
+  for (const int64_t tokens : {14000, 1'000'000}) {
+    usage = {.tokens_in = tokens, .reported = true, .request_bytes = 24500};
+    dovrik_context_add_usage(context, &usage);
+    dovrik_test_ok(dovrik_context_fill(context).percent == 75,
+                   "a count by which the answered request had no room measures nothing");
+  }
   dovrik_context_free(context);
 }
 
@@ -175,7 +181,7 @@ void test_files() {
 }  // namespace
 
 int test_context() {
-  dovrik_test_plan(19);
+  dovrik_test_plan(21);
   test_sequences();
   test_removal();
   test_usage();

@@ -194,6 +194,14 @@ void test_refusals() {
     dovrik_test_ok(work.run("hi") == 0 && work.server.refusals() > 2,
                    "every refusal is overcome, also with automatic compaction off");
   }
+  {
+    long_work_t work(0, 8000);
+    work.server.enforce_window(10);
+    const int refused = work.run("hi");
+    work.server.enforce_window(8000);
+    dovrik_test_ok(refused == DOVRIK_ERR_API_CONTEXT_OVERFLOW && work.run("and now?") == 0,
+                   "a refusal that leaves no room does not end the next turn too");
+  }
   long_work_t work(150, 8000);
   work.config.compact.locked = true;
   dovrik_test_ok(work.run("hi") == DOVRIK_ERR_API_CONTEXT_OVERFLOW && work.summaries == 0 &&
@@ -274,7 +282,7 @@ void test_body_limit() {
 }  // namespace
 
 int test_compaction() {
-  dovrik_test_plan(18);
+  dovrik_test_plan(19);
   dovrik_test_register_tool("bulk", true, [](const std::string& x, auto*) {
     return (x + std::string(std::stoul(x), 'x')).substr(0, std::stoul(x));
   });
