@@ -69,6 +69,8 @@ std::vector<dovrik_snapshot_t> dovrik_snapshots_take(const dovrik_context_t* con
   std::vector<dovrik_snapshot_t> snapshots;
   for (const dovrik_context_file_t* file : order) {
     if (std::ssize(snapshots) >= count) break;
+    // The hook may guard a file against reading, and has no say here.
+    if (config->hook_pre && !file->read) continue;
     std::optional<dovrik_snapshot_t> snapshot = take(config, file->path, bytes);
     if (!snapshot) continue;
     bytes -= snapshot->message.size();

@@ -18,7 +18,7 @@ struct dovrik_snapshot_t {
 
 // Reads up to `count` of the conversation's noted files, modified ones first, then read, then
 // listed ones; the messages take at most `bytes` together. What is no text, no regular file, or not
-// for the model's eyes is passed over.
+// for the model's eyes is passed over; with a pre-tool hook, also what has not been read before.
 std::vector<dovrik_snapshot_t> dovrik_snapshots_take(const dovrik_context_t* context,
                                                      const dovrik_harness_config_t* config,
                                                      int count, size_t bytes);

@@ -53,6 +53,10 @@ void test_modified_files() {
   dovrik_test_ok(snapshots.size() == 2 && snapshots[0].message.ends_with("a ```` b\n`````") &&
                      has(snapshots[1].message, "[dovrik-truncated"),
                  "only text that may be read is restored, modified first, fenced and marked");
+  turn.config.hook_pre = "! grep -q read_file";
+  const auto guarded = dovrik_snapshots_take(context, &turn.config, 5, 100000);
+  dovrik_test_ok(guarded.size() == 1 && has(guarded[0].path, "long.txt"),
+                 "with a hook, only what it has let be read");
 }
 
 void test_answers() {
@@ -85,7 +89,7 @@ void test_answers() {
 }  // namespace
 
 int test_context_pack() {
-  dovrik_test_plan(6);
+  dovrik_test_plan(7);
   dovrik_tools_register_builtins();
   test_modified_files();
   test_answers();
