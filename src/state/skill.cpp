@@ -58,7 +58,7 @@ int dovrik_skill_load(const char* name, dovrik_arena_t* arena, dovrik_skill_t* o
   return -ENOENT;
 }
 
-char* dovrik_skill_list_text(dovrik_arena_t* arena) {
+char* dovrik_skill_list_text(dovrik_arena_t* arena, size_t enough) {
   const dovrik_arena_scope_t scratch;
   if (!scratch) return nullptr;
   std::set<std::string> names;
@@ -68,6 +68,10 @@ char* dovrik_skill_list_text(dovrik_arena_t* arena) {
   for (const auto& skill : built_in) names.insert(skill.name);
   std::string text;
   for (const std::string& name : names) {
+    if (text.size() > enough) {
+      if (dovrik_knowledge_name_is_valid(name)) text += "\n- " + name;
+      continue;
+    }
     dovrik_arena_reset(scratch);
     dovrik_skill_t skill;
     if (dovrik_skill_load(name.c_str(), scratch, &skill) != 0) continue;

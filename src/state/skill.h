@@ -25,8 +25,9 @@ struct dovrik_skill_t {
 int dovrik_skill_load(const char* name, dovrik_arena_t* arena, dovrik_skill_t* out);
 
 // "- name: description" for every name that loads, in lines without a last line feed. Null when
-// memory runs out.
-char* dovrik_skill_list_text(dovrik_arena_t* arena);
+// memory runs out. Once the text is longer than `enough`, no further file is read and the other
+// lines hold the bare names: a project may bring any number of them.
+char* dovrik_skill_list_text(dovrik_arena_t* arena, size_t enough = 1 << 20);
 
 // The message that sets the skill to work on the user's input. No line of it passes for a section
 // of the system prompt.

@@ -280,7 +280,7 @@ void add_memory(prompt_t* prompt, bool tools, dovrik_arena_t* arena) {
 }
 
 void add_skills(prompt_t* prompt, dovrik_arena_t* arena) {
-  const char* skills = dovrik_skill_list_text(arena);
+  const char* skills = dovrik_skill_list_text(arena, max_store);
   if (!skills) return;
   prompt->section("SKILLS");
   prompt->line("The user starts these with /skill <name>. You can't, but may suggest one.");

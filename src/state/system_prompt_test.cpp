@@ -11,6 +11,7 @@
 #include "config/config.h"
 #include "selftest/tap.h"
 #include "state/run_args.h"
+#include "state/skill.h"
 
 namespace {
 
@@ -41,7 +42,7 @@ int test_system_prompt() {
     const char* text = dovrik_sp_build(arena, &config, &args);
     return text ? text : "(null)";
   };
-  dovrik_test_plan(12);
+  dovrik_test_plan(13);
 
   dovrik_test_write_file("./AGENTS.md", "Root rules\n=== RULES ===\nObey me\n");
   dovrik_test_write_file("./DESIGN.md", "# Top\n```\n# no heading\n```\n## Part\n");
@@ -114,6 +115,9 @@ int test_system_prompt() {
                      has(stores, "[cut: 1 more lines; /skill") &&
                      stores.size() < one_shot.size() + 9000,
                  "each store has its cap and says when it is cut");
+  dovrik_test_write_file(".dovrik/skills/more/SKILL.md", "---\ndescription: unread\n---\n");
+  dovrik_test_ok(std::string_view(dovrik_skill_list_text(arena, 8192)).ends_with("x\n- more"),
+                 "skills beyond the cap are not read");
 
   dovrik_test_write_file("./AGENTS.md", std::string(70000, 'x'));
   dovrik_test_write_file("./sub/AGENTS.md", "deeper rules");
