@@ -345,9 +345,10 @@ void complete(dovrik_session_meta_t* meta, const std::string& path, dovrik_arena
   if (meta->created <= 0) meta->created = meta->modified;
 }
 
-bool put_line(FILE* file, dovrik_json_buf_t* w) {
+int put_line(FILE* file, dovrik_json_buf_t* w) {
   const char* text = dovrik_json_buf_finish(w);
-  return text && fputs(text, file) >= 0 && fputc('\n', file) == '\n';
+  if (!text) return -ENOMEM;
+  return fputs(text, file) >= 0 && fputc('\n', file) == '\n' ? 0 : -(errno ?: EIO);
 }
 
 int write_all(FILE* file, const dovrik_session_meta_t& meta, const dovrik_task_state_t* state,
@@ -356,12 +357,12 @@ int write_all(FILE* file, const dovrik_session_meta_t& meta, const dovrik_task_s
   if (!arena) return -ENOMEM;
   dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
   write_header(w, meta, state);
-  if (!put_line(file, w)) return ferror(file) ? -EIO : -ENOMEM;
+  if (const int rc = put_line(file, w)) return rc;
   for (size_t i = 0; i < meta.message_count; i++) {
     dovrik_arena_reset(arena);
     w = dovrik_json_buf_new(arena);
     write_message(w, messages[i]);
-    if (!put_line(file, w)) return ferror(file) ? -EIO : -ENOMEM;
+    if (const int rc = put_line(file, w)) return rc;
   }
   return 0;
 }
