@@ -207,11 +207,12 @@ int continue_or_end(dovrik_turn_t* turn, const dovrik_api_response_t& response) 
     dovrik_context_add_user(turn->context, (DOVRIK_NUDGE_TODO + items).c_str());
     return DOVRIK_TURN_GOES_ON;
   }
-  if (response.content_len > 0) return dovrik_turn_review(turn);
-  if (!turn->asked_again) {
-    turn->asked_again = true;
+  if (response.content_len == 0 && !std::exchange(turn->asked_again, true))
     return DOVRIK_TURN_GOES_ON;
-  }
+  turn->work->answer_cut = full;
+  if (full) dovrik_turn_info(turn, 1, "The output limit cut the answer off (--max-tokens).");
+  if (response.content_len > 0) return dovrik_turn_review(turn);
+  turn->work->no_answer = true;
   dovrik_turn_info(turn, 0, "The model sent an empty reply.");
   return DOVRIK_TURN_ENDS;
 }

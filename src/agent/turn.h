@@ -24,6 +24,8 @@ struct dovrik_turn_work_t {
   std::vector<std::string> files = {};  // that tools changed, each once
   std::string diffs = {};  // of those changes, plain; the first ones when there are many
   bool diffs_cut = false;
+  bool answer_cut = false;  // by the output limit
+  bool no_answer = false;   // it ended with an empty reply
 
   void add_file(const std::string& path);
   void add_diff(const std::string& diff);

@@ -9,6 +9,7 @@
 #include "agent/compact/compact_prune.h"
 #include "agent/subagents/subagent_store.h"
 #include "agent/turn.h"
+#include "agent/turn_error.h"
 #include "api/api.h"
 #include "base/arena.h"
 #include "base/json.h"
@@ -31,11 +32,13 @@ namespace {
 
 // --- What the caller gets to see ---
 
-// The last thing that it said, also where the output limit cut it in pieces.
-std::string last_answer(const dovrik_context_t* context) {
+// The last thing that it said since the prompt, also where the output limit cut it in pieces. What
+// stands before the prompt is from the run that was resumed.
+std::string last_answer(const dovrik_context_t* context, const std::string& prompt) {
   std::string answer;
   for (size_t i = dovrik_context_message_count(context); i-- > 0;) {
     const dovrik_api_message_t* message = dovrik_context_message(context, i);
+    if (message->role == DOVRIK_API_ROLE_USER && prompt == (message->content ?: "")) break;
     if (message->role != DOVRIK_API_ROLE_ASSISTANT || !message->content) continue;
     answer.insert(0, message->content);
     const dovrik_api_message_t* before = dovrik_context_message(context, i - 1);
@@ -113,9 +116,10 @@ class subagent_t {
         .tokens_cached = dovrik_context_total_tokens_cached(context)};
     dovrik_context_add_tokens(caller_->context, &usage);
     hand_back_changes();
-    return {rc_,
+    const std::string why = problem() ?: "";
+    return {rc_, why,
             "[subagent: id=" + std::string(id_) + " rounds=" + std::to_string(work_.rounds) +
-                " rc=" + std::to_string(rc_) + "]" +
+                " rc=" + std::to_string(rc_) + "]" + (why.empty() ? "" : " " + why) +
                 (saved_ || work_.rounds == 0 ? "" : " (its transcript could not be saved)"),
             output(context)};
   }
@@ -182,6 +186,14 @@ class subagent_t {
     return 0;
   }
 
+  // Why the output is not all that was asked for. A model can do nothing with a bare code.
+  const char* problem() const {
+    if (rc_ == DOVRIK_ERR_HARNESS_ROUNDS) return "out of rounds; resume_id lets it go on";
+    if (rc_ != 0) return dovrik_agent_strerror(rc_);
+    if (work_.answer_cut) return "the output limit cut its answer off";
+    return work_.no_answer ? "it ended without an answer" : nullptr;
+  }
+
   void hand_back_changes() {
     caller_->changed_files |= work_.changed;
     caller_->work->changed |= work_.changed;
@@ -196,8 +208,9 @@ class subagent_t {
   std::string output(const dovrik_context_t* context) const {
     constexpr size_t compact_max = 2000;
     const std::string& mode = plan_.task.output_mode;
+    const std::string answer = work_.rounds > 0 ? last_answer(context, plan_.task.prompt) : "";
     std::string text = mode == "full_transcript" ? transcript(context)
-                       : mode != "diff_only"     ? (work_.rounds > 0 ? last_answer(context) : "")
+                       : mode != "diff_only"     ? answer
                        : work_.diffs.empty()     ? "(no changes)"
                                                  : work_.shown_diffs();
     if (mode == "compact") text.resize(dovrik_utf8_safe_len(text.c_str(), compact_max));

@@ -14,9 +14,10 @@
 inline constexpr size_t DOVRIK_SUBAGENT_THREADS_MAX = 64;
 
 struct dovrik_subagent_result_t {
-  int rc = 0;          // of its turn
-  std::string header;  // "[subagent: id=… rounds=… rc=…]"
-  std::string output;  // as its task's output mode asks
+  int rc = 0;           // of its turn
+  std::string problem;  // why it has not answered in full, where that is known
+  std::string header;   // "[subagent: id=… rounds=… rc=…]" and the problem
+  std::string output;   // as its task's output mode asks
 };
 
 // One result a plan, in their order. They run side by side when the settings allow it and all of

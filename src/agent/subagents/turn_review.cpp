@@ -60,9 +60,10 @@ int dovrik_turn_review(dovrik_turn_t* turn) {
   const dovrik_subagent_result_t result = dovrik_subagents_run(turn, {&plan, 1}).front();
 
   if (dovrik_turn_interrupted(turn)) return DOVRIK_ERR_API_INTERRUPTED;
-  if (result.rc != 0) return fail(turn, "rc=" + std::to_string(result.rc));
+  if (result.rc != 0) return fail(turn, "rc=" + std::to_string(result.rc) + " " + result.problem);
   if (result.output.empty()) return fail(turn, "the reviewer gave no answer");
   const bool clean = is_bare_ok(result.output);
+  if (clean && !result.problem.empty()) return fail(turn, result.problem);
   dovrik_turn_info(turn, 0, clean ? "Review: OK" : "The review has findings");
   if (clean) return DOVRIK_TURN_ENDS;
   const int rc =

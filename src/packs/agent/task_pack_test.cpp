@@ -96,7 +96,12 @@ void test_rules() {
        [](team_t* team) { team->config.permission_mode = DOVRIK_PERMISSION_MODE_PLAN; }},
       {"a dry run is inherited", "saw [dry_run]",
        [](team_t* team) { team->config.dry_run = true; }},
-      {"a failed subagent is an error", "rc=-1420]",
+      {"an answer that was cut off is not taken for a whole one", "rc=0] the output limit cut",
+       [](team_t* team) {
+         team->config.max_tokens_auto_continue = false;
+         team->scripts["sub"] = {{.text = "half", .finish = "length"}};
+       }},
+      {"a failed subagent is an error, with its reason", "rc=-1420] out of rounds",
        [](team_t* team) {
          team->scripts["lead"] = {
              call("tool_task_run", R"({"prompt":"sub","max_rounds":1,"phase":"explore"})")};
@@ -149,6 +154,11 @@ void test_chain_and_resume() {
       {{"lead", {call("tool_task_run", R"({"prompt":"more","resume_id":")" + id + "\"}")}}});
   again.result();
   dovrik_test_ok(has(again.server.requests()[1], "first finding"), "a subagent can be resumed");
+  team_t silent(again.scripts);
+  silent.scripts["more"] = {{}, {}, {}, {}};
+  dovrik_test_ok(
+      has(silent.result(), "ended without an answer") && !has(silent.conversation(), "finding"),
+      "and its old answer is not taken for a new one");
 }
 
 void test_review() {
@@ -162,6 +172,10 @@ void test_review() {
        {.text = "OK, but this leaks"},
        "findings",
        "u:[review findings]\nOK, but this leaks a:saw [review findings]\nOK, but this leaks"},
+      {"a verdict that was cut off is no clean one",
+       {.text = "OK", .finish = "length"},
+       "The review failed: the output limit",
+       "a:done"},
       {"a failed review is reported", {.text = "no", .status = 400}, "The review failed", "a:done"},
   };
   for (const auto& c : cases) {
@@ -169,6 +183,7 @@ void test_review() {
     team_t team(
         {{"lead", {delegate, {.text = "done"}}}, {"sub", {write_new}}, {"Review", {c.verdict}}});
     team.config.review_prompt = "Be harsh.";
+    team.config.max_tokens_auto_continue = false;
     const dovrik_test_quiet_t quiet;
     const std::string text = team.result(), request = team.server.requests().at(4);
     dovrik_test_ok(text.ends_with(c.ending) && has(team.told, c.told) &&
@@ -247,7 +262,7 @@ void test_direct_calls() {
 }  // namespace
 
 int test_task_pack() {
-  dovrik_test_plan(26);
+  dovrik_test_plan(29);
   dovrik_tools_register_builtins();
   test_rules();
   test_changes();
