@@ -150,14 +150,6 @@ int state_class(const dovrik_tool_def_t* def) {
   return PURE;
 }
 
-bool dovrik_tools_is_fs_read(const dovrik_tool_def_t* def) {
-  return state_class(def) == FS_READ;
-}
-
-bool dovrik_tools_is_fs_write(const dovrik_tool_def_t* def) {
-  return state_class(def) == FS_WRITE;
-}
-
 bool dovrik_tools_is_parallel_candidate(const dovrik_tool_def_t* def) {
   if (!def || !def->is_read_only || !def->concurrency_safe) return false;
   const int klass = state_class(def);
@@ -169,17 +161,6 @@ int dovrik_tools_state_class_row(size_t index, const char** name, int* klass) {
   if (name) *name = classes[index].name;
   if (klass) *klass = classes[index].klass;
   return 0;
-}
-
-bool should_display_result_body(const char* tool_name, const char* args_json, int verbosity) {
-  if (verbosity >= 2 || !tool_name || !*tool_name) return true;
-  if (strcmp(tool_name, "bash") == 0) return !dovrik_tools_bash_is_simple_read(args_json);
-  return !any_of(tool_name,
-                 {"web_search",    "web_fetch",   "read_file",      "search_files",    "glob",
-                  "list_dir",      "tree",        "repository_map", "process_output",  "diff_files",
-                  "git_diff",      "git_show",    "git_log",        "git_blame",       "svn_diff",
-                  "svn_log",       "memory_read", "memory_search",  "lsp_diagnostics", "lsp_hover",
-                  "lsp_definition"});
 }
 
 bool dovrik_tools_bash_is_simple_read(const char* args_json) {

@@ -4,25 +4,21 @@
 
 int test_tool_class() {
   static constexpr struct {
-    const char *tool, *args;
-    int verbosity;
-    bool shown;
+    const char* args;
+    bool only_reads;
   } cases[] = {
-      {"bash", R"({"command":"ls -la /tmp"})", 1, false},
-      {"bash", R"({"command":"cat foo | wc -l"})", 0, false},
-      {"bash", R"({"command":"ls > out.txt"})", 0, true},
-      {"bash", R"({"command":"ls && rm x"})", 0, true},
-      {"bash", R"({"command":"lsof"})", 0, true},
-      {"bash", R"({"command":"ls\nrm x"})", 0, true},
-      {"bash", R"({"env":{"command":"ls"},"command":"rm x"})", 0, true},
-      {"bash", R"({"command":"ls"})", 2, true},
-      {"bash", nullptr, 0, true},
-      {"read_file", "{}", 0, false},
-      {"write_file", "{}", 0, true},
+      {R"({"command":"ls -la /tmp"})", true},
+      {R"({"command":"cat foo | wc -l"})", true},
+      {R"({"command":"ls > out.txt"})", false},
+      {R"({"command":"ls && rm x"})", false},
+      {R"({"command":"lsof"})", false},
+      {R"({"command":"ls\nrm x"})", false},
+      {R"({"env":{"command":"ls"},"command":"rm x"})", false},
+      {nullptr, false},
   };
   dovrik_test_plan(std::size(cases) + 2);
   for (const auto& c : cases)
-    dovrik_test_ok(should_display_result_body(c.tool, c.args, c.verbosity) == c.shown,
+    dovrik_test_ok(dovrik_tools_bash_is_simple_read(c.args) == c.only_reads,
                    c.args ? c.args : "no arguments");
 
   dovrik_tool_def_t def = {};

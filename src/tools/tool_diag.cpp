@@ -130,26 +130,3 @@ void diag_ambiguous(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const c
         count, path);
   leave(out_msg, message, "needle is ambiguous");
 }
-
-void diag_unknown_key(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const char* label,
-                      const char* key, const char* const* valid, size_t n_valid,
-                      const char** out_msg) {
-  label = or_else(label, "(tool)");
-  key = or_else(key, "");
-  const char* nearest = nullptr;
-  int distance = int(std::max<size_t>(2, strlen(key) / 3)) + 1;  // more is no typing mistake
-  std::string names;
-  for (size_t i = 0; i < n_valid; i++) {
-    if (!valid[i]) continue;
-    names += (names.empty() ? "" : ", ") + std::string(valid[i]);
-    if (const int d = edit_distance(key, valid[i]); d < distance) {
-      distance = d;
-      nearest = valid[i];
-    }
-  }
-  std::string message = std::string(label) + ": unknown argument '" + key + "'";
-  if (nearest) message += "; did you mean '" + std::string(nearest) + "'?";
-  const std::string all = message + " (valid: " + names + ")";
-  dovrik_tools_progress_printf(ctx, "%s", nearest ? message.c_str() : all.c_str());
-  leave(out_msg, arena ? dovrik_arena_strdup(arena, all.c_str()) : nullptr, "unknown argument");
-}

@@ -155,16 +155,6 @@ int dovrik_bgproc_set_stdin(int pid, int fd) {
   return 0;
 }
 
-void dovrik_bgproc_reap() {
-  const std::lock_guard hold(lock);
-  reap();
-}
-
-bool dovrik_bgproc_evict_reaped() {
-  const std::lock_guard hold(lock);
-  return evict();
-}
-
 void dovrik_bgproc_cleanup_at_exit() {
   if (owner != getpid()) return;
   const std::lock_guard hold(lock);

@@ -31,8 +31,6 @@ int dovrik_bgproc_track(int pid, const char* command, const char* log_path,
 // Hands over the write end of the process's standard input. 0, -22, or -2 for an unknown pid.
 int dovrik_bgproc_set_stdin(int pid, int fd);
 
-void dovrik_bgproc_reap();
-bool dovrik_bgproc_evict_reaped();
 void dovrik_bgproc_cleanup_at_exit();
 
 size_t dovrik_bgproc_count();

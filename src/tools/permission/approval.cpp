@@ -22,29 +22,11 @@
 
 namespace {
 
-constexpr dovrik_picker_item_t plain_choices[] = {
+constexpr dovrik_picker_item_t choices[] = {
     {"Yes — apply once", nullptr, nullptr, 'y', 0},
     {"Always — allow for this session", nullptr, nullptr, 'a', 0},
     {"No  — cancel", nullptr, nullptr, 'n', DOVRIK_PICKER_EDITABLE},
     {"Edit — edit manually", nullptr, nullptr, 'e', 0},
-};
-constexpr dovrik_picker_item_t diff_choices[] = {
-    {"Yes  — apply once", nullptr, nullptr, 'y', 0},
-    {"Always — allow for this session", nullptr, nullptr, 'a', 0},
-    {"No   — cancel", nullptr, nullptr, 'n', DOVRIK_PICKER_EDITABLE},
-    {"Edit — edit manually", nullptr, nullptr, 'e', 0},
-    {"Diff — show diff again", nullptr, nullptr, 'd', 0},
-    {"Skip — skip this one", nullptr, nullptr, 's', 0},
-};
-constexpr dovrik_picker_item_t skip_choices[] = {diff_choices[0], diff_choices[1], diff_choices[2],
-                                                 diff_choices[3], diff_choices[5]};
-
-struct question_t {
-  const char* prompt;
-  const dovrik_picker_item_t* items;
-  int count;
-  const char* hint;
-  bool repeats;  // asks again when it does not understand the answer
 };
 
 void store_note(dovrik_tool_ctx_t* ctx, const char* note, const char* label) {
@@ -53,53 +35,40 @@ void store_note(dovrik_tool_ctx_t* ctx, const char* note, const char* label) {
   dovrik_utf8_copy(ctx->user_note, ctx->user_note_cap, note);
 }
 
-int ask_with_picker(const question_t& question, dovrik_tool_ctx_t* ctx) {
+int ask_with_picker(const char* prompt, dovrik_tool_ctx_t* ctx) {
   char note[512] = "";
   dovrik_picker_spec_t spec = {};
-  spec.header = &question.prompt;
+  spec.header = &prompt;
   spec.header_count = 1;
-  spec.hint = question.hint;
-  spec.items = question.items;
-  spec.item_count = question.count;
+  spec.hint = "Up/Down * Enter * Esc * y/a/n/e * 1-4";
+  spec.items = choices;
+  spec.item_count = std::size(choices);
   spec.edit_buf = note;
   spec.edit_cap = sizeof note;
   spec.extra_fd = ctx ? ctx->extra_fd : 0;
   const int index = dovrik_picker_run(&spec);
   if (index < 0) return 'n';
-  const dovrik_picker_item_t& item = question.items[index];
+  const dovrik_picker_item_t& item = choices[index];
   if (item.shortcut == 'n') store_note(ctx, note, item.label);
   return item.shortcut;
 }
 
 // The choice that a question like "delete a? [y/a/N]: " writes in a capital letter.
 int shown_default(const char* prompt) {
-  const char* choices = strrchr(prompt, '?');
-  return choices && strchr(choices, 'Y') ? 'y' : 'n';
+  const char* keys = strrchr(prompt, '?');
+  return keys && strchr(keys, 'Y') ? 'y' : 'n';
 }
 
-int ask_with_line(const question_t& question) {
-  std::string prompt = question.prompt;
-  size_t length = prompt.size();
-  dovrik_tools_sanitize_terminal(prompt.data(), &length);
-  for (;;) {
-    dovrik_out_printf(stderr, "%.*s", int(length), prompt.c_str());
-    dovrik_out_flush(stderr);
-    const int key = dovrik_tools_prompt_key(0, 'n');
-    if (key == '\n') return shown_default(question.prompt);
-    const int index = dovrik_picker_find_shortcut(question.items, question.count, key);
-    if (index >= 0) return question.items[index].shortcut;
-    if (!question.repeats) return 'n';
-  }
-}
-
-int ask(const question_t& question, dovrik_tool_ctx_t* ctx) {
-  const dovrik_tools_question_t terminal;
-  if (!terminal) return 'n';
-  dovrik_term_raw_suspend();
-  const int key =
-      dovrik_tools_can_pick() ? ask_with_picker(question, ctx) : ask_with_line(question);
-  dovrik_term_raw_resume();
-  return key;
+int ask_with_line(const char* prompt) {
+  std::string shown = prompt;
+  size_t length = shown.size();
+  dovrik_tools_sanitize_terminal(shown.data(), &length);
+  dovrik_out_printf(stderr, "%.*s", int(length), shown.c_str());
+  dovrik_out_flush(stderr);
+  const int key = dovrik_tools_prompt_key(0, 'n');
+  if (key == '\n') return shown_default(prompt);
+  const int index = dovrik_picker_find_shortcut(choices, std::size(choices), key);
+  return index < 0 ? 'n' : choices[index].shortcut;
 }
 
 // A new file in the scratch directory with that text. 0, or -1 when nothing is left behind.
@@ -175,41 +144,12 @@ void print_line(const std::string& line, int kind) {
 }  // namespace
 
 int dovrik_tools_approval_pick(const char* prompt, dovrik_tool_ctx_t* ctx) {
-  return ask({prompt, plain_choices, std::size(plain_choices),
-              "Up/Down * Enter * Esc * y/a/n/e * 1-4", false},
-             ctx);
-}
-
-int dovrik_tools_approval_pick_diff(const char* prompt, const char* old_path, const char* new_path,
-                                    dovrik_tool_ctx_t* ctx) {
-  const bool has_diff = old_path && new_path;
-  const question_t question = has_diff
-                                  ? question_t{prompt, diff_choices, std::size(diff_choices),
-                                               "Up/Down * Enter * Esc * y/a/n/e/d/s * 1-6", true}
-                                  : question_t{prompt, skip_choices, std::size(skip_choices),
-                                               "Up/Down * Enter * Esc * y/a/n/e/s * 1-5", true};
-  for (;;) {
-    const int key = ask(question, ctx);
-    if (key != 'd') return key;
-    dovrik_tools_approval_print_diff(old_path, new_path, ctx);
-  }
-}
-
-long dovrik_tools_approval_edit_text(const char* text, size_t len, char* out, size_t cap,
-                                     dovrik_tool_ctx_t* ctx) {
   const dovrik_tools_question_t terminal;
-  std::string path;
-  if (!terminal || write_scratch("/.dovrik_edit_XXXXXX", text, len, &path) != 0) return -1;
-  dovrik_tools_run_editor(path.c_str(), ctx);
-  FILE* file = fopen(path.c_str(), "re");
-  std::string edited(cap, '\0');  // a byte more than fits, which tells that it is too long
-  if (file) edited.resize(fread(edited.data(), 1, cap, file));
-  const bool ok = file && !ferror(file) && edited.size() < cap;
-  if (file) fclose(file);
-  unlink(path.c_str());
-  if (!ok) return -1;
-  memcpy(out, edited.c_str(), edited.size() + 1);
-  return long(edited.size());
+  if (!terminal) return 'n';
+  dovrik_term_raw_suspend();
+  const int key = dovrik_tools_can_pick() ? ask_with_picker(prompt, ctx) : ask_with_line(prompt);
+  dovrik_term_raw_resume();
+  return key;
 }
 
 int dovrik_tools_approval_temp_file(const char* text, size_t len, char* path, size_t cap) {

@@ -1,5 +1,5 @@
-// tools/permission/approval.h — what the file-changing tools show and ask by themselves: pickers, a
-// diff of the change, and the user's editor.
+// tools/permission/approval.h — what the file-changing tools show and ask by themselves: a picker
+// and a diff of the change.
 //
 // Questions appear on standard error. Whatever fails counts as "no". `ctx` may be NULL.
 #pragma once
@@ -9,14 +9,7 @@
 // 'y' apply once, 'a' also for the rest of the session, 'e' edit, 'n' no. What the user types while
 // declining goes to the context's user note.
 int dovrik_tools_approval_pick(const char* prompt, dovrik_tool_ctx_t* ctx);
-// The same with 's' to skip this one; with both paths the diff can be shown again.
-int dovrik_tools_approval_pick_diff(const char* prompt, const char* old_path, const char* new_path,
-                                    dovrik_tool_ctx_t* ctx);
 
-// Lets the user rewrite the text in an editor. The length of the new text in `out`, which is
-// NUL-terminated; -1 when that failed or the text does not fit.
-long dovrik_tools_approval_edit_text(const char* text, size_t len, char* out, size_t cap,
-                                     dovrik_tool_ctx_t* ctx);
 // Writes the text to a new private file, which the caller removes: 0 with its path, or -1.
 int dovrik_tools_approval_temp_file(const char* text, size_t len, char* path, size_t cap);
 

@@ -20,40 +20,38 @@ namespace {
 constexpr struct {
   const char* prompt;
   const char* answers;
-  int plain, with_diff;
+  int key;
 } lines[] = {
-    {"edit a? [Y/a]es/[n]o: ", "\n", 'y', 'y'},
-    {"forget Y? [y/a/N]: ", "\n", 'n', 'n'},
-    {"edit a? [Y/a]es/[n]o: ", "yes\n", 'y', 'y'},
-    {"edit a? [Y/a]es/[n]o: ", "a\n", 'a', 'a'},
-    {"edit a? [Y/a]es/[n]o: ", "E\n", 'e', 'e'},
-    {"edit a? [Y/a]es/[n]o: ", "no way at all\ny\n", 'n', 'n'},
-    {"edit a? [Y/a]es/[n]o: ", "x\ns\n", 'n', 's'},
-    {"edit a? [Y/a]es/[n]o: ", "", 'n', 'n'},
+    {"edit a? [Y/a]es/[n]o: ", "\n", 'y'},
+    {"forget Y? [y/a/N]: ", "\n", 'n'},
+    {"edit a? [Y/a]es/[n]o: ", "yes\n", 'y'},
+    {"edit a? [Y/a]es/[n]o: ", "a\n", 'a'},
+    {"edit a? [Y/a]es/[n]o: ", "E\n", 'e'},
+    {"edit a? [Y/a]es/[n]o: ", "no way at all\ny\n", 'n'},
+    {"edit a? [Y/a]es/[n]o: ", "x\ns\n", 'n'},
+    {"edit a? [Y/a]es/[n]o: ", "", 'n'},
 };
 
 // Answers typed lines; what is asked goes nowhere.
-int answer(const char* text, bool with_diff, const char* prompt) {
+int answer(const char* text, const char* prompt) {
   int ends[2];
   if (pipe(ends) != 0 || write(ends[1], text, strlen(text)) < 0) return -1;
   dup2(ends[0], STDIN_FILENO);
   close(ends[0]);
   close(ends[1]);
-  return with_diff ? dovrik_tools_approval_pick_diff(prompt, nullptr, nullptr, nullptr)
-                   : dovrik_tools_approval_pick(prompt, nullptr);
+  return dovrik_tools_approval_pick(prompt, nullptr);
 }
 
 void test_lines() {
   const int input = dup(STDIN_FILENO);
   for (const auto& c : lines)
-    dovrik_test_ok(answer(c.answers, false, c.prompt) == c.plain &&
-                       answer(c.answers, true, c.prompt) == c.with_diff,
+    dovrik_test_ok(answer(c.answers, c.prompt) == c.key,
                    std::string(c.answers).substr(0, 6).c_str());
   dup2(input, STDIN_FILENO);
   close(input);
 }
 
-// Declines with a note, then looks at the diff before agreeing.
+// Declines with a note, then without one.
 int ask_at_terminal() {
   char note[16] = "";
   dovrik_tool_ctx_t ctx = {};
@@ -62,8 +60,7 @@ int ask_at_terminal() {
   if (dovrik_tools_approval_pick("first?", &ctx) != 'n' || strcmp(note, "use tabs, pleas") != 0)
     return 1;
   *note = '\0';
-  if (dovrik_tools_approval_pick("second?", &ctx) != 'n' || *note) return 2;
-  return dovrik_tools_approval_pick_diff("third?", "old", "new", &ctx) == 'y' ? 0 : 3;
+  return dovrik_tools_approval_pick("second?", &ctx) != 'n' || *note ? 2 : 0;
 }
 
 void test_terminal() {
@@ -72,12 +69,7 @@ void test_terminal() {
   screen.type("jj\t\25use tabs, please\r");
   const bool second = screen.expect("second?") && screen.expect("1-4");
   screen.type("n");
-  const bool third = screen.expect("third?") && screen.expect("1-6");
-  screen.type("d");
-  const bool again = screen.expect("+two") && screen.expect("third?") && screen.expect("1-6");
-  screen.type("y");
-  dovrik_test_ok(first && second && third && again && screen.finish() == 0,
-                 "the list takes a note and shows the diff");
+  dovrik_test_ok(first && second && screen.finish() == 0, "the list takes a note");
 }
 
 void test_diffs() {
@@ -104,17 +96,8 @@ void test_diffs() {
                  "equal files, a missing one, and the diff as text");
 }
 
-void test_editor() {
-  dovrik_test_write_file("editor", "#!/bin/sh\ntr a-z A-Z < \"$2\" > up; cat up > \"$2\"; rm up\n");
-  chmod("editor", 0700);
-  setenv("VISUAL", "./editor -w", 1);
-  char out[8], path[4096];
-  const long fits = dovrik_tools_approval_edit_text("seven b", 7, out, sizeof out, nullptr);
-  dovrik_test_ok(fits == 7 && strcmp(out, "SEVEN B") == 0, "the user's editor changes the text");
-  dovrik_test_ok(dovrik_tools_approval_edit_text("eight by", 8, out, sizeof out, nullptr) == -1 &&
-                     strcmp(out, "SEVEN B") == 0,
-                 "text that does not fit is an error");
-  unsetenv("VISUAL");
+void test_temp_file() {
+  char path[4096];
   struct stat file;
   dovrik_test_ok(dovrik_tools_approval_temp_file("x", 1, path, sizeof path) == 0 &&
                      stat(path, &file) == 0 && file.st_size == 1 && (file.st_mode & 0777) == 0600 &&
@@ -126,7 +109,7 @@ void test_editor() {
 }  // namespace
 
 int test_approval() {
-  dovrik_test_plan(std::size(lines) + 7);
+  dovrik_test_plan(std::size(lines) + 5);
   dovrik_test_write_file("old", "one\n2\n");
   dovrik_test_write_file("new", "one\n++two\n");
   {
@@ -135,6 +118,6 @@ int test_approval() {
   }
   test_terminal();
   test_diffs();
-  test_editor();
+  test_temp_file();
   return dovrik_test_done();
 }

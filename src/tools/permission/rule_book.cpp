@@ -228,18 +228,6 @@ std::string dovrik_perm_pattern_of(const char* subject) {
   return pattern;
 }
 
-int dovrik_tools_perm_match(const dovrik_perm_rule_t* rules, size_t n, const char* tool_name,
-                            const char* subject) {
-  if (!rules || !subject) return no_opinion;
-  return match({rules, n}, false, tool_name, dovrik_perm_target(subject));
-}
-
-int dovrik_tools_perm_group_match(const dovrik_perm_rule_t* rules, size_t n, const char* group,
-                                  const char* subject) {
-  if (!rules || !group || !*group) return no_opinion;
-  return match({rules, n}, true, group, dovrik_perm_target(subject ? subject : ""));
-}
-
 int dovrik_tools_perm_rule_add(dovrik_perm_table_t* t, const char* tool, const char* pattern,
                                int decision) {
   if (!pattern || !*pattern) pattern = "*";

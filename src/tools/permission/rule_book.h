@@ -50,12 +50,6 @@ struct dovrik_rule_book_t {
 // The pattern that matches this text only; "*" for NULL.
 std::string dovrik_perm_pattern_of(const char* subject);
 
-// Decision of the first rule for this tool (or group) that matches the subject, or -1.
-int dovrik_tools_perm_match(const dovrik_perm_rule_t* rules, size_t n, const char* tool_name,
-                            const char* subject);
-int dovrik_tools_perm_group_match(const dovrik_perm_rule_t* rules, size_t n, const char* group,
-                                  const char* subject);
-
 // Adds a session rule: 0; -22 for a bad name, a pattern over 4095 bytes or a decision other than 0
 // allow, 1 deny, 2 ask; -1303 when the table is full. The pattern is a glob: escape
 // a text that shall match itself only.

@@ -383,10 +383,6 @@ void dovrik_tools_scratch_cleanup_self() {
   dovrik_platform_session_tmpdir_cleanup();
 }
 
-void dovrik_tools_scratch_forget() {
-  dovrik_platform_session_tmpdir_forget();
-}
-
 const char* dovrik_tools_json_escape(dovrik_arena_t* arena, const char* s) {
   return dovrik_json_arena_escape(arena, s);
 }

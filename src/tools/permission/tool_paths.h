@@ -90,7 +90,6 @@ bool dovrik_tools_path_in_project(const char* path);
 int dovrik_tools_scratch_dir(char* buf, size_t cap);
 void dovrik_tools_scratch_cleanup_orphans();  // of processes that are gone
 void dovrik_tools_scratch_cleanup_self();
-void dovrik_tools_scratch_forget();  // leaves the folder where it is
 
 // The inside of a JSON string literal, in the arena; "" when memory runs out.
 const char* dovrik_tools_json_escape(dovrik_arena_t* arena, const char* s);
