@@ -11,6 +11,7 @@
 #include "config/subcmd_row.h"
 #include "platform/sysinfo.h"
 #include "term/output.h"
+#include "tools/tool_output.h"
 
 namespace {
 
@@ -33,16 +34,9 @@ int fail(int code, const std::string& why) {
 // Where /proc is missing, as the shell would have found it.
 std::string dovrik_cli_resolve_exe(const char* argv0) {
   char real[PATH_MAX];
-  if (realpath("/proc/self/exe", real) || (strchr(argv0, '/') && realpath(argv0, real)))
-    return real;
-  std::string_view folders = strchr(argv0, '/') || !getenv("PATH") ? "" : getenv("PATH");
-  while (!folders.empty()) {
-    const std::string folder(folders.substr(0, folders.find(':')));
-    folders.remove_prefix(std::min(folders.size(), folder.size() + 1));
-    const std::string path = (folder.empty() ? "." : folder) + "/" + argv0;
-    if (access(path.c_str(), X_OK) == 0 && realpath(path.c_str(), real)) return real;
-  }
-  return "";
+  const bool found = realpath("/proc/self/exe", real) ||
+                     realpath(dovrik_tools_find_program(argv0, getenv("PATH")).c_str(), real);
+  return found ? real : "";
 }
 
 int update(const dovrik_subcmd_call_t& call) {

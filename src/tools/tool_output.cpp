@@ -13,6 +13,7 @@
 #include "base/arena.h"
 #include "base/io_interrupt.h"
 #include "base/json.h"
+#include "base/split.h"
 #include "base/utf8.h"
 #include "platform/signals.h"
 #include "term/presenter.h"
@@ -271,20 +272,18 @@ int64_t dovrik_tools_arg_int64(const dovrik_json_t* args, const char* key, int64
   return int64_t(std::clamp(value, -9e15, 9e15));
 }
 
-bool dovrik_tools_command_on_path(const char* name) {
-  if (!name || !*name) return false;
-  if (strchr(name, '/')) return access(name, X_OK) == 0;
-  const char* path = getenv("PATH");
-  if (!path) return false;
-  for (std::string_view rest = path; !rest.empty();) {
-    const std::string_view dir = rest.substr(0, rest.find(':'));
-    rest.remove_prefix(std::min(rest.size(), dir.size() + 1));
-    char candidate[4096];
-    const int n = snprintf(candidate, sizeof candidate, "%.*s%s%s", int(dir.size()), dir.data(),
-                           dir.empty() ? "" : "/", name);
-    if (n < int(sizeof candidate) && access(candidate, X_OK) == 0) return true;
+std::string dovrik_tools_find_program(const char* name, const char* folders) {
+  if (!name || !*name) return "";
+  if (strchr(name, '/')) return access(name, X_OK) == 0 ? name : "";
+  for (const std::string_view folder : dovrik_split(folders ? folders : "", ':')) {
+    const std::string file = std::string(folder.empty() ? "." : folder) + "/" + name;
+    if (access(file.c_str(), X_OK) == 0) return file;
   }
-  return false;
+  return "";
+}
+
+bool dovrik_tools_command_on_path(const char* name) {
+  return !dovrik_tools_find_program(name, getenv("PATH")).empty();
 }
 
 void dovrik_tools_arg_summary(char* out, size_t cap, const char* args_json) {

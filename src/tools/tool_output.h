@@ -4,6 +4,8 @@
 // Everything here may be called from any thread.
 #pragma once
 
+#include <string>
+
 #include "tools/tool.h"
 
 // For handlers: makes the text the call's result and returns `rc`, or -1 when memory runs out.
@@ -53,7 +55,9 @@ const char* dovrik_tools_arg_str(const dovrik_json_t* args, const char* key);
 int dovrik_tools_arg_int(const dovrik_json_t* args, const char* key, int fallback);
 int64_t dovrik_tools_arg_int64(const dovrik_json_t* args, const char* key, int64_t fallback);
 
-// Would a shell find this program (or path)?
+// Where a shell with these `folders` (may be NULL) as its PATH finds the program or path, else "".
+std::string dovrik_tools_find_program(const char* name, const char* folders);
+// Does it find it on our own PATH?
 bool dovrik_tools_command_on_path(const char* name);
 
 // One line that tells a call from others: its command, path, pattern …, else the arguments' text.

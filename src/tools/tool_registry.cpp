@@ -13,6 +13,7 @@
 #include "base/fnmatch.h"
 #include "base/fnv1a.h"
 #include "base/json.h"
+#include "base/split.h"
 #include "term/foreign_text.h"
 #include "term/presenter.h"
 #include "tools/tool_advice.h"
@@ -289,13 +290,7 @@ void dovrik_tools_progress_printf(const dovrik_tool_ctx_t* ctx, const char* form
 }
 
 bool dovrik_tools_glob_list_match(const char* list, const char* s) {
-  std::string_view rest = list ? list : "";
-  while (!rest.empty()) {
-    std::string_view entry = rest.substr(0, rest.find(','));
-    rest.remove_prefix(std::min(rest.size(), entry.size() + 1));
-    entry.remove_prefix(std::min(entry.size(), entry.find_first_not_of(" \t")));
-    entry = entry.substr(0, entry.find_last_not_of(" \t") + 1);
-    if (!entry.empty() && dovrik_fnmatch(std::string(entry).c_str(), s, 0) == 0) return true;
-  }
+  for (const std::string_view entry : dovrik_split_trimmed(list ? list : "", ','))
+    if (dovrik_fnmatch(std::string(entry).c_str(), s, 0) == 0) return true;
   return false;
 }

@@ -17,6 +17,7 @@
 #include "base/arena.h"
 #include "base/io_interrupt.h"
 #include "base/json.h"
+#include "base/split.h"
 #include "platform/program_run.h"
 #include "platform/shim.h"
 #include "tools/permission/sandbox_guard.h"
@@ -250,14 +251,7 @@ void append(words_t& words, std::initializer_list<text_t> more) {
 
 std::string dovrik_bash_find_bwrap() {
   const char* path = getenv("PATH");
-  text_t rest = path && *path ? path : "/usr/local/bin:/usr/bin:/bin";
-  while (!rest.empty()) {
-    const text_t folder = rest.substr(0, rest.find(':'));
-    rest.remove_prefix(std::min(rest.size(), folder.size() + 1));
-    const std::string file = std::string(folder.empty() ? "." : folder) + "/bwrap";
-    if (file.size() < PATH_MAX && access(file.c_str(), X_OK) == 0) return file;
-  }
-  return "";
+  return dovrik_tools_find_program("bwrap", path && *path ? path : "/usr/local/bin:/usr/bin:/bin");
 }
 
 // What every sandbox starts with. The private /tmp comes before the writable folders, which may lie
@@ -331,14 +325,8 @@ int dovrik_bash_sandbox_argv(words_t& words, const char* workdir, const dovrik_t
   if (dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0 && bind_folder(words, scratch))
     append(words, {"--setenv", "TMPDIR", scratch});
   const size_t chosen = words.size();
-  const char* extra = getenv("DOVRIK_SANDBOX_BIND_RW");
-  for (text_t rest = extra ? extra : ""; !rest.empty();) {
-    text_t entry = rest.substr(0, rest.find(','));
-    rest.remove_prefix(std::min(rest.size(), entry.size() + 1));
-    entry.remove_prefix(std::min(entry.size(), entry.find_first_not_of(" \t")));
-    entry = entry.substr(0, entry.find_last_not_of(" \t") + 1);
-    if (!entry.empty() && !bind_folder(words, std::string(entry).c_str())) return REFUSED;
-  }
+  for (const text_t folder : dovrik_split_trimmed(getenv("DOVRIK_SANDBOX_BIND_RW") ?: "", ','))
+    if (!bind_folder(words, std::string(folder).c_str())) return REFUSED;
   dovrik_sandbox_guard_t guarded;
   if (!dovrik_sandbox_guarded_places(writable_folders(words, 0), writable_folders(words, chosen),
                                      &guarded))
@@ -370,11 +358,8 @@ int sandbox_mode(const dovrik_tool_ctx_t* ctx) {
 bool add_wrapper(words_t& words, text_t wrapper) {
   constexpr size_t max_length = 4095, max_words = 96;
   if (wrapper.size() > max_length) return false;
-  while (!wrapper.empty()) {
-    const text_t word = wrapper.substr(0, wrapper.find(' '));
-    wrapper.remove_prefix(std::min(wrapper.size(), word.size() + 1));
+  for (const text_t word : dovrik_split(wrapper, ' '))
     if (!word.empty()) words.emplace_back(word);
-  }
   return words.size() <= max_words;
 }
 

@@ -1,14 +1,13 @@
 #include "tools/permission/git_places.h"
 
-#include <dirent.h>
 #include <sys/stat.h>
 
 #include <algorithm>
 #include <cstdlib>
-#include <memory>
 #include <string_view>
 
 #include "base/strutils.h"
+#include "platform/dir.h"
 #include "platform/fileio.h"
 #include "tools/permission/tool_paths.h"
 
@@ -100,10 +99,9 @@ std::string pointed_at(const std::string& file, text_t lead, const std::string& 
 
 void add_hooks(const std::string& folder, std::vector<dovrik_git_place_t>* places) {
   places->push_back({folder, true});
-  const std::unique_ptr<DIR, int (*)(DIR*)> listing(opendir(folder.c_str()), closedir);
-  while (const dirent* entry = listing ? readdir(listing.get()) : nullptr)
-    if (entry->d_type == DT_LNK || entry->d_type == DT_UNKNOWN)
-      places->push_back({resolved(entry->d_name, folder), false});
+  dovrik_platform_dir_t hooks(folder);
+  while (const auto* entry = hooks.next())
+    if (entry->is_symlink) places->push_back({resolved(entry->name, folder), false});
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include <mutex>
 #include <set>
 
+#include "base/split.h"
 #include "config/config.h"
 #include "platform/shim.h"
 #include "tools/permission/git_places.h"
@@ -93,12 +94,10 @@ void guard_tree(const std::string& root, const paths_t& writable, std::set<std::
 
 // A folder on PATH, such as a virtual environment's, could get a "git" or a "bwrap" of its own.
 void guard_programs(const paths_t& writable, const paths_t& by_choice, paths_t* out) {
-  for (std::string_view rest = getenv("PATH") ?: ""; !rest.empty();) {
-    const std::string folder(rest.substr(0, rest.find(':')));
-    rest.remove_prefix(std::min(rest.size(), folder.size() + 1));
+  for (const std::string_view folder : dovrik_split(getenv("PATH") ?: "", ':')) {
     char real[DOVRIK_PATH_CAP];
-    if (realpath(folder.c_str(), real) && lies_in(real, writable) && !lies_in(real, by_choice) &&
-        !std::count(writable.begin(), writable.end(), real))
+    if (realpath(std::string(folder).c_str(), real) && lies_in(real, writable) &&
+        !lies_in(real, by_choice) && !std::count(writable.begin(), writable.end(), real))
       guard(real, writable, out);
   }
 }

@@ -18,6 +18,7 @@
 #include "base/json.h"
 #include "base/shell_word.h"
 #include "base/utf8.h"
+#include "platform/fileio.h"
 #include "platform/process.h"
 #include "platform/shim.h"
 #include "term/line_input.h"
@@ -154,14 +155,7 @@ class edit_file_t {
 
   // False when it can't be read or is too long.
   bool read(std::string* text) const {
-    constexpr size_t max = 1 << 20;
-    FILE* file = fopen(path_.c_str(), "re");
-    if (!file) return false;
-    text->resize(max + 1);
-    text->resize(fread(text->data(), 1, text->size(), file));
-    const bool ok = !ferror(file) && text->size() <= max;
-    fclose(file);
-    return ok;
+    return dovrik_fileio_read_text(path_.c_str(), 1 << 20, text) == 0;
   }
 
  private:
