@@ -311,7 +311,7 @@ class parser_t {
     if (peek() != '"') return DOVRIK_ERR_JSON_SYNTAX;
     if (!values_.add() || !keys_.add()) return DOVRIK_ERR_JSON_NOMEM;
     const size_t at = values_.count() - 1;
-    if (const int code = string(values_[at])) return code;
+    if (const int code = string<true>(values_[at])) return code;
     keys_[keys_.count() - 1] = values_[at].string.bytes;
     skip_blanks();
     if (peek() != ':') return DOVRIK_ERR_JSON_SYNTAX;
@@ -326,6 +326,7 @@ class parser_t {
     return static_cast<T*>(dovrik_arena_push(arena_, std::max<size_t>(count, 1) * sizeof(T)));
   }
 
+  template <bool is_key = false>
   int string(dovrik_json_t& out) {
     const char* const start = ++p_;
     p_ = dovrik_json_find_special(p_, end_);
@@ -340,6 +341,8 @@ class parser_t {
     copy(to, start, p_ - start);
     while (p_ != close) {
       if (const int code = escape(to)) return code;
+      if (is_key && !to[-1])
+        to = std::copy(dovrik_json_key_nul.begin(), dovrik_json_key_nul.end(), to - 1);
       const char* const run = p_;
       p_ = dovrik_json_find_special(p_, end_);
       copy(to, run, p_ - run);

@@ -62,7 +62,7 @@ struct dovrik_json_t {
 };
 
 struct dovrik_json_member_t {
-  char* key;  // NUL-terminated
+  char* key;  // NUL-terminated; a NUL inside stands as C0 80 (json_scan.h)
   dovrik_json_t value;
 };
 

@@ -46,6 +46,22 @@ inline const char* dovrik_json_skip_number(const char* p, const char* end) {
   return q;
 }
 
+// Keys are C strings. A "\u0000" in one is kept as two bytes that no UTF-8 text has, so that the
+// key is neither cut nor taken for another.
+inline constexpr std::string_view dovrik_json_key_nul = "\xC0\x80";
+
+// What a member's key says, with its NULs.
+inline std::string dovrik_json_key_bytes(const char* key) {
+  std::string bytes;
+  for (std::string_view rest = key;;) {
+    const size_t nul = rest.find(dovrik_json_key_nul);
+    bytes += rest.substr(0, nul);
+    if (nul == rest.npos) return bytes;
+    bytes += '\0';
+    rest.remove_prefix(nul + dovrik_json_key_nul.size());
+  }
+}
+
 // Appends the bytes as a JSON string, quotes included.
 inline void dovrik_json_append_quoted(std::string& out, std::string_view bytes) {
   out += '"';

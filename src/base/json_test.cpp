@@ -38,6 +38,7 @@ void check_texts() {
       {"containers keep order and duplicates",
        " { \"b\" : [ ] ,\"a\":{\"b\":true},\"b\":[null,-7]}\t",
        R"({"b":[],"a":{"b":true},"b":[null,-7]})"},
+      {"a NUL in a key", R"({"a\u0000b":1,"a":2})", R"({"a\u0000b":1,"a":2})"},
       {"every escape", R"("\"\\\/\b\f\n\r\t\u0041\u00e9\u20AC\ud83d\ude00\u0001\u0000z")",
        "\"\\\"\\\\/\\b\\f\\n\\r\\tAé€😀\\u0001\\u0000z\""},
       {"a string longer than any block",
@@ -221,7 +222,7 @@ void check_writer() {
 }  // namespace
 
 int test_json() {
-  dovrik_test_plan(36 + 1 + 4 + 10 + 5);
+  dovrik_test_plan(37 + 1 + 4 + 10 + 5);
   check_texts();
   dovrik_test_ok(doubles_survive(), "doubles are read and written exactly");
   check_getters();

@@ -163,7 +163,10 @@ void dovrik_json_buf_key(dovrik_json_buf_t* w, const char* key) {
   if (!writable(w)) return;
   separate(w);
   if (w->depth > 0) w->need_comma[w->depth - 1] = false;
-  quoted(w, key ? key : "");
+  if (key && strchr(key, dovrik_json_key_nul[0]))
+    quoted(w, dovrik_json_key_bytes(key));
+  else
+    quoted(w, key ? key : "");
   append(w, ":");
 }
 

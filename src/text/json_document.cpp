@@ -164,7 +164,8 @@ void spell(const dovrik_json_t& value, std::string& out) {
     case DOVRIK_JSON_OBJECT:
       out += '{';
       for (size_t i = 0; i < value.object.count; i++) {
-        dovrik_json_append_quoted(out += i ? "," : "", value.object.members[i].key);
+        dovrik_json_append_quoted(out += i ? "," : "",
+                                  dovrik_json_key_bytes(value.object.members[i].key));
         spell(value.object.members[i].value, out += ':');
       }
       out += '}';
@@ -243,7 +244,7 @@ bool dovrik_json_document_t::equals(node_t* node, const dovrik_json_t& value) {
              std::all_of(value.object.members, value.object.members + value.object.count,
                          [&](const dovrik_json_member_t& wanted) {
                            bool repeated = false;
-                           node_t* own = member(node, wanted.key, &repeated);
+                           node_t* own = member(node, dovrik_json_key_bytes(wanted.key), &repeated);
                            return own && equals(own, wanted.value);
                          });
     default:
