@@ -12,8 +12,10 @@
 #include <unordered_set>
 #include <utility>
 
+#include "api/api.h"
 #include "base/arena.h"
 #include "base/json.h"
+#include "base/strutils.h"
 #include "base/utf8.h"
 #include "tools/permission/tool_gate.h"
 #include "tools/permission/tool_paths.h"
@@ -102,6 +104,17 @@ void drop_repeated_members(dovrik_json_t* node) {
     drop_repeated_members(&o.members[kept++].value);
   }
   o.count = kept;
+}
+
+// Generated media that is given no absolute path goes to the configured folder. The argument itself
+// changes, so that hooks, rules and the question all see the place that is written.
+void place_media(dovrik_json_t* args, const char* folder, dovrik_arena_t* arena) {
+  dovrik_json_t* path = dovrik_json_object_get(args, "save_to_path");
+  const char* written = dovrik_json_str(path, "");
+  if (!dovrik_is_set(folder) || !*written || *written == '/' || *written == '~') return;
+  const char* slash = dovrik_endswith(folder, "/") ? "" : "/";
+  if (char* placed = dovrik_arena_sprintf(arena, "%s%s%s", folder, slash, written))
+    path->string = {DOVRIK_JSON_STRING, static_cast<uint32_t>(strlen(placed)), placed};
 }
 
 // Sets a boolean member, adding it when it is missing. False when memory runs out.
@@ -250,6 +263,8 @@ int road_t::parse_arguments() {
                                     {"suggested_next_tool", next("tool_info")}}));
   drop_repeated_members(args);
   if (args->type != DOVRIK_JSON_OBJECT) return 0;
+  if (ctx && ctx->api && std::string_view(def->permission_group ?: "") == "media")
+    place_media(args, ctx->api->media_output_dir, arena);
   // Models that know the shell tool by its alias also know its time limit by another name.
   if (strcmp(def->name, "bash") == 0 && strcmp(call->name, "bash") != 0 &&
       !dovrik_json_object_get(args, "timeout_ms"))

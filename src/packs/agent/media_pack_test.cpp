@@ -33,6 +33,9 @@ constexpr case_t cases[] = {
      "would generate image (prompt=\"cat\") → ~/out", "old"},
     {"audio_speak", R"({"input":"hi","save_to_path":"~/out"})", "MP3", R"("voice":"alloy")",
      "saved audio", "MP3"},
+    {"audio_speak", R"({"input":"hi","save_to_path":"out"})", "MP3", "hi", "saved audio to ~/out",
+     "MP3"},
+    {"audio_speak", R"({"input":"hi","save_to_path":".netrc"})", "MP3", nullptr, "!", "old"},
     {"audio_speak", R"({"input":"hi","save_to_path":"~/key.pem"})", "MP3", nullptr, "!", "old"},
     {"audio_speak", R"({"input":"hi","save_to_path":"~/no/folder"})", "MP3", nullptr,
      "!cannot open", "old"},
@@ -63,6 +66,7 @@ int test_media_pack() {
   api.api_base = base.c_str();
   api.model = "talker";
   api.media_image_model = "painter";
+  api.media_output_dir = "~/";
   api.timeout_ms = 20000;
   dovrik_tool_ctx_t ctx = {};
   ctx.perm.mode = DOVRIK_PERMISSION_MODE_BYPASS;
