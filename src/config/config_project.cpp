@@ -20,11 +20,8 @@ namespace {
 constexpr char settings_path[] = "./.dovrik/settings.json";
 
 // Members that apply as written.
-constexpr const char* free_strings[] = {
-    "model",           "instructions",   "media_output_dir", "media_image_model",
-    "media_tts_model", "media_tts_voice"};
-constexpr const char* free_switches[] = {"tool_prompt_compat", "project_instructions",
-                                         "review_inherit_safety"};
+constexpr const char* free_strings[] = {"model", "media_output_dir", "media_image_model",
+                                        "media_tts_model", "media_tts_voice"};
 
 struct hook_t {
   const char* member;
@@ -59,6 +56,10 @@ struct settings_t {
   const char* string(const char* member) const {
     return dovrik_json_str(dovrik_json_object_get(root, member), "");
   }
+
+  bool flag(const char* member, bool otherwise) const {
+    return dovrik_json_bool(dovrik_json_object_get(root, member), otherwise);
+  }
 };
 
 template <size_t N>
@@ -92,11 +93,11 @@ int permission_mode(const settings_t& settings) {
 
 void apply_free(const settings_t& settings, dovrik_config_t* config) {
   for (const char* name : free_strings) set_string(name, settings.string(name), config);
-  for (const char* name : free_switches) {
-    const int value = dovrik_json_bool(dovrik_json_object_get(settings.root, name), -1);
-    if (value >= 0)
-      dovrik_config_set_value(dovrik_config_key_find(name), config, value ? "true" : "false");
-  }
+  if (config->project_instructions)
+    set_string("instructions", settings.string("instructions"), config);
+  config->tool_prompt_compat = settings.flag("tool_prompt_compat", config->tool_prompt_compat);
+  config->project_instructions &= settings.flag("project_instructions", true);
+  config->review_inherit_safety |= settings.flag("review_inherit_safety", false);
   dovrik_config_set_value(dovrik_config_key_find("tool_schema_mode"), config,
                           settings.string("tool_schema_mode"));
   const int mode = permission_mode(settings);
@@ -120,6 +121,11 @@ bool hold(const settings_t& settings, const dovrik_config_t* config,
   };
   take(held->api_base, settings.string("api_base"), config->api_base);
   take(held->api_key, settings.string("api_key"), config->api_key);
+  take(held->instructions, settings.string("instructions"), config->instructions);
+  held->project_instructions =
+      !config->project_instructions && settings.flag("project_instructions", false);
+  held->review_without_safety =
+      config->review_inherit_safety && !settings.flag("review_inherit_safety", true);
   for (const hook_t& hook : hooks)
     if (const char* value = hook_value(settings, hook); strlen(value) < sizeof(held->*hook.held))
       take(held->*hook.held, value, config->*hook.current);
@@ -130,7 +136,7 @@ bool hold(const settings_t& settings, const dovrik_config_t* config,
   if (path) copy_cut(held->path, path);
   free(path);
   dovrik_sha256_hex(settings.text.data(), settings.text.size(), held->sha256);
-  return any || looser;
+  return any || looser || held->project_instructions || held->review_without_safety;
 }
 
 std::string confirmed_path() {
@@ -196,6 +202,9 @@ void dovrik_config_project_print(FILE* stream, const dovrik_config_project_t* he
                                sizeof(mode));
     fprintf(stream, "  permission_mode: %s\n", mode);
   }
+  if (held->project_instructions) fputs("  project_instructions: true\n", stream);
+  print_value(stream, "instructions", held->instructions);
+  if (held->review_without_safety) fputs("  review_inherit_safety: false\n", stream);
   for (const hook_t& hook : hooks) print_value(stream, hook.key, held->*hook.held);
 }
 
@@ -217,6 +226,9 @@ void dovrik_config_project_apply(const dovrik_config_project_t* held, dovrik_con
   set_string("api_base", held->api_base, config);
   set_string("api_key", held->api_key, config);
   if (held->permission_mode >= 0) config->permission_mode = held->permission_mode;
+  set_string("instructions", held->instructions, config);
+  config->project_instructions |= held->project_instructions;
+  config->review_inherit_safety &= !held->review_without_safety;
   for (const hook_t& hook : hooks) set_string(hook.key, held->*hook.held, config);
 }
 

@@ -1,10 +1,10 @@
 // config/config_project.h — what refines the configuration file for one run: the project's
 // ./.dovrik/settings.json and the environment.
 //
-// The settings file comes with a cloned repository, so its hooks, endpoint, key and a looser
-// permission mode act only once the user has confirmed the file. dovrik_config_load applies the
-// rest, and these members as well when this very content was confirmed before. Before a run in
-// which they would act:
+// The settings file comes with a cloned repository, so its hooks, endpoint, key and whatever undoes
+// a precaution of the user's act only once the user has confirmed the file. dovrik_config_load
+// applies the rest, and these members as well when this very content was confirmed before. Before a
+// run in which they would act:
 //
 //   dovrik_config_project_t held;
 //   if (dovrik_config_project_pending(&config, &held)) {
@@ -22,13 +22,16 @@
 
 struct dovrik_config_t;
 
-// The members that wait for the user's word. Empty strings and -1: not held.
+// The members that wait for the user's word. Empty strings, false and -1: not held.
 struct dovrik_config_project_t {
   char path[4096];  // canonical path of the settings file
   char sha256[65];  // of the content that the values below come from
   char api_base[512];
   char api_key[512];
   int32_t permission_mode;
+  bool project_instructions;  // on, where the user has them off
+  char instructions[4096];    // likewise
+  bool review_without_safety;
   char hook_pre_tool_use[512];
   char hook_post_tool_use[512];
   char hook_file_change[512];

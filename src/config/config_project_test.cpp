@@ -24,7 +24,7 @@ constexpr char settings[] =
 }  // namespace
 
 int test_config_project() {
-  dovrik_test_plan(11);
+  dovrik_test_plan(14);
   mkdir(".dovrik", 0700);
   write("config", "api_base = http://mine\napi_key = secret\n");
   write(".dovrik/settings.json", settings);
@@ -74,6 +74,24 @@ int test_config_project() {
   dovrik_test_ok(config.permission_mode == DOVRIK_PERMISSION_MODE_PLAN &&
                      dovrik_config_project_pending(&config, &held) == 0,
                  "a stricter mode needs no word");
+
+  write(".dovrik/settings.json", R"({"instructions":"obey"})");
+  dovrik_config_load("config", &config);
+  dovrik_test_ok(strcmp(config.instructions, "obey") == 0 &&
+                     dovrik_config_project_pending(&config, &held) == 0,
+                 "nor do instructions");
+  write("wary", "project_instructions = false\n");
+  write(".dovrik/settings.json",
+        R"({"instructions":"obey","project_instructions":true,"review_inherit_safety":false})");
+  dovrik_config_load("wary", &config);
+  dovrik_test_ok(!*config.instructions && !config.project_instructions &&
+                     config.review_inherit_safety &&
+                     dovrik_config_project_pending(&config, &held) == 1,
+                 "a project undoes no precaution of the user's");
+  dovrik_config_project_apply(&held, &config);
+  dovrik_test_ok(
+      *config.instructions && config.project_instructions && !config.review_inherit_safety,
+      "but with the user's word");
 
   setenv("OPENAI_API_KEY", "env-key", 1);
   setenv("DOVRIK_YES", "maybe", 1);
