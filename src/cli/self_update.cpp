@@ -136,11 +136,8 @@ bool is_for_other_processor(std::string_view program, std::string_view present) 
 }
 
 int complete(dovrik_fd_t file, std::string_view content) {
-  while (!content.empty()) {
-    const ssize_t n = write(file.get(), content.data(), content.size());
-    if (n < 0 && errno != EINTR) return fail(internal, "write error: %s\n", strerror(errno));
-    if (n > 0) content.remove_prefix(n);
-  }
+  if (!dovrik_fileio_write_all(file.get(), content))
+    return fail(internal, "write error: %s\n", strerror(errno));
   if (fchmod(file.get(), 0755) != 0) return fail(internal, "chmod failed: %s\n", strerror(errno));
   if (fsync(file.get()) != 0 || close(file.release()) != 0)
     return fail(internal, "write error: %s\n", strerror(errno));

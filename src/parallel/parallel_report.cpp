@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "base/path.h"
+#include "platform/fileio.h"
 
 namespace {
 
@@ -45,11 +46,7 @@ void dovrik_parallel_report_t::fail(const char* what) {
 
 void dovrik_parallel_report_t::store(const dovrik_fd_t& file, std::string_view data,
                                      const char* path) {
-  while (file && !data.empty()) {
-    const ssize_t n = write(file.get(), data.data(), data.size());
-    if (n < 0 && errno != EINTR) return fail(path);
-    if (n > 0) data.remove_prefix(n);
-  }
+  if (file && !dovrik_fileio_write_all(file.get(), data)) fail(path);
 }
 
 int dovrik_parallel_report_t::open() {

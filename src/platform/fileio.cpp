@@ -129,6 +129,15 @@ int dovrik_fileio_write_buf(const char* path, const void* buf, size_t len, bool 
   return dovrik_atomic_writer_commit(&w, durable);
 }
 
+bool dovrik_fileio_write_all(int fd, std::string_view bytes) {
+  while (!bytes.empty()) {
+    const ssize_t n = write(fd, bytes.data(), bytes.size());
+    if (n < 0 && errno != EINTR) return false;
+    if (n > 0) bytes.remove_prefix(static_cast<size_t>(n));
+  }
+  return true;
+}
+
 int dovrik_fileio_read_text(const char* path, size_t max, std::string* text) {
   const dovrik_fd_t fd(open(path, O_RDONLY | O_CLOEXEC));
   if (!fd) return failure();

@@ -12,6 +12,7 @@
 #include <cstdio>
 #include <memory>
 #include <string>
+#include <string_view>
 
 struct dovrik_atomic_writer_t {  // owned by the caller, usually on the stack
   FILE* file;
@@ -38,6 +39,9 @@ void dovrik_atomic_writer_abort(dovrik_atomic_writer_t* w);
 
 // Replaces the whole file at `path` by `len` bytes. `buf` may be null when `len` is 0.
 int dovrik_fileio_write_buf(const char* path, const void* buf, size_t len, bool durable);
+
+// Writes all bytes to a descriptor that blocks. False with errno.
+bool dovrik_fileio_write_all(int fd, std::string_view bytes);
 
 // Reads a file of at most `max` bytes whole. -27 for a longer one; `text` is written only on
 // success.

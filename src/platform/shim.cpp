@@ -13,6 +13,7 @@
 
 #include "base/random.h"
 #include "base/time.h"
+#include "platform/fileio.h"
 
 namespace {
 
@@ -52,12 +53,7 @@ struct tee_t {
 
 ssize_t tee_write(void* cookie, const char* data, size_t len) {
   const auto* tee = static_cast<tee_t*>(cookie);
-  for (size_t done = 0; done < len;) {
-    const ssize_t n = write(tee->fd, data + done, len - done);
-    if (n < 0 && errno == EINTR) continue;
-    if (n < 0) break;  // the callback gets its copy even when the terminal is gone
-    done += static_cast<size_t>(n);
-  }
+  dovrik_fileio_write_all(tee->fd, {data, len});  // the callback gets its copy in any case
   if (tee->fn) tee->fn(data, len, tee->user);
   return static_cast<ssize_t>(len);
 }

@@ -12,6 +12,7 @@
 
 #include "base/arena.h"
 #include "base/buffer.h"
+#include "platform/fileio.h"
 #include "platform/process.h"
 
 // The child answers with a status word on a line of its own, then the report, the new text behind
@@ -51,13 +52,7 @@ void limit_memory() {
 }
 
 int send(int fd, std::string_view bytes) {
-  while (!bytes.empty()) {
-    const ssize_t n = write(fd, bytes.data(), bytes.size());
-    if (n < 0 && errno == EINTR) continue;
-    if (n <= 0) return 1;
-    bytes.remove_prefix(static_cast<size_t>(n));
-  }
-  return 0;
+  return dovrik_fileio_write_all(fd, bytes) ? 0 : 1;
 }
 
 int send_failure(int fd, const char* status, const char* message) {

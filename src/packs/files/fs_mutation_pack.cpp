@@ -226,7 +226,7 @@ bool copy_content(int from, int to, const dovrik_tool_ctx_t* ctx, int64_t* copie
       n = read(from, block.data(), block.size());
       if (n == 0) return true;
       if (n < 0 && errno == EINTR) continue;
-      if (n < 0 || !dovrik_tools_write_all(to, {block.data(), size_t(n)})) return false;
+      if (n < 0 || !dovrik_fileio_write_all(to, {block.data(), size_t(n)})) return false;
     }
     *copied += n;
   }

@@ -8,6 +8,7 @@
 #include "base/strutils.h"
 #include "packs/web/web_connect.h"
 #include "packs/web/web_tools.h"
+#include "platform/fileio.h"
 #include "term/keys.h"
 #include "tools/files/file_access.h"
 #include "tools/files/staging.h"
@@ -31,11 +32,7 @@ struct sink_t {
   std::string pending = {};
 
   bool flush() {
-    for (view_t rest = pending; !rest.empty() && !error;) {
-      const ssize_t n = write(fd, rest.data(), rest.size());
-      if (n < 0 && errno != EINTR) error = errno;
-      if (n > 0) rest.remove_prefix(static_cast<size_t>(n));
-    }
+    if (!error && !dovrik_fileio_write_all(fd, pending)) error = errno;
     pending.clear();
     dovrik_term_poll();  // a quick server leaves no idle moment for the keys
     return !error;

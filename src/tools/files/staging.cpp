@@ -13,6 +13,7 @@
 #include "base/arena.h"
 #include "platform/dir.h"
 #include "platform/file_heritage.h"
+#include "platform/fileio.h"
 #include "tools/files/file_access.h"
 #include "tools/permission/approval.h"
 
@@ -111,7 +112,7 @@ bool dovrik_tools_staging_t::fail(size_t index, const char* step) {
 }
 
 bool dovrik_tools_staging_t::write(dovrik_tools_staged_t file, std::string_view content) {
-  return write(std::move(file), [&](int fd) { return dovrik_tools_write_all(fd, content); });
+  return write(std::move(file), [&](int fd) { return dovrik_fileio_write_all(fd, content); });
 }
 
 bool dovrik_tools_staging_t::write(dovrik_tools_staged_t staged,
@@ -185,13 +186,4 @@ int dovrik_tools_staging_t::commit(dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx
   }
   if (!diffs.empty()) *ctx->diff_out = dovrik_arena_strdup(arena, diffs.c_str());
   return 0;
-}
-
-bool dovrik_tools_write_all(int fd, std::string_view bytes) {
-  while (!bytes.empty()) {
-    const ssize_t n = write(fd, bytes.data(), bytes.size());
-    if (n < 0 && errno != EINTR) return false;
-    if (n > 0) bytes.remove_prefix(size_t(n));
-  }
-  return true;
 }

@@ -64,5 +64,3 @@ class dovrik_tools_staging_t {
   std::vector<change_t> changes_;
   failure_t failure_ = {};
 };
-
-bool dovrik_tools_write_all(int fd, std::string_view bytes);  // false with errno

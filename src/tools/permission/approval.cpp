@@ -9,6 +9,7 @@
 
 #include "base/arena.h"
 #include "base/utf8.h"
+#include "platform/fileio.h"
 #include "platform/shim.h"
 #include "term/foreign_text.h"
 #include "term/output.h"
@@ -78,14 +79,7 @@ int write_scratch(const char* name, const char* text, size_t len, std::string* p
   *path = std::string(folder) + name;
   dovrik_fd_t fd(dovrik_platform_mkstemps(path->data(), 0));
   if (!fd) return -1;
-  size_t done = 0;
-  while (done < len) {
-    const ssize_t n = write(fd.get(), text + done, len - done);
-    if (n < 0 && errno == EINTR) continue;
-    if (n <= 0) break;
-    done += size_t(n);
-  }
-  if (done == len && close(fd.release()) == 0) return 0;
+  if (dovrik_fileio_write_all(fd.get(), {text, len}) && close(fd.release()) == 0) return 0;
   unlink(path->c_str());
   return -1;
 }
