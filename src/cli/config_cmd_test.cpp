@@ -52,6 +52,7 @@ int test_config_cmd() {
       {"$D --no-color config --help | head -1 | cut -d' ' -f3-", 0,
        "config <verb> [key] [value]\n"},
       {"$D --help --nonsense | head -1 | cut -d' ' -f3-", 0, "[options] [prompt]\n"},
+      {R"(printf '\357\273\277sandbox = on\n' > $C; $D config get sandbox)", 0, "on\n"},
       // Whichever program turns the plain keys into a provider, the new value must go there.
       {"for i in $(seq 20); do printf 'model = old\\n' > $C; for j in 1 2 3 4; do $D config keys & "
        "done"

@@ -48,6 +48,8 @@ int dovrik_config_read_text(const char* path, std::string* text) {
   const int error = dovrik_fileio_read_text(path, max_size, &content);
   if (error == -ENOENT || error == -ENOTDIR) return DOVRIK_ERR_CONFIG_NOT_FOUND;
   if (error != 0) return DOVRIK_ERR_CONFIG_PARSE;
+  // Some editors begin a file with a byte order mark, which would hide the first key or rule.
+  if (content.starts_with("\uFEFF")) content.erase(0, 3);
   *text = dovrik_config_sections_last(content);
   return 0;
 }
