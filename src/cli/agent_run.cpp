@@ -24,6 +24,7 @@
 #include "shell/repl.h"
 #include "shell/repl_endpoint.h"
 #include "shell/repl_state.h"
+#include "shell/setup/providers.h"
 #include "shell/setup/wizard.h"
 #include "state/instructions.h"
 #include "state/rollout.h"
@@ -109,6 +110,13 @@ bool welcome(dovrik_config_t* config) {
   return *config->provider && !dovrik_flag_get(&dovrik_interrupted);
 }
 
+// The conversation would go to another endpoint than the user believes, perhaps the built-in one.
+void warn_of_missing_provider(const dovrik_cli_options_t* options, const dovrik_config_t* config) {
+  if (!*config->provider || options->api_base || dovrik_providers_find(config->provider)) return;
+  dovrik_out_printf(stderr, "dovrik: there is no [provider %s]; using %s\n", config->provider,
+                    config->api_base);
+}
+
 void make_config_folder() {
   const char* home = getenv("HOME");
   if (!home || !*home || dovrik_instructions_init_global(home) <= 0) return;
@@ -171,6 +179,7 @@ int run(dovrik_session_t* session, const dovrik_cli_options_t* options, dovrik_c
 int dovrik_agent_run(dovrik_cli_options_t* options, dovrik_config_t* config) {
   if (is_first_run(options, config) && !welcome(config)) return options->interactive ? 0 : 1;
   if (!dovrik_startup_confirm_project(options, config)) return 1;
+  warn_of_missing_provider(options, config);
   merge(options, config);
   if (options->no_color) dovrik_term_disable_color();
 

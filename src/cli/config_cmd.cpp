@@ -1,5 +1,4 @@
 // The subcommands config, model and api-base: the configuration from a shell.
-#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -8,7 +7,7 @@
 #include "cli/subcmd.h"
 #include "config/config.h"
 #include "config/runtime_config.h"
-#include "config/runtime_providers.h"
+#include "shell/setup/providers.h"
 
 namespace {
 
@@ -21,12 +20,7 @@ bool is_refusal(int rc) {
 
 // The active section, or null when the plain keys hold.
 const char* active_provider(const dovrik_config_t* config) {
-  size_t count;
-  const dovrik_provider_t* providers = dovrik_runtime_providers(&count);
-  const bool exists = std::any_of(providers, providers + count, [&](const dovrik_provider_t& p) {
-    return strcmp(p.name, config->provider) == 0;
-  });
-  return exists ? config->provider : nullptr;
+  return dovrik_providers_find(config->provider) ? config->provider : nullptr;
 }
 
 void print_value(const char* format, const dovrik_config_key_t* key,
@@ -93,6 +87,10 @@ int set(const dovrik_config_key_t* key, const char* value, dovrik_config_t* conf
   dovrik_config_t fresh;
   if (const int code = report_load(dovrik_config_load_file(nullptr, &fresh)); code != 0)
     return code;
+  if (key->scope == DOVRIK_CONFIG_PROVIDER && *value && !dovrik_providers_find(value)) {
+    dovrik_providers_not_found(stderr, value, ". Run `dovrik provider list`.");
+    return usage_error;
+  }
   int rc = dovrik_config_set_value(key, &fresh, value);
   if (rc == 0) rc = dovrik_config_save_key(nullptr, key, &fresh);
   if (const int code = report_save("config", rc, key, value); code != 0) return code;

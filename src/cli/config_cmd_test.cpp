@@ -40,6 +40,7 @@ int test_config_cmd() {
        0, "1\n"},
       {"$D config set timeout_ms soon", 2, ""},
       {"$D config set no_such_key x", 2, ""},
+      {"$D config set provider typo", 2, ""},
       {"$D config set model", 2, ""},
       {"$D config set instructions two words", 2, ""},
       {"$D api-base \"$(printf 'a\\tb')\"", 2, ""},

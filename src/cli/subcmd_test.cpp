@@ -38,6 +38,8 @@ constexpr struct {
     {"d provider remove here && d config get provider", 0, "Removed [provider here]\n\n"},
     {"for i in $(seq 13); do d provider add --name p$i --api-base $B || exit; done", 2,
      "16 providers"},
+    {"printf 'provider = gone\\n[provider p]\\n' >c; DOVRIK_CONFIG_PATH=c OPENAI_API_BASE=$B d hi",
+     0, "no [provider gone]; using http://127"},
     {"d session list", 0, "msgs=1  model=(none)  title\n"},
     {"d session list sideways", 2, "Usage:"},
     {"d session export $S", 0, "1 messages\n\n## user\n\nhello\n\n"},
