@@ -76,7 +76,8 @@ void merge(dovrik_cli_options_t* o, dovrik_config_t* c) {
 }
 
 // What nobody has touched for a week. Other sessions may be running: theirs is younger.
-void collect_garbage(const dovrik_cli_options_t* options) {
+// Returns what went, like "2 sessions, 1 rollout".
+std::string collect_garbage(const dovrik_cli_options_t* options) {
   const struct {
     size_t count;
     const char* what;
@@ -89,11 +90,10 @@ void collect_garbage(const dovrik_cli_options_t* options) {
     if (count > 0)
       list +=
           (list.empty() ? "" : ", ") + std::to_string(count) + " " + what + (count > 1 ? "s" : "");
-  if (options->interactive && !list.empty())
-    fprintf(stderr, "[gc: %s removed (>7d old)]\n", list.c_str());
   char scratch[DOVRIK_PATH_CAP];  // made before there are threads; the orphans lie beside it
   if (dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0)
     dovrik_tools_scratch_cleanup_orphans();
+  return list;
 }
 
 bool is_first_run(const dovrik_cli_options_t* options, const dovrik_config_t* config) {
@@ -154,7 +154,7 @@ dovrik_http_pool_t* make_pool(const dovrik_cli_options_t* options, const dovrik_
 }
 
 int run(dovrik_session_t* session, const dovrik_cli_options_t* options, dovrik_config_t* config,
-        dovrik_http_pool_t* pool) {
+        dovrik_http_pool_t* pool, const std::string& removed) {
   dovrik_init_tracker_t* tracker = dovrik_init_tracker_get();
   dovrik_session_run_config_init(session, 2, 8, 60000);
   dovrik_session_set_log_level(session, dovrik_runtime_verbose());
@@ -170,6 +170,8 @@ int run(dovrik_session_t* session, const dovrik_cli_options_t* options, dovrik_c
   const char* system_prompt = dovrik_repl_system_prompt(arena, config, options, options->review);
   session->config = *config;
   dovrik_init_tracker_finish(tracker);
+  if (options->interactive && !removed.empty())
+    fprintf(stderr, "[gc: %s removed (>7d old)]\n", removed.c_str());
   return (options->interactive ? dovrik_repl_run : dovrik_oneshot_run)(session, options,
                                                                        system_prompt, config, pool);
 }
@@ -184,13 +186,17 @@ int dovrik_agent_run(dovrik_cli_options_t* options, dovrik_config_t* config) {
   if (options->no_color) dovrik_term_disable_color();
 
   if (options->interactive && !dovrik_repl_fold_options(options, config)) return 1;
-  collect_garbage(options);  // what these two say must not fall into the tracker's lines
-  make_config_folder();
+  make_config_folder();  // what it says must not fall into the tracker's lines
 
   const char* debug = getenv("DOVRIK_DEBUG_INIT");
   const bool tracked = (debug && *debug == '1') ||
                        (options->interactive && isatty(STDOUT_FILENO) && !dovrik_term_is_dumb());
   dovrik_init_tracker_t* tracker = tracked ? dovrik_init_tracker_alloc(stderr) : nullptr;
+  dovrik_init_tracker_begin(tracker, "Config");
+  dovrik_init_tracker_end(tracker, "Config", DOVRIK_INIT_DONE, nullptr);
+  dovrik_init_tracker_begin(tracker, "Session");
+  const std::string removed = collect_garbage(options);
+  dovrik_init_tracker_end(tracker, "Session", DOVRIK_INIT_DONE, nullptr);
   dovrik_init_tracker_begin(tracker, "Infrastructure");
 
   dovrik_session_t* session = dovrik_session_alloc(nullptr);
@@ -200,7 +206,7 @@ int dovrik_agent_run(dovrik_cli_options_t* options, dovrik_config_t* config) {
   }
   dovrik_http_pool_t* pool = make_pool(options, config);
   dovrik_signals_set_session(session);
-  const int rc = run(session, options, config, pool);
+  const int rc = run(session, options, config, pool, removed);
   dovrik_signals_set_session(nullptr);
   dovrik_session_free(session);  // its threads use the pool
   dovrik_http_pool_free(pool);
