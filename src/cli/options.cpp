@@ -184,7 +184,7 @@ Options:
   --no-compact-double-buffer Disable checkpoint pre-summary compaction
   --compact-checkpoint-at N  Token-use %% (1-99) to create checkpoint summary
   --compact-swap-at N        Token-use %% (1-99) to swap checkpoint summary
-  --review                   Review mode: activate code-/design-level sweep + anti-pattern rejection
+  --review                   Review mode: activate code-/design-level sweep + anti-pattern rejection (AGENTS.md §Review·Think·Design)
   --tool-prompt-compat       Add stronger tool-call guidance for weak models
   --max-rounds N             Max tool round count
   --output FORMAT            Output format: text (default), json
@@ -195,6 +195,7 @@ Options:
 
 constexpr char closing[] = R"(
 Run 'dovrik <subcommand> --help' for detailed usage.
+Every subcommand honours --help; -h may differ (e.g. grep -h = --no-filename).
 
 Run with no arguments to enter interactive REPL mode.
 )";
@@ -315,8 +316,7 @@ class parser_t {
       return DOVRIK_ERR_CLI_UNKNOWN_FLAG;
     }
     fprintf(stderr, "dovrik: unknown option: %s\n", word);
-    if (dovrik_subcmd_is_known("provider") &&
-        std::any_of(argv_ + 1, argv_ + argc_, [](char* w) { return strcmp(w, "provider") == 0; }))
+    if (std::any_of(argv_ + 1, argv_ + argc_, [](char* w) { return strcmp(w, "provider") == 0; }))
       fprintf(stderr, "  See `dovrik provider --help` for the flag list.\n");
     return DOVRIK_ERR_CLI_UNKNOWN_FLAG;
   }

@@ -304,6 +304,7 @@ int run_doctor(call_t call) {
   probe.print_target(" (NOT SET)");
   if (!probe_models(probe, "/v1/models:", "") || !probe_chat(probe, "  chat probe: "))
     return unreachable;
+  call.config->auto_approve |= call.options->auto_approve;
   dovrik_cli_security_posture(call.config, probe.api);
   return 0;
 }
