@@ -130,10 +130,9 @@ char* dovrik_json_buf_finish(dovrik_json_buf_t* w);
 int dovrik_json_buf_error(const dovrik_json_buf_t* w);
 
 // Escaping for callers that build JSON with format strings: the inside of a string literal, without
-// its quotes. The first two write at most `cap` bytes with the NUL, return the length and stop
+// its quotes. This one writes at most `cap` bytes with the NUL, returns the length and stops
 // before a byte of input when fewer than 7 bytes are left: 6 * n + 1 bytes always hold everything.
 size_t dovrik_json_escape_n(char* out, size_t cap, const char* s, size_t n);
-size_t dovrik_json_escape_cstr(char* out, size_t cap, const char* s);  // NULL counts as ""
 
 // Escaped copies in the arena; "" when memory runs out and for NULL.
 const char* dovrik_json_arena_escape_n(dovrik_arena_t* arena, const char* s, size_t n);

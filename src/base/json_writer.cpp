@@ -254,10 +254,6 @@ size_t dovrik_json_escape_n(char* out, size_t cap, const char* s, size_t n) {
   return length;
 }
 
-size_t dovrik_json_escape_cstr(char* out, size_t cap, const char* s) {
-  return dovrik_json_escape_n(out, cap, s, s ? strlen(s) : 0);
-}
-
 const char* dovrik_json_arena_escape_n(dovrik_arena_t* arena, const char* s, size_t n) {
   if (!s || n > SIZE_MAX / (longest_escape + 1)) return "";
   size_t cap = longest_escape + 1;

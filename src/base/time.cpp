@@ -30,10 +30,6 @@ time_t dovrik_time_mktime(struct tm* tm) {
   return tm ? mktime(tm) : -1;
 }
 
-double dovrik_time_diff(time_t end, time_t start) {
-  return difftime(end, start);
-}
-
 void dovrik_time_sleep_ms(int ms) {
   if (ms < 1) return;
   struct timespec left = {ms / 1000, ms % 1000 * 1'000'000L};

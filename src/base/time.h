@@ -18,7 +18,5 @@ size_t dovrik_time_strftime(char* buf, size_t size, const char* format, const st
 // Local calendar time to seconds since the epoch; -1 for NULL.
 time_t dovrik_time_mktime(struct tm* tm);
 
-double dovrik_time_diff(time_t end, time_t start);  // seconds
-
 // Sleeps `ms` milliseconds; ends early only when the calling thread's interrupt flag is set.
 void dovrik_time_sleep_ms(int ms);

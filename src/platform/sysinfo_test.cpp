@@ -37,7 +37,7 @@ class variable_t {
 }  // namespace
 
 int test_sysinfo() {
-  dovrik_test_plan(4);
+  dovrik_test_plan(5);
   const variable_t user("USER", ""), logname("LOGNAME", "ada"), all("LC_ALL", nullptr),
       messages("LC_MESSAGES", ""), lang("LANG", "ko_KR.UTF-8"), home("HOME", nullptr),
       tmp("TMPDIR", "");
@@ -49,6 +49,13 @@ int test_sysinfo() {
                      text(dovrik_platform_machine) != "-1" &&
                      dovrik_platform_machine(nullptr, 10) == -1,
                  "the kernel is named");
+  dovrik_platform_sysinfo_t self;
+  dovrik_test_ok(dovrik_platform_sysinfo(&self) == 0 && self.pid == getpid() &&
+                     self.machine == text(dovrik_platform_machine) &&
+                     dovrik_platform_uid() == getuid() &&
+                     dovrik_platform_is_root() == (getuid() == 0) &&
+                     text(dovrik_platform_macos_version) == "-1",
+                 "so are the process and its user");
 
   dovrik_platform_meminfo_t memory;
   dovrik_platform_cpustat_t cpu;

@@ -116,10 +116,6 @@ int dovrik_thread_join(dovrik_thread_t thread, void** result) {
   return -pthread_join(thread, result);
 }
 
-int dovrik_thread_detach(dovrik_thread_t thread) {
-  return -pthread_detach(thread);
-}
-
 dovrik_thread_t dovrik_thread_self() {
   return pthread_self();
 }

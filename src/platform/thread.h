@@ -50,7 +50,6 @@ int dovrik_thread_create(dovrik_thread_t* out, int detached, void* (*fn)(void*),
 int dovrik_thread_create_helper(dovrik_thread_t* out, int detached, void* (*fn)(void*), void* arg);
 
 int dovrik_thread_join(dovrik_thread_t thread, void** result);  // result may be NULL
-int dovrik_thread_detach(dovrik_thread_t thread);
 dovrik_thread_t dovrik_thread_self();
 int dovrik_thread_equal(dovrik_thread_t a, dovrik_thread_t b);  // 1 or 0
 int dovrik_thread_kill(dovrik_thread_t thread, int sig);
