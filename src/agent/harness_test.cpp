@@ -339,13 +339,15 @@ void test_additions() {
     turn.config.fswatch = watcher;
     turn.config.hook_token = &token;
     turn.config.hook_file_change = "cat >> payload; echo >> payload";
+    turn.config.verify_command = "touch .dovrik_1_aB3xyz.tmp";
     turn.run("hi");
     dovrik_fswatch_free(watcher);
     const dovrik_arena_scope_t arena;
     const char* payload = dovrik_test_read_file("payload", arena);
     dovrik_test_ok(payload && dovrik_test_count_substr(payload, "\n") == 1 &&
-                       strstr(payload, R"(written","kind":"created","is_dir":false)"),
-                   "the file-change hook hears of changes, not of its own");
+                       strstr(payload, R"(written","kind":"created","is_dir":false)") &&
+                       !strstr(payload, ".tmp"),
+                   "the file-change hook hears of changes, not of its own or of temporary files");
   }
   {
     dovrik_test_turn_t turn({{.text = "one"}, {.text = "two"}});

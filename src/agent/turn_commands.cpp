@@ -6,6 +6,7 @@
 
 #include "agent/turn_output.h"
 #include "base/arena.h"
+#include "base/fnmatch.h"
 #include "platform/fswatch.h"
 #include "platform/program_run.h"
 #include "state/context.h"
@@ -57,6 +58,11 @@ void dovrik_turn_run_change_hook(dovrik_turn_t* turn) {
   if (!arena || dovrik_fswatch_scan(config->fswatch, arena, *config->hook_token, &events, &count,
                                     config->hook_token) != 0)
     return;
+  // The siblings through which the tools replace a file are gone by now, and would fill the list.
+  const auto is_sibling = [](const dovrik_fswatch_event_t& event) {
+    return dovrik_fnmatch("*/.dovrik_*_??????.tmp", event.path, 0) == 0;
+  };
+  count = std::remove_if(events, events + count, is_sibling) - events;
   const char* payload = count > 0 ? change_payload({events, count}, arena) : nullptr;
   if (!payload) return;
   int status;
