@@ -1,10 +1,13 @@
 // The svn tools. No change reaches the server but through svn_commit: the others take no URL where
 // svn would act on it at once.
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstring>
 
 #include "packs/vcs/secret_hunks.h"
 #include "packs/vcs/vcs_command.h"
+#include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_permission.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
@@ -290,8 +293,18 @@ void list_deleted(const dovrik_json_t* args, dovrik_touches_t* out) {
 }
 
 void list_copied(const dovrik_json_t* args, dovrik_touches_t* out) {
-  list_targets(args, "src", DOVRIK_TOUCH_READ_ALL, out);
-  list_targets(args, "dst", DOVRIK_TOUCH_WRITE, out);
+  dovrik_touches_t from, to;
+  list_targets(args, "src", DOVRIK_TOUCH_READ_ALL, &from);
+  list_targets(args, "dst", DOVRIK_TOUCH_WRITE, &to);
+  out->items.insert(out->items.end(), from.items.begin(), from.items.end());
+  if (from.items.empty() || to.items.empty()) return;
+  // Into a folder that is there it goes under its own name.
+  std::string place = to.items[0].what;
+  char source[DOVRIK_PATH_CAP];
+  if (access((place + "/").c_str(), F_OK) == 0 &&
+      dovrik_tools_path_normalize_entry(from.items[0].what.c_str(), source) == 0)
+    place += strrchr(source, '/');
+  out->add(DOVRIK_TOUCH_WRITE, place);
 }
 
 void list_moved(const dovrik_json_t* args, dovrik_touches_t* out) {

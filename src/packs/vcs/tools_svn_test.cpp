@@ -28,6 +28,8 @@ constexpr dovrik_pack_case_t work[] = {
     {"svn's own refusal", "", "svn_commit", R"({"message":"m"})", "[exit code: 1]"},
     {"revert", "", "svn_revert", R"({"paths":"f"})", "Reverted", R"(is f 'two\n')"},
     {"copy", "", "svn_copy", R"({"src":"f","dst":"c/g","parents":true})", "c/g", "cmp f c/g"},
+    {"a copy into a folder is judged where it lands", "mkdir .dovrik; touch settings.json",
+     "svn_copy", R"({"src":"settings.json","dst":".dovrik"})", "!permission required"},
     {"move", "", "svn_move", R"({"src":"f","dst":"h"})", "D         f", "test -f h"},
     {"delete", "", "svn_delete", R"({"path":"-d"})", "D         -d", "! test -e ./-d"},
     {"no secret that is versioned", "echo hidden >id.pem; svn add -q id.pem", "svn_diff", "{}",
