@@ -10,6 +10,7 @@
 #include <cstring>
 #include <iterator>
 #include <mutex>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -265,7 +266,12 @@ countdown_t gate_t::countdown() const {
 // What the call touches besides its subject, a line each. A file is shown where it really is.
 std::string gate_t::touched(const char* subject) const {
   std::string lines;
-  for (const auto& touch : dovrik_tools_touches(def, args)) {
+  const std::vector<dovrik_touch_t> touches = dovrik_tools_touches(def, args);
+  std::set<std::string_view> written;
+  for (const auto& touch : touches)
+    if (touch.kind == DOVRIK_TOUCH_WRITE) written.insert(touch.what);
+  for (const auto& touch : touches) {
+    if (touch.kind == DOVRIK_TOUCH_READ && written.count(touch.what)) continue;  // an edit
     const std::string place = dovrik_touch_is_file(touch.kind) ? dovrik_touch_place(touch) : "";
     if (touch.what == subject && (place.empty() || place.ends_with(touch.what))) continue;
     lines += std::string("\n  ") + dovrik_touch_verb(touch.kind) + " " +
