@@ -15,9 +15,8 @@ dovrik_platform_timer_t* dovrik_platform_timer_new();
 int dovrik_platform_timer_start(dovrik_platform_timer_t* timer, int64_t period_ms,
                                 dovrik_platform_timer_fn fn, void* arg);
 
-// None of the next three may be called from the timer's own function. NULL is fine.
+// Neither of the next two may be called from the timer's own function. NULL is fine.
 void dovrik_platform_timer_stop(dovrik_platform_timer_t* timer);  // returns when no call runs
-void dovrik_platform_timer_wait_idle(dovrik_platform_timer_t* timer);
 void dovrik_platform_timer_free(dovrik_platform_timer_t* timer);
 
 // Whether the timer has fired since the flag was last taken; take also clears it.
