@@ -257,7 +257,7 @@ const char* fix_hint(const char* label, int code, const char* body) {
     case DOVRIK_ERR_HTTP_CONNECT:
     case DOVRIK_ERR_HTTP_DNS:
     case DOVRIK_ERR_HTTP_CONNECT_TIMEOUT:
-      return "  → check api_base URL and network: /config show api_base\n";
+      return "  → check api_base URL and network: /config get api_base\n";
     case DOVRIK_ERR_TLS_VERIFY:
       return "  → TLS cert error: /config set insecure true  (debugging only)\n";
     default:

@@ -78,7 +78,8 @@ std::optional<int> parse(int argc, char** argv, int index, call_t* call) {
       case help:
         return command.help(usage, "dovrik");
       case version:
-        return command.help("dovrik wc (dovrik) " DOVRIK_VERSION "\n", argv[0]);
+        return command.help(
+            "dovrik wc (dovrik) " DOVRIK_VERSION "\nCopyright the authors of dovrik.\n", argv[0]);
       default:
         if (item.id < 0) return command.fail_on(item);
         call->wanted[item.id] = true;
