@@ -145,6 +145,9 @@ dovrik_model_question_t read_question(const dovrik_json_t* request) {
     if (role == "user") question.question = text_of(message);
     question.result = role == "tool" ? text_of(message) : "";
   }
+  // What the agent appends depends on the programs that the machine has.
+  std::string& text = question.question;
+  text.resize(std::min(text.find("\n\n[reminder]"), text.size()));
   return question;
 }
 

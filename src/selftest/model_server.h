@@ -13,7 +13,7 @@
 // What the script has to answer.
 struct dovrik_model_question_t {
   int number;            // of the request, from 1
-  std::string question;  // text of the newest user message
+  std::string question;  // text of the newest user message, without the agent's reminders
   std::string result;    // text of the newest message when that is a tool's result, else ""
   std::string body;      // the whole request
 };

@@ -25,6 +25,7 @@ constexpr int patience_ms = 5000;
   for (int stream = 0; stream < 3; stream++) dup2(fd, stream);
   if (fd > 2) close(fd);
   for (const char* name : {"NO_COLOR", "COLORTERM", "TMUX", "LC_CTYPE", "LANG"}) unsetenv(name);
+  for (const int key : {SIGINT, SIGQUIT}) signal(key, SIG_DFL);  // ignored in a background job
   setenv("TERM", "xterm-256color", 1);
   setenv("LC_ALL", "C.UTF-8", 1);
   setvbuf(stdout, nullptr, _IOLBF, 0);

@@ -19,7 +19,7 @@ namespace {
 // "say TEXT", "drop TEXT", "silent", or "bash COMMAND" and "leave COMMAND", whose result is
 // repeated.
 dovrik_model_reply_t answer(const dovrik_model_question_t& question) {
-  const std::string text = question.question.substr(0, question.question.find("\n\n[reminder]"));
+  const std::string& text = question.question;
   const size_t blank = text.find(' ');
   const std::string verb = text.substr(0, blank);
   const std::string rest = blank == text.npos ? "" : text.substr(blank + 1);
