@@ -12,6 +12,7 @@
 
 #include "base/io_interrupt.h"
 #include "base/path.h"
+#include "base/split.h"
 #include "platform/fileio.h"
 
 namespace {
@@ -45,8 +46,7 @@ int dovrik_archive_dest_t::enter(std::string_view folder, bool make) {
   dovrik_fd_t at = below ? std::move(here_) : copy_of(root_);
   if (!at) return -errno;
   while (!rest.empty()) {
-    const std::string component(rest.substr(0, rest.find('/')));
-    rest.remove_prefix(std::min(rest.size(), component.size() + 1));
+    const std::string component(dovrik_take_until(&rest, '/'));
     const auto step = [&] {
       return openat(at.get(), component.c_str(), folder_flags | O_NOFOLLOW);
     };

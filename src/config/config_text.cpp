@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "base/split.h"
 #include "config/config.h"
 
 namespace {
@@ -161,9 +162,7 @@ std::string_view dovrik_config_next_line(std::string_view* rest) {
 }
 
 std::string_view dovrik_config_trim(std::string_view text) {
-  const size_t begin = text.find_first_not_of(blanks);
-  if (begin == text.npos) return {};
-  return text.substr(begin, text.find_last_not_of(blanks) + 1 - begin);
+  return dovrik_trimmed(text, blanks);
 }
 
 bool dovrik_config_split(std::string_view line, std::string_view* key, std::string_view* value) {

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "base/arena.h"
+#include "base/split.h"
 #include "base/strutils.h"
 #include "net/http_head.h"
 
@@ -64,7 +65,7 @@ int parse_request_line(text_t line, dovrik_arena_t* arena, dovrik_httpd_head_t* 
 int parse_field(text_t line, dovrik_arena_t* arena, dovrik_httpd_head_t* out) {
   const size_t colon = line.find(':');
   if (colon == npos) return 400;
-  const text_t name = line.substr(0, colon), value = dovrik_http_trimmed(line.substr(colon + 1));
+  const text_t name = line.substr(0, colon), value = dovrik_trimmed(line.substr(colon + 1));
   if (!is_token(name) ||
       std::any_of(value.begin(), value.end(), [](char c) { return c != '\t' && is_control(c); }))
     return 400;

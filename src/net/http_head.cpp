@@ -5,6 +5,8 @@
 #include <charconv>
 #include <cstdio>
 
+#include "base/split.h"
+
 namespace {
 
 constexpr size_t max_fields = 32;
@@ -54,16 +56,10 @@ bool dovrik_http_same_word(std::string_view a, std::string_view b) {
   return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
 }
 
-std::string_view dovrik_http_trimmed(std::string_view text) {
-  const size_t start = text.find_first_not_of(" \t");
-  if (start == text.npos) return {};
-  return text.substr(start, text.find_last_not_of(" \t") - start + 1);
-}
-
 bool dovrik_http_lists(std::string_view value, std::string_view word) {
   while (!value.empty()) {
     const size_t comma = value.find(',');
-    if (dovrik_http_same_word(dovrik_http_trimmed(value.substr(0, comma)), word)) return true;
+    if (dovrik_http_same_word(dovrik_trimmed(value.substr(0, comma)), word)) return true;
     value.remove_prefix(comma == value.npos ? value.size() : comma + 1);
   }
   return false;
@@ -87,7 +83,7 @@ void dovrik_http_head_field(dovrik_http_head_t* head, std::string_view line) {
   const size_t colon = line.find(':');
   if (colon == line.npos || colon == 0 || colon > 63) return;
   const std::string_view name = line.substr(0, colon);
-  const std::string_view value = dovrik_http_trimmed(line.substr(colon + 1));
+  const std::string_view value = dovrik_trimmed(line.substr(colon + 1));
 
   const auto is = [name](std::string_view field) { return dovrik_http_same_word(name, field); };
   if (is("Content-Length")) {

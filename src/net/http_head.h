@@ -29,6 +29,5 @@ void dovrik_http_head_field(dovrik_http_head_t* head, std::string_view line);
 int dovrik_http_retry_after(std::string_view value, time_t now);
 
 // The text of header fields, for the server too. Case does not count in words.
-std::string_view dovrik_http_trimmed(std::string_view text);  // of blanks and tabs
 bool dovrik_http_same_word(std::string_view a, std::string_view b);
 bool dovrik_http_lists(std::string_view value, std::string_view word);  // "a, b" lists "B"

@@ -17,6 +17,7 @@
 #include "base/buffer.h"
 #include "base/io_interrupt.h"
 #include "base/path.h"
+#include "base/split.h"
 #include "base/time.h"
 #include "term/foreign_text.h"
 #include "tools/files/file_access.h"
@@ -97,8 +98,7 @@ class change_t {
     const std::string link = "](" + file + ")";
     std::string index;
     for (std::string_view rest = index_.view(); !rest.empty();) {
-      const std::string_view old = rest.substr(0, rest.find('\n'));
-      rest.remove_prefix(std::min(rest.size(), old.size() + 1));
+      const std::string_view old = dovrik_take_until(&rest, '\n');
       const size_t first_link = old.find("](");  // a description may name other memories
       if (old.starts_with("- [") && first_link != old.npos &&
           old.substr(first_link).starts_with(link))

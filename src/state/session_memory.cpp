@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/split.h"
 #include "base/utf8.h"
 #include "platform/data_dir.h"
 #include "platform/fileio.h"
@@ -38,16 +39,9 @@ bool looks_like_heading(std::string_view line) {
   return line.substr(std::min(line.find_first_not_of('\\'), line.size())).starts_with('#');
 }
 
-std::string_view next_line(std::string_view* rest) {
-  const size_t end = std::min(rest->find('\n'), rest->size());
-  const std::string_view line = rest->substr(0, end);
-  rest->remove_prefix(std::min(end + 1, rest->size()));
-  return line;
-}
-
 void append_text(std::string* out, std::string_view text) {
   while (!text.empty()) {
-    const std::string_view line = next_line(&text);
+    const std::string_view line = dovrik_take_until(&text, '\n');
     if (looks_like_heading(line)) *out += '\\';
     out->append(line).append("\n");
   }
@@ -106,7 +100,7 @@ int dovrik_session_memory_load(const char* path, dovrik_task_state_t* out) {
     body.clear();
   };
   while (!rest.empty()) {
-    std::string_view line = next_line(&rest);
+    std::string_view line = dovrik_take_until(&rest, '\n');
     if (line.starts_with("#")) {
       finish();
       for (const section_t& section : sections)

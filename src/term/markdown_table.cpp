@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/split.h"
 #include "term/output.h"
 #include "term/terminal.h"
 #include "term/text_layout.h"
@@ -23,12 +24,6 @@ bool dovrik_md_is_off_value(const char* value) {
   for (const std::string_view off : {"0", "false", "FALSE", "off", "OFF", "no", "NO"})
     if (off == value) return true;
   return false;
-}
-
-std::string_view trim(std::string_view text) {
-  const size_t start = text.find_first_not_of(" \t\r\n");
-  if (start == std::string_view::npos) return {};
-  return text.substr(start, text.find_last_not_of(" \t\r\n") + 1 - start);
 }
 
 // Whether terminals disagree on the width: emoji made of several characters.
@@ -61,7 +56,7 @@ int widest_part(std::string_view text, const char* separators) {
 // The cells of a line, cut at each "|" that is neither escaped nor in a code span. Fewer than two
 // cells make no row.
 std::vector<std::string_view> dovrik_md_split_cells(std::string_view line) {
-  line = trim(line);
+  line = dovrik_trimmed(line, DOVRIK_WHITE_SPACE);
   if (line.starts_with('|')) line.remove_prefix(1);
   if (line.ends_with('|') && !line.ends_with("\\|")) line.remove_suffix(1);
   std::vector<std::string_view> cells;
@@ -84,7 +79,7 @@ std::vector<std::string_view> dovrik_md_split_cells(std::string_view line) {
 // The alignment that a cell of the row below the header asks for: 'l', 'c' or 'r'; 0 when it is no
 // such cell.
 char alignment(std::string_view cell) {
-  cell = trim(cell);
+  cell = dovrik_trimmed(cell, DOVRIK_WHITE_SPACE);
   if (cell.size() < 3) return 0;
   const bool left = cell.starts_with(':'), right = cell.ends_with(':');
   const std::string_view dashes = cell.substr(left, cell.size() - left - right);
@@ -119,7 +114,7 @@ class scanner_t {
  private:
   // Follows the fences of code blocks; they count as code.
   bool in_code(std::string_view line) {
-    line = trim(line);
+    line = dovrik_trimmed(line, DOVRIK_WHITE_SPACE);
     if (!fence_.empty()) {
       const bool ends =
           line.starts_with(fence_) && line.find_first_not_of(fence_[0]) == std::string_view::npos;
@@ -297,7 +292,7 @@ class cleaner_t {
 
 std::string dovrik_md_clean_cell(std::string_view source) {
   cleaner_t cleaner;
-  cleaner.add(trim(source));
+  cleaner.add(dovrik_trimmed(source, DOVRIK_WHITE_SPACE));
   return std::move(cleaner.out);
 }
 
@@ -356,7 +351,7 @@ std::vector<std::string_view> dovrik_md_wrap_cell(std::string_view text, int wid
   std::vector<std::string_view> rows;
   while (!text.empty()) {
     const std::string_view line = text.substr(0, text.find('\n'));
-    const auto wrapped = dovrik_text_wrap(trim(line), width);
+    const auto wrapped = dovrik_text_wrap(dovrik_trimmed(line, DOVRIK_WHITE_SPACE), width);
     rows.insert(rows.end(), wrapped.begin(), wrapped.end());
     if (wrapped.empty()) rows.emplace_back();
     text.remove_prefix(std::min(line.size() + 1, text.size()));

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "base/buffer.h"
+#include "base/split.h"
 #include "text/edit_match.h"
 
 namespace {
@@ -13,12 +14,6 @@ using std::string_view;
 
 constexpr size_t max_line = 8191;
 constexpr string_view byte_order_mark = "\xEF\xBB\xBF";
-
-string_view take_line(string_view* text) {
-  const string_view line = text->substr(0, text->find('\n'));
-  text->remove_prefix(std::min(text->size(), line.size() + 1));
-  return line;
-}
 
 bool read_path(string_view line, string_view header, std::string* path) {
   if (!line.starts_with(header)) return false;
@@ -140,7 +135,7 @@ dovrik_context_patch_t dovrik_context_patch_parse(string_view text) {
   };
   bool begun = false, ended = false;
   for (size_t number = 1; !text.empty() && !ended; number++) {
-    const string_view rest = text, line = take_line(&text);
+    const string_view rest = text, line = dovrik_take_until(&text, '\n');
     if (line.size() > max_line) return result("patch line exceeds 8191 bytes");
     ended = line == "*** End Patch";
     if (begun && !ended && !parser.take(line, rest.substr(0, line.size() + 1)))
@@ -158,7 +153,7 @@ dovrik_context_patch_t dovrik_context_patch_parse(string_view text) {
 int dovrik_context_patch_apply_hunk(std::string* text, string_view hunk, std::string* old_block) {
   std::string from, to;
   while (!hunk.empty()) {
-    string_view line = take_line(&hunk);
+    string_view line = dovrik_take_until(&hunk, '\n');
     char mark = ' ';
     if (!line.empty() && line != "\r") mark = line[0], line.remove_prefix(1);
     if (mark == ' ' || mark == '-') from.append(line) += '\n';

@@ -8,6 +8,7 @@
 
 #include "base/arena.h"
 #include "base/io_interrupt.h"
+#include "base/split.h"
 
 namespace {
 
@@ -146,12 +147,6 @@ std::string_view without_cr(std::string_view line) {
   return line;
 }
 
-std::string_view trimmed(std::string_view line) {
-  const size_t start = line.find_first_not_of(" \t");
-  if (start == line.npos) return {};
-  return line.substr(start, line.find_last_not_of(" \t") - start + 1);
-}
-
 struct comparison_t {
   bool loose;
   bool any_line_end;
@@ -161,7 +156,7 @@ struct comparison_t {
       a = without_cr(a);
       b = without_cr(b);
     }
-    return loose ? trimmed(a) == trimmed(b) : a == b;
+    return loose ? dovrik_trimmed(a) == dovrik_trimmed(b) : a == b;
   }
 };
 

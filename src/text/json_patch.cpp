@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/io_interrupt.h"
+#include "base/split.h"
 
 namespace {
 
@@ -172,8 +173,7 @@ int dovrik_json_extract(dovrik_json_document_t* document, view_t path, dovrik_bu
   std::vector<node_t*> reached = {document->root()};
   bool wildcard = false, repeated = false;
   for (view_t rest = path; !rest.empty();) {
-    const view_t segment = rest.substr(0, rest.find('.'));
-    rest.remove_prefix(std::min(rest.size(), segment.size() + 1));
+    const view_t segment = dovrik_take_until(&rest, '.');
     if (segment.empty()) continue;
     wildcard |= segment == "*";
     std::vector<node_t*> next;

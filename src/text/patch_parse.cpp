@@ -7,6 +7,7 @@
 
 #include "base/arena.h"
 #include "base/io_interrupt.h"
+#include "base/split.h"
 #include "text/patch.h"
 #include "text/patch_header.h"
 
@@ -26,8 +27,7 @@ class cursor_t {
   bool at(string_view start) const { return line_.starts_with(start); }
   void advance() {
     done_ = rest_.empty();
-    line_ = rest_.substr(0, rest_.find('\n'));
-    rest_.remove_prefix(std::min(line_.size() + 1, rest_.size()));
+    line_ = dovrik_take_until(&rest_, '\n');
   }
   cursor_t next() const {
     cursor_t ahead = *this;

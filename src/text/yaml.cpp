@@ -11,6 +11,7 @@
 
 #include "base/io_interrupt.h"
 #include "base/json_scan.h"
+#include "base/split.h"
 #include "base/utf8.h"
 #include "platform/ui_hooks.h"
 #include "text/yaml_scalar.h"
@@ -151,8 +152,7 @@ class converter_t {
     if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
     for (bool begun = false, ended = false; !text.empty();) {
       state_.line++;
-      view_t line = text.substr(0, text.find('\n'));
-      text.remove_prefix(std::min(text.size(), line.size() + 1));
+      view_t line = dovrik_take_until(&text, '\n');
       if (line.ends_with('\r')) line.remove_suffix(1);
       if (!check_characters(line)) return false;
       const bool starts = begins_with(line, "---"), ends = begins_with(line, "...");

@@ -10,6 +10,7 @@
 #include "agent/compact/compaction.h"
 #include "agent/compact/file_snapshots.h"
 #include "api/api.h"
+#include "base/split.h"
 #include "base/utf8.h"
 #include "state/context.h"
 #include "state/session.h"
@@ -24,18 +25,13 @@ constexpr std::string_view own_part = "[kept by dovrik]";
 constexpr std::string_view essence[] = {"Objective", "Next Action", "Key Decisions",
                                         "Files Modified"};
 
-std::string_view trimmed(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n"), text.size()));
-  return text.substr(0, text.find_last_not_of(" \t\r\n") + 1);
-}
-
 // The content of the first section of that name that has any.
 std::string_view section(std::string_view text, std::string_view name) {
   const std::string title = "### " + std::string(name);
   for (size_t at = text.find(title); at != text.npos; at = text.find(title, at + 1)) {
     std::string_view body = text.substr(std::min(text.find('\n', at), text.size()));
     body = body.substr(0, body.find("\n### "));
-    body = trimmed(body.substr(0, body.find(own_part)));
+    body = dovrik_trimmed(body.substr(0, body.find(own_part)), DOVRIK_WHITE_SPACE);
     if (!body.empty()) return body;
   }
   return {};
@@ -43,9 +39,9 @@ std::string_view section(std::string_view text, std::string_view name) {
 
 // A summary without its heading and without what was added here.
 std::string_view models_part(std::string_view text) {
-  text = trimmed(text);
+  text = dovrik_trimmed(text, DOVRIK_WHITE_SPACE);
   if (text.starts_with(heading)) text.remove_prefix(heading.size());
-  return trimmed(text.substr(0, text.find(own_part)));
+  return dovrik_trimmed(text.substr(0, text.find(own_part)), DOVRIK_WHITE_SPACE);
 }
 
 std::string_view user_text(const dovrik_context_t* context, size_t index) {
@@ -194,7 +190,8 @@ size_t dovrik_compact_old_bytes(const dovrik_compactor_t* c, size_t end) {
 
 bool dovrik_context_summary_is_structured(const char* text) {
   const std::string_view view = text ?: "";
-  return view.starts_with(heading) && !trimmed(view.substr(heading.size())).empty();
+  return view.starts_with(heading) &&
+         !dovrik_trimmed(view.substr(heading.size()), DOVRIK_WHITE_SPACE).empty();
 }
 
 void dovrik_context_verify_essence(const char* text, int out[5]) {

@@ -10,6 +10,7 @@
 
 #include "base/arena.h"
 #include "base/json.h"
+#include "base/split.h"
 #include "base/utf8.h"
 #include "state/memory.h"
 #include "text/regex.h"
@@ -58,12 +59,6 @@ int store_failed(const char* tool, int rc, dovrik_arena_t* arena, char** out_tex
                              rc == -ELOOP ? "a link leads out of the store" : strerror(-rc));
 }
 
-std::string_view take_line(std::string_view* rest) {
-  const std::string_view line = rest->substr(0, rest->find('\n'));
-  rest->remove_prefix(std::min(rest->size(), line.size() + 1));
-  return line;
-}
-
 std::string list_memories(const address_t& at, dovrik_arena_t* arena) {
   std::string text;
   for (const int scope : at.scopes(DOVRIK_SCOPE_PROJECT)) {
@@ -108,7 +103,8 @@ int preview_write(const dovrik_json_t* args, dovrik_arena_t*, dovrik_tool_ctx_t*
   if (!description.empty()) show("description: ", description);
   std::string_view body = dovrik_tools_arg_str(args, "body");
   dovrik_tools_progress_printf(ctx, "body (%zu bytes):", body.size());
-  for (int lines = 0; lines < 20 && !body.empty(); lines++) show("", take_line(&body));
+  for (int lines = 0; lines < 20 && !body.empty(); lines++)
+    show("", dovrik_take_until(&body, '\n'));
   if (!body.empty()) show("... (more)", "");
   return 0;
 }
@@ -190,7 +186,7 @@ struct search_t {
     if (entry.description) try_line(label + " [description]", entry.description, 511);
     std::string_view body = entry.body;
     for (int number = 1; !body.empty(); number++)
-      try_line(label + ":" + std::to_string(number), take_line(&body), 1023);
+      try_line(label + ":" + std::to_string(number), dovrik_take_until(&body, '\n'), 1023);
   }
 };
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/json.h"
+#include "base/split.h"
 #include "packs/files/lsp_pack.h"
 #include "servers/lsp/lsp_edits.h"
 #include "servers/rpc_message.h"
@@ -195,8 +196,7 @@ int preview(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*
   shown_args = dovrik_rpc_json(args);
   shown_paths = failure ? std::vector<std::string>() : edit.paths();
   for (std::string_view rest = text; !rest.empty();) {
-    const std::string_view line = rest.substr(0, rest.find('\n'));
-    rest.remove_prefix(std::min(rest.size(), line.size() + 1));
+    const std::string_view line = dovrik_take_until(&rest, '\n');
     dovrik_tools_progress_printf(ctx, "%s", dovrik_rpc_line(line).c_str());
   }
   return 0;

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/path.h"
+#include "base/split.h"
 #include "packs/files/edit_steps.h"
 #include "text/context_patch.h"
 #include "text/diff_hunk.h"
@@ -273,8 +274,7 @@ struct diff_header_t {
     dovrik_patch_git_header_t git("");
     std::string_view line;
     for (std::string_view rest = dovrik_tools_arg_str(args, "patch"); !rest.empty();) {
-      line = rest.substr(0, rest.find('\n'));
-      rest.remove_prefix(std::min(rest.size(), line.size() + 1));
+      line = dovrik_take_until(&rest, '\n');
       if (line.starts_with("@@")) break;
       const std::string_view trimmed = line.substr(0, line.find_last_not_of(" \r") + 1);
       if (line.starts_with("diff --git ")) git_sections++;

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "base/fnmatch.h"
+#include "base/split.h"
 #include "tools/permission/secret_places.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_permission.h"
@@ -132,8 +133,7 @@ dovrik_git_config_t::dovrik_git_config_t() {
   // "SCOPE\0KEY\nVALUE\0"; a bare key is a true one.
   string_view rest = result.output;
   auto take = [&] {
-    const string_view field = rest.substr(0, rest.find('\0'));
-    rest.remove_prefix(std::min(rest.size(), field.size() + 1));
+    const string_view field = dovrik_take_until(&rest, '\0');
     return field;
   };
   while (!rest.empty()) {

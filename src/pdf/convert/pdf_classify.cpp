@@ -5,6 +5,7 @@
 #include <cmath>
 #include <string>
 
+#include "base/split.h"
 #include "base/utf8.h"
 #include "pdf/text/pdf_text.h"
 
@@ -24,8 +25,7 @@ bool is_upper(char c) {
 }
 
 std::string_view trimmed(std::string_view text) {
-  text.remove_prefix(std::min(text.size(), text.find_first_not_of(blanks)));
-  return text.substr(0, text.find_last_not_of(blanks) + 1);
+  return dovrik_trimmed(text, blanks);
 }
 
 bool has_any(std::string_view text, std::initializer_list<std::string_view> parts) {

@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "base/io_interrupt.h"
+#include "base/split.h"
 #include "base/utf8.h"
 #include "pdf/text/pdf_encoding.h"
 #include "pdf/write/pdf_embedded_font.h"
@@ -37,8 +38,7 @@ class typesetter_t {
 
   int set(std::string_view text) {
     do {
-      std::string_view line = text.substr(0, text.find('\n'));
-      text.remove_prefix(std::min(text.size(), line.size() + 1));
+      std::string_view line = dovrik_take_until(&text, '\n');
       if (line.ends_with('\r')) line.remove_suffix(1);
       do {
         if (const int rc = lines_ == lines_per_page_ ? end_page() : 0) return rc;

@@ -4,6 +4,7 @@
 #include <climits>
 
 #include "base/buffer.h"
+#include "base/split.h"
 #include "tools/files/file_search.h"
 #include "tools/permission/tool_paths.h"
 
@@ -37,8 +38,7 @@ std::vector<std::string> dovrik_lsp_mentions(const dovrik_lsp_text_t& text,
   dovrik_file_search_run(root, opts, &pattern, nullptr, &names, &count);
   std::vector<std::string> files;
   for (std::string_view rest = names.view(); !rest.empty();) {
-    const std::string_view path = rest.substr(0, rest.find('\n'));
-    rest.remove_prefix(std::min(rest.size(), path.size() + 1));
+    const std::string_view path = dovrik_take_until(&rest, '\n');
     if (dovrik_lsp_route(path) == def) files.emplace_back(path);
   }
   return files;

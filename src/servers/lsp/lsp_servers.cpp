@@ -10,6 +10,7 @@
 #include <map>
 
 #include "base/env.h"
+#include "base/split.h"
 #include "base/strutils.h"
 #include "config/config_file.h"
 #include "config/config_store.h"
@@ -27,8 +28,7 @@ constexpr int max_levels = 64;
 words_t dovrik_lsp_split_list(const char* text) {
   words_t items;
   for (std::string_view rest = text ? text : ""; !rest.empty();) {
-    const std::string_view item = rest.substr(0, rest.find(','));
-    rest.remove_prefix(std::min(rest.size(), item.size() + 1));
+    const std::string_view item = dovrik_take_until(&rest, ',');
     if (!dovrik_config_trim(item).empty()) items.emplace_back(dovrik_config_trim(item));
   }
   return items;

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <string_view>
 
+#include "base/split.h"
 #include "platform/program_run.h"
 
 namespace {
@@ -36,10 +37,7 @@ const char* kind_of(std::string_view kind, std::string_view path) {
 // NAME, ./PATH, LINE;" and KIND, with tabs between them.
 int take_row(const char* text, size_t length, void* user) {
   std::string_view rest(text, length), fields[4];
-  for (std::string_view& field : fields) {
-    field = rest.substr(0, rest.find('\t'));
-    rest.remove_prefix(std::min(rest.size(), field.size() + 1));
-  }
+  for (std::string_view& field : fields) field = dovrik_take_until(&rest, '\t');
   const char* kind = kind_of(fields[3], fields[1]);
   int line = 0;
   std::from_chars(fields[2].data(), fields[2].data() + fields[2].size(), line);

@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "base/arena.h"
+#include "base/split.h"
 #include "state/map/map_query.h"
 #include "state/map/source_walk.h"
 #include "state/map/symbol_cache.h"
@@ -140,13 +141,9 @@ std::string map_t::relative(const char* path) const {
 
 void map_t::take_lsp_rows(std::string_view rows) {
   while (!rows.empty()) {
-    std::string_view row = rows.substr(0, rows.find('\n'));
-    rows.remove_prefix(std::min(rows.size(), row.size() + 1));
+    std::string_view row = dovrik_take_until(&rows, '\n');
     std::string fields[5];
-    for (std::string& field : fields) {
-      field = row.substr(0, row.find('\t'));
-      row.remove_prefix(std::min(row.size(), field.size() + 1));
-    }
+    for (std::string& field : fields) field = dovrik_take_until(&row, '\t');
     const auto number = [](const std::string& text) {
       return static_cast<int>(std::clamp(strtol(text.c_str(), nullptr, 10), 0L, long{INT_MAX}));
     };

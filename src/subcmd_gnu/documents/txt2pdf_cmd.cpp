@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "base/buffer.h"
+#include "base/split.h"
 #include "pdf/write/pdf_typeset.h"
 #include "subcmd_gnu/documents/pdf_command.h"
 #include "subcmd_gnu/documents/pdf_output.h"
@@ -91,8 +92,7 @@ int write_file(const call_t& call, std::string_view text, const dovrik_ttf_font_
                              page.leading > 0 ? page.leading : 1.2 * page.font_size);
   dovrik_pdf_writer_set_info(writer, call.title, call.author, call.producer);
   do {
-    const std::string_view part = text.substr(0, text.find('\f'));
-    text.remove_prefix(std::min(text.size(), part.size() + 1));
+    const std::string_view part = dovrik_take_until(&text, '\f');
     if ((rc = dovrik_pdf_writer_add_page_text_font(writer, part, font)))
       return dovrik_pdf_command_fail(command, rc, "page %zu write failed (rc=%d)",
                                      dovrik_pdf_writer_page_count(writer), rc);

@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "base/arena.h"
+#include "base/split.h"
 #include "base/utf8.h"
 #include "platform/fileio.h"
 #include "platform/shim.h"
@@ -116,8 +117,7 @@ int for_each_line(const char* old_path, const char* new_path, const char* name, 
   if (!diff) return -1;
   int number = 0;
   for (std::string_view rest = diff; !rest.empty(); number++) {
-    const std::string_view line = rest.substr(0, rest.find('\n'));
-    rest.remove_prefix(std::min(rest.size(), line.size() + 1));
+    const std::string_view line = dovrik_take_until(&rest, '\n');
     fn(dovrik_text_spelled_out(line), kind_of(line, number));
   }
   return *diff != '\0';

@@ -15,6 +15,7 @@
 
 #include "base/fnmatch.h"
 #include "base/json.h"
+#include "base/split.h"
 #include "config/config.h"
 #include "platform/sysinfo.h"
 #include "tools/permission/git_places.h"
@@ -119,8 +120,7 @@ bool make_absolute(const char* path, std::string* out) {
 std::string without_dots(std::string_view rest) {
   std::string path;
   while (!rest.empty()) {
-    const std::string_view name = rest.substr(0, rest.find('/'));
-    rest.remove_prefix(std::min(rest.size(), name.size() + 1));
+    const std::string_view name = dovrik_take_until(&rest, '/');
     if (name == "..")
       path.resize(path.empty() ? 0 : path.rfind('/'));
     else if (!name.empty() && name != ".")

@@ -7,6 +7,7 @@
 
 #include "base/arena.h"
 #include "base/json.h"
+#include "base/split.h"
 
 namespace {
 
@@ -23,13 +24,6 @@ constexpr struct {
     {&dovrik_tool_touches_t::fetches, "fetches"},
 };
 
-// Takes what precedes the next separator off the text.
-text_t take(text_t* text, char separator) {
-  const text_t first = text->substr(0, text->find(separator));
-  text->remove_prefix(std::min(text->size(), first.size() + 1));
-  return first;
-}
-
 void collect(const dovrik_json_t* node, text_t name, dovrik_touch_kind_t kind,
              dovrik_touches_t* out) {
   if (!node) return;
@@ -39,7 +33,7 @@ void collect(const dovrik_json_t* node, text_t name, dovrik_touch_kind_t kind,
   } else if (name.empty()) {
     out->add(kind, dovrik_json_str(node, ""));
   } else {
-    const std::string key(take(&name, '.'));
+    const std::string key(dovrik_take_until(&name, '.'));
     collect(dovrik_json_object_get(node, key.c_str()), name, kind, out);
   }
 }
@@ -85,8 +79,8 @@ std::set<text_t> declared_names(const dovrik_tool_touches_t& touches) {
   std::set<text_t> names;
   const auto add = [&](const char* list) {
     for (text_t rest = list ? list : ""; !rest.empty();) {
-      text_t entry = take(&rest, ' ');
-      names.insert(take(&entry, '='));
+      text_t entry = dovrik_take_until(&rest, ' ');
+      names.insert(dovrik_take_until(&entry, '='));
     }
   };
   for (const auto& slot : slots) add(touches.*slot.names);
@@ -103,9 +97,9 @@ std::vector<dovrik_touch_t> dovrik_tools_touches(const dovrik_tool_def_t* def,
   for (size_t i = 0; i < std::size(slots); i++) {
     const char* names = def->touches.*slots[i].names;
     for (text_t rest = names ? names : ""; !rest.empty();) {
-      text_t fallback = take(&rest, ' ');
+      text_t fallback = dovrik_take_until(&rest, ' ');
       const size_t before = found.items.size();
-      collect(args, take(&fallback, '='), dovrik_touch_kind_t(i), &found);
+      collect(args, dovrik_take_until(&fallback, '='), dovrik_touch_kind_t(i), &found);
       if (found.items.size() == before) found.add(dovrik_touch_kind_t(i), fallback);
     }
   }
