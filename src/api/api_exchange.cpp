@@ -485,6 +485,9 @@ int dovrik_api_reply_error(const dovrik_json_t* root, dovrik_arena_t* arena,
   const dovrik_json_t* error = dovrik_json_object_get(root, "error");
   if (!error || error->type == DOVRIK_JSON_NULL)
     error = dovrik_json_object_get(dovrik_json_object_get(root, "response"), "error");
+  if (!error)  // gateways put the failure of the server behind them into the choice
+    error = dovrik_json_object_get(
+        dovrik_json_array_get(dovrik_json_object_get(root, "choices"), 0), "error");
   if (strcmp(dovrik_json_str(dovrik_json_object_get(root, "type"), ""), "error") == 0 && !error)
     error = root;
   if (!error || (error->type != DOVRIK_JSON_OBJECT && error->type != DOVRIK_JSON_STRING)) return 0;
