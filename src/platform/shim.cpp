@@ -15,6 +15,10 @@
 #include "base/time.h"
 #include "platform/fileio.h"
 
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/lsan_interface.h>
+#endif
+
 namespace {
 
 int fail(int error) {
@@ -169,6 +173,9 @@ FILE* dovrik_platform_fd_tee_open(int fd, dovrik_platform_tee_fn fn, void* user)
   if (!tee) return nullptr;
   FILE* stream = fopencookie(tee.get(), "w", {nullptr, tee_write, nullptr, tee_close});
   if (!stream) return nullptr;
+#ifdef __SANITIZE_ADDRESS__
+  __lsan_ignore_object(tee.get());  // the leak checker doesn't see that an open stream holds it
+#endif
   tee.release();
   setvbuf(stream, nullptr, _IONBF, 0);
   return stream;
