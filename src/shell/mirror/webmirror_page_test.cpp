@@ -41,16 +41,25 @@ std::string between(const std::string& text, std::string_view before, char after
 
 class browser_t {
  public:
-  browser_t()
-      : driver_(atoi(run("TMPDIR=$PWD chromedriver --port=0 >log 2>&1 & echo $!").c_str())) {
+  // Its processes go on writing while they end, so they get a home and a group of their own.
+  browser_t() {
+    if (dovrik_test_mkdtemp(home_, sizeof home_, "browser") != 0) return;
+    driver_ = atoi(run("exec 3>log; cd '"s + home_ +
+                       "'; HOME=$PWD TMPDIR=$PWD setsid chromedriver --port=0 >&3 2>&3 & echo $!")
+                       .c_str());
     eventually([&] { return !(port_ = between(run("cat log"), "fully on port ", '.')).empty(); });
     const std::string made = ask("", R"({"capabilities":{"alwaysMatch":{"goog:chromeOptions":
-        {"args":["--headless","--no-sandbox"]}}}})");
+        {"args":["--headless","--no-sandbox","--disable-component-update"]}}}})");
     session_ = "/" + between(made, R"("sessionId":")", '"');
   }
   ~browser_t() {
     ask("", "{}", "DELETE");
-    if (driver_ > 0) kill(driver_, SIGTERM);
+    if (driver_ <= 0) return;
+    kill(-driver_, SIGKILL);
+    eventually([&] {
+      dovrik_test_rm_rf(home_);
+      return access(home_, F_OK) != 0;
+    });
   }
 
   std::string ask(const char* path, const std::string& json, const char* method = "POST") const {
@@ -72,7 +81,8 @@ class browser_t {
   }
 
  private:
-  pid_t driver_;
+  char home_[4096];
+  pid_t driver_ = 0;
   std::string port_, session_;
 };
 
