@@ -91,9 +91,8 @@ constexpr const char* review_rules =
     "Review only; change no files. Each finding names path:line, the evidence you read, what goes "
     "wrong, and a fix. Drop a finding that is A about code you did not read, B a guess, C taste, D "
     "a duplicate, E praise, F a restatement of the code, G a rewrite nobody needs, H a new "
-    "feature, "
-    "I based on a run you did not do, J outside the question, K without consequence, L without a "
-    "fix, M based on a rule the project does not have, N without a line.";
+    "feature, I based on a run you did not do, J outside the question, K without consequence, L "
+    "without a fix, M based on a rule the project does not have, N without a line.";
 
 class prompt_t {
  public:

@@ -71,11 +71,9 @@ constexpr dovrik_tool_def_t env_tools[] = {
         .name = "read_env",
         .description =
             "Read the values of specified environment variables. Variables whose names contain "
-            "KEY, "
-            "SECRET, TOKEN, PASSWORD, PASS, CREDENTIAL, AUTH, or PRIVATE as a case-insensitive "
-            "substring (e.g. AWS_SECRET_ACCESS_KEY, OAUTH_TOKEN) are redacted to prevent "
-            "credential "
-            "leakage into the LLM context.",
+            "KEY, SECRET, TOKEN, PASSWORD, PASS, CREDENTIAL, AUTH, or PRIVATE as a "
+            "case-insensitive substring (e.g. AWS_SECRET_ACCESS_KEY, OAUTH_TOKEN) are redacted to "
+            "prevent credential leakage into the LLM context.",
         .parameters_schema = R"json({"type":"object","properties":{
 "names":{"type":"array","items":{"type":"string"},"maxItems":64}
 },"required":["names"],"additionalProperties":false})json",

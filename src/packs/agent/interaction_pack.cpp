@@ -211,8 +211,7 @@ constexpr dovrik_tool_def_t interaction_tools[] = {
         .description =
             "Ask the user a question. Returns the user's answer. Supports free-text input and "
             "option picker. In non-interactive / auto_approve contexts, uses the 'default' field "
-            "if "
-            "provided.",
+            "if provided.",
         .parameters_schema = R"json({"type":"object","properties":{
 "question":{"type":"string","description":"One line, e.g. \"Which feature should we ship first?\""},
 "hint":{"type":"string","description":"One line, shown below the question"},

@@ -220,8 +220,7 @@ constexpr dovrik_tool_def_t meta_tools[] = {
         .description =
             "Suggest a next prompt, a caution or an info to the user. Optional, and only at the "
             "very end of your turn. It is one-way: do not act on it or assume that the user "
-            "agrees. "
-            "At most one call of each type a turn; combine all items into one text.",
+            "agrees. At most one call of each type a turn; combine all items into one text.",
         .parameters_schema = R"json({"type":"object","properties":{
 "type":{"type":"string","enum":["prompt","caution","info"]},
 "text":{"type":"string","minLength":1,"description":"For prompt: an input that the user can send as it is, in their language; not a question"}
@@ -237,9 +236,8 @@ constexpr dovrik_tool_def_t meta_tools[] = {
         .description =
             "List the functions, structs, classes and methods of the working tree with file and "
             "line, ordered by relevance to the query. Call it before writing new code, to find "
-            "what "
-            "exists. Knows C, C++, Python, Go, JavaScript, TypeScript, Rust, Java, Ruby, C#, PHP, "
-            "Swift, Kotlin and Shell.",
+            "what exists. Knows C, C++, Python, Go, JavaScript, TypeScript, Rust, Java, Ruby, C#, "
+            "PHP, Swift, Kotlin and Shell.",
         .parameters_schema = R"json({"type":"object","properties":{
 "query":{"type":"string","description":"A symbol's name, or keywords of names and paths; omit for an overview"}
 },"additionalProperties":false})json",

@@ -272,10 +272,9 @@ constexpr dovrik_tool_def_t diff_dirs = {
         "confirmation of a specific path.  Symlinks are recorded as plain files unless "
         "follow_symlinks=true."
         "  The walk needs no recursion and ends at max_depth (default 64), so no tree can exhaust "
-        "the stack.  "
-        "Truncates at max_entries / max_depth / Ctrl-C with the standard [dovrik-truncated:] "
-        "marker; the hint names the specific cap that fired so the caller can paginate by raising "
-        "the matching limit or narrowing path_a/path_b.",
+        "the stack.  Truncates at max_entries / max_depth / Ctrl-C with the standard "
+        "[dovrik-truncated:] marker; the hint names the specific cap that fired so the caller can "
+        "paginate by raising the matching limit or narrowing path_a/path_b.",
     .parameters_schema = R"json({"type":"object","properties":{
 "path_a":{"type":"string","description":"Absolute path to the left directory."},
 "path_b":{"type":"string","description":"Absolute path to the right directory."},

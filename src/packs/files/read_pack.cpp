@@ -519,8 +519,8 @@ constexpr dovrik_tool_def_t read_tools[] = {
         .description =
             "Read the contents of a regular file with line numbers. Use list_dir for directories.  "
             "Related: search_files (grep){file_meta:, file_meta (encoding/MIME)}{file_stat:, "
-            "file_stat "
-            "(metadata)}{apply_context_patch:, apply_context_patch (mutation after a fresh read)}.",
+            "file_stat (metadata)}{apply_context_patch:, apply_context_patch (mutation after a "
+            "fresh read)}.",
         .parameters_schema = R"json({"type":"object","properties":{
 "file_path":{"type":"string","description":"Absolute path to the file to read.  Same key shape as edit_file / multi_edit / write_file so the LLM uses one consistent vocabulary across the file-content tools (Contract A)."},
 "offset":{"type":"integer","minimum":1,"description":"1-indexed start line (default: 1). Ignored when 'ranges' is supplied."},
