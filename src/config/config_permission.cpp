@@ -104,7 +104,7 @@ bool parse_rule(std::string_view line, dovrik_perm_rule_t* rule) {
     return false;
   entry.category.copy(rule->tool, sizeof(rule->tool) - 1);
   pattern.copy(rule->pattern, sizeof(rule->pattern) - 1);
-  rule->is_group = is_group || entry.rest.empty();
+  rule->is_group = is_group || (entry.rest.empty() && entry.category.starts_with("mcp:"));
   rule->decision = parse_decision(entry.value);
   return true;
 }

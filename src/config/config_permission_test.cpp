@@ -31,7 +31,7 @@ int test_config_permission() {
       {"permission.bash.git * = allow", "bash", "git *", 0, true},
       {"permission.write_file./tmp/* = allow\r", "write_file", "/tmp/*", 0, false},
       {"permission.bash = deny", "bash", "*", 1, true},
-      {"permission.read_file = deny", "read_file", "*", 1, true},
+      {"permission.read_file = deny", "read_file", "*", 1, false},
       {"permission.mcp:files.* = must_ask", "mcp:files", "*", 3, true},
       {"permission.read.~/x = ask", "read", "/home/me/x", 2, true},
       {"permission.bash.ls = Allow", "bash", "ls", 2, true},
