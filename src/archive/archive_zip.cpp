@@ -216,8 +216,3 @@ int dovrik_zip_extract_all_limited(dovrik_zip_t* zip, const char* destination, i
   }
   return 0;
 }
-
-int dovrik_zip_extract_all(dovrik_zip_t* zip, const char* destination, int overwrite,
-                           int64_t max_entries) {
-  return dovrik_zip_extract_all_limited(zip, destination, overwrite, max_entries, 0);
-}

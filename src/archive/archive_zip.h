@@ -34,5 +34,3 @@ int dovrik_zip_extract_entry(dovrik_zip_t* zip, const dovrik_zip_entry_t* entry,
 int dovrik_zip_extract_all_limited(dovrik_zip_t* zip, const char* destination, int overwrite,
                                    int64_t max_entries, uint64_t max_bytes,
                                    dovrik_archive_watch_t* watch = nullptr);
-int dovrik_zip_extract_all(dovrik_zip_t* zip, const char* destination, int overwrite,
-                           int64_t max_entries);

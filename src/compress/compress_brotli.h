@@ -27,8 +27,6 @@ struct dovrik_compress_brotli_decoder_t {};
 
 int dovrik_compress_brotli_decoder_alloc(dovrik_arena_t* arena,
                                          dovrik_compress_brotli_decoder_t** out);
-inline void dovrik_compress_brotli_decoder_reset(dovrik_compress_brotli_decoder_t*) {}
-inline void dovrik_compress_brotli_decoder_free(dovrik_compress_brotli_decoder_t*) {}
 
 int dovrik_compress_brotli_decode(dovrik_compress_brotli_decoder_t* decoder, const void* src,
                                   size_t src_len, void* out, size_t out_cap, size_t* out_len);

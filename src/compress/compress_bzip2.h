@@ -29,7 +29,6 @@ struct dovrik_compress_bzip2_decoder_t;
 int dovrik_compress_bzip2_decoder_alloc(dovrik_arena_t* arena,
                                         dovrik_compress_bzip2_decoder_t** out);
 void dovrik_compress_bzip2_decoder_reset(dovrik_compress_bzip2_decoder_t* decoder);
-inline void dovrik_compress_bzip2_decoder_free(dovrik_compress_bzip2_decoder_t*) {}
 
 // Goes on with one stream. The input must end where a block does; 0 does not say that the stream
 // has ended. Too little room is DOVRIK_ERR_BZIP2_DATA.
@@ -43,8 +42,6 @@ struct dovrik_compress_bzip2_encoder_t {
 
 int dovrik_compress_bzip2_encoder_alloc(int level, dovrik_arena_t* arena,
                                         dovrik_compress_bzip2_encoder_t** out);
-void dovrik_compress_bzip2_encoder_reset(dovrik_compress_bzip2_encoder_t* encoder);
-inline void dovrik_compress_bzip2_encoder_free(dovrik_compress_bzip2_encoder_t*) {}
 
 // Writes one block without a stream around it, padded to whole bytes; nothing for no data. -22 when
 // the data doesn't fit into a block, -12 when the block doesn't fit into `out`.

@@ -273,10 +273,6 @@ int dovrik_compress_bzip2_encoder_alloc(int level, dovrik_arena_t* arena,
   return rc;
 }
 
-void dovrik_compress_bzip2_encoder_reset(dovrik_compress_bzip2_encoder_t* encoder) {
-  if (encoder) encoder->block_crc = 0xFFFFFFFF;
-}
-
 int dovrik_compress_bzip2_encode_block(dovrik_compress_bzip2_encoder_t* encoder,
                                        dovrik_arena_t* scratch, const void* data, size_t len,
                                        void* out, size_t out_cap, size_t* written) {

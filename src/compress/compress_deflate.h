@@ -32,8 +32,6 @@ int dovrik_compress_deflate_compress_level(const void* src, size_t len, dovrik_a
                                            uint8_t** out, size_t* out_len, int level);
 int dovrik_compress_deflate_compress(const void* src, size_t len, dovrik_arena_t* arena,
                                      uint8_t** out, size_t* out_len);  // level 6
-int dovrik_compress_deflate_compress_stored(const void* src, size_t len, dovrik_arena_t* arena,
-                                            uint8_t** out, size_t* out_len);
 
 // ---- For a caller that is handed its input and owns the output buffer
 
@@ -42,7 +40,6 @@ struct dovrik_compress_deflate_decoder_t;
 int dovrik_compress_deflate_decoder_alloc(dovrik_arena_t* arena,
                                           dovrik_compress_deflate_decoder_t** out);
 void dovrik_compress_deflate_decoder_reset(dovrik_compress_deflate_decoder_t* decoder);
-inline void dovrik_compress_deflate_decoder_free(dovrik_compress_deflate_decoder_t*) {}
 
 // Decodes from in[*position] on, moves *position and sets *produced. 0: the stream has ended.
 // DOVRIK_ERR_COMPRESS_FULL: call again with room. DOVRIK_ERR_DEFLATE_DATA: call again with more
@@ -50,9 +47,3 @@ inline void dovrik_compress_deflate_decoder_free(dovrik_compress_deflate_decoder
 int dovrik_compress_deflate_decode(dovrik_compress_deflate_decoder_t* decoder, const void* in,
                                    size_t in_len, void* out, size_t out_cap, size_t* produced,
                                    size_t* position);
-
-// The bits taken from the input and not used yet, the next one lowest.
-void dovrik_compress_deflate_decoder_get_bits(const dovrik_compress_deflate_decoder_t* decoder,
-                                              uint32_t* bits, int* count);
-void dovrik_compress_deflate_decoder_set_bits(dovrik_compress_deflate_decoder_t* decoder,
-                                              uint32_t bits, int count);

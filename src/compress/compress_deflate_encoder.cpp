@@ -221,8 +221,3 @@ int dovrik_compress_deflate_compress(const void* src, size_t len, dovrik_arena_t
                                      uint8_t** out, size_t* out_len) {
   return dovrik_compress_deflate_compress_level(src, len, arena, out, out_len, 6);
 }
-
-int dovrik_compress_deflate_compress_stored(const void* src, size_t len, dovrik_arena_t* arena,
-                                            uint8_t** out, size_t* out_len) {
-  return dovrik_compress_deflate_compress_level(src, len, arena, out, out_len, 0);
-}

@@ -183,12 +183,6 @@ int dovrik_compress_gzip_compress(const void* src, size_t len, dovrik_arena_t* a
   });
 }
 
-int dovrik_compress_gzip_compress_default(const void* src, size_t len, dovrik_arena_t* arena,
-                                          uint8_t** out, size_t* out_len, const char* name,
-                                          uint32_t mtime) {
-  return dovrik_compress_gzip_compress(src, len, arena, out, out_len, name, mtime, 6);
-}
-
 // The two records below live in the arena that they own.
 
 struct dovrik_compress_gzip_encoder_t : dovrik_sink_t {

@@ -43,9 +43,6 @@ int dovrik_compress_gzip_decompress(const void* src, size_t len, dovrik_arena_t*
                                     dovrik_compress_gzip_header_t* header, uint64_t* trailer);
 int dovrik_compress_gzip_compress(const void* src, size_t len, dovrik_arena_t* arena, uint8_t** out,
                                   size_t* out_len, const char* name, uint32_t mtime, int level);
-int dovrik_compress_gzip_compress_default(const void* src, size_t len, dovrik_arena_t* arena,
-                                          uint8_t** out, size_t* out_len, const char* name,
-                                          uint32_t mtime);
 
 // ---- On stdio streams, which stay the caller's. Whatever was opened must be closed.
 

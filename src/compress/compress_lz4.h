@@ -23,8 +23,6 @@ uint32_t dovrik_compress_lz4_xxh32(const void* data, size_t len);
 struct dovrik_compress_lz4_decoder_t {};
 
 int dovrik_compress_lz4_decoder_alloc(dovrik_arena_t* arena, dovrik_compress_lz4_decoder_t** out);
-inline void dovrik_compress_lz4_decoder_reset(dovrik_compress_lz4_decoder_t*) {}
-inline void dovrik_compress_lz4_decoder_free(dovrik_compress_lz4_decoder_t*) {}
 
 // `dict`, at most 64 KiB, counts as the bytes before the output.
 int dovrik_compress_lz4_decode_block(dovrik_compress_lz4_decoder_t* decoder, const void* src,

@@ -147,10 +147,6 @@ int dovrik_compress_lzma_decoder_alloc(dovrik_arena_t* arena, const props_t* pro
   return 0;
 }
 
-void dovrik_compress_lzma_decoder_reset_state(decoder_t* decoder) {
-  if (decoder) decoder->reset_models();
-}
-
 void dovrik_compress_lzma_decoder_reset(decoder_t* decoder) {
   if (!decoder) return;
   decoder->reset_models();

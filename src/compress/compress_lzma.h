@@ -40,10 +40,8 @@ struct dovrik_compress_lzma_decoder_t;
 int dovrik_compress_lzma_decoder_alloc(dovrik_arena_t* arena,
                                        const dovrik_compress_lzma_props_t* props,
                                        dovrik_compress_lzma_decoder_t** out);
-// Forget the models; reset also the history.
-void dovrik_compress_lzma_decoder_reset_state(dovrik_compress_lzma_decoder_t* decoder);
+// Forgets the models and the history.
 void dovrik_compress_lzma_decoder_reset(dovrik_compress_lzma_decoder_t* decoder);
-inline void dovrik_compress_lzma_decoder_free(dovrik_compress_lzma_decoder_t*) {}
 
 // Decodes with fresh models until `out` is full or the end marker comes. The history of earlier
 // calls stays unless `reset_window` is set.

@@ -35,7 +35,6 @@ struct dovrik_compress_lzma2_decoder_t {
 int dovrik_compress_lzma2_decoder_alloc(dovrik_arena_t* arena,
                                         dovrik_compress_lzma2_decoder_t** out);
 void dovrik_compress_lzma2_decoder_reset(dovrik_compress_lzma2_decoder_t* decoder);
-inline void dovrik_compress_lzma2_decoder_free(dovrik_compress_lzma2_decoder_t*) {}
 int dovrik_compress_lzma2_set_props(dovrik_compress_lzma2_decoder_t* decoder, uint8_t property);
 
 // Too little room is DOVRIK_ERR_XZ_FORMAT.

@@ -23,12 +23,10 @@ struct dovrik_compress_lzw_encoder_t;
 
 int dovrik_compress_lzw_decoder_alloc(dovrik_arena_t* arena, dovrik_compress_lzw_decoder_t** out);
 void dovrik_compress_lzw_decoder_reset(dovrik_compress_lzw_decoder_t* decoder);
-inline void dovrik_compress_lzw_decoder_free(dovrik_compress_lzw_decoder_t*) {}
 int dovrik_compress_lzw_decode(dovrik_compress_lzw_decoder_t* decoder, const void* in,
                                size_t in_len, void* out, size_t out_cap, size_t* out_len);
 
 int dovrik_compress_lzw_encoder_alloc(dovrik_arena_t* arena, dovrik_compress_lzw_encoder_t** out);
 void dovrik_compress_lzw_encoder_reset(dovrik_compress_lzw_encoder_t* encoder);
-inline void dovrik_compress_lzw_encoder_free(dovrik_compress_lzw_encoder_t*) {}
 int dovrik_compress_lzw_encode(dovrik_compress_lzw_encoder_t* encoder, const void* src, size_t len,
                                void* out, size_t out_cap, size_t* out_len);

@@ -20,8 +20,6 @@ struct dovrik_compress_snappy_decoder_t {};
 
 int dovrik_compress_snappy_decoder_alloc(dovrik_arena_t* arena,
                                          dovrik_compress_snappy_decoder_t** out);
-inline void dovrik_compress_snappy_decoder_reset(dovrik_compress_snappy_decoder_t*) {}
-inline void dovrik_compress_snappy_decoder_free(dovrik_compress_snappy_decoder_t*) {}
 
 int dovrik_compress_snappy_decode_block(dovrik_compress_snappy_decoder_t* decoder, const void* src,
                                         size_t src_len, void* out, size_t out_cap, size_t* out_len);

@@ -118,13 +118,9 @@ void dovrik_compress_zlib_decoder_reset(decoder_t* decoder) {
   decoder->adler = 1;
 }
 
-void dovrik_compress_zlib_decoder_free(decoder_t* decoder) {
-  if (decoder) decoder->deflate = nullptr;
-}
-
 int dovrik_compress_zlib_decode(decoder_t* decoder, const void* in, size_t in_len, void* out,
                                 size_t out_cap, size_t* out_len) {
-  if (!decoder || !decoder->deflate || !out || !out_len) return -EINVAL;
+  if (!decoder || !out || !out_len) return -EINVAL;
   if (const int rc = check_frame(in, in_len)) return rc;
   return dovrik_codec_decode_into(in, in_len, out, out_cap, out_len, DOVRIK_ERR_COMPRESS_FULL,
                                   [=](auto&, dovrik_source_t* source) {

@@ -29,7 +29,6 @@ struct dovrik_compress_zlib_decoder_t;
 
 int dovrik_compress_zlib_decoder_alloc(dovrik_arena_t* arena, dovrik_compress_zlib_decoder_t** out);
 void dovrik_compress_zlib_decoder_reset(dovrik_compress_zlib_decoder_t* decoder);
-void dovrik_compress_zlib_decoder_free(dovrik_compress_zlib_decoder_t* decoder);  // then: -22
 
 // Errors as the reader's, and DOVRIK_ERR_COMPRESS_FULL.
 int dovrik_compress_zlib_decode(dovrik_compress_zlib_decoder_t* decoder, const void* in,

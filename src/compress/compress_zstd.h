@@ -25,7 +25,6 @@ struct dovrik_compress_zstd_decoder_t;
 
 int dovrik_compress_zstd_decoder_alloc(dovrik_arena_t* arena, dovrik_compress_zstd_decoder_t** out);
 void dovrik_compress_zstd_decoder_reset(dovrik_compress_zstd_decoder_t* decoder);
-inline void dovrik_compress_zstd_decoder_free(dovrik_compress_zstd_decoder_t*) {}
 
 // Goes on with one frame. The input must end where a block does; 0 does not say that the frame has
 // ended. Too little room is DOVRIK_ERR_ZSTD_TRUNCATED.
@@ -38,8 +37,6 @@ struct dovrik_compress_zstd_encoder_t {
 
 int dovrik_compress_zstd_encoder_alloc(int level, dovrik_arena_t* arena,
                                        dovrik_compress_zstd_encoder_t** out);
-inline void dovrik_compress_zstd_encoder_reset(dovrik_compress_zstd_encoder_t*) {}
-inline void dovrik_compress_zstd_encoder_free(dovrik_compress_zstd_encoder_t*) {}
 
 // Writes up to 128 KiB as the last block of a frame; nothing for no data.
 int dovrik_compress_zstd_encode_block(dovrik_compress_zstd_encoder_t* encoder, dovrik_arena_t*,

@@ -95,11 +95,6 @@ int dovrik_image_composite_alpha(const dovrik_image_t* image, int r, int g, int 
   return change_to(3, image, {r, g, b}, 255, arena, out);
 }
 
-int dovrik_image_replicate_gray(const dovrik_image_t* image, int r, int g, int b,
-                                dovrik_arena_t* arena, dovrik_image_t* out) {
-  return dovrik_image_composite_alpha(image, r, g, b, arena, out);
-}
-
 int dovrik_image_drop_alpha(const dovrik_image_t* image, int r, int g, int b, dovrik_arena_t* arena,
                             dovrik_image_t* out) {
   return change_to(image && image->channels < 3 ? 1 : 3, image, {r, g, b}, 255, arena, out);

@@ -10,7 +10,6 @@ using dovrik_image_blend_t = int(const dovrik_image_t* image, int r, int g, int 
                                  dovrik_arena_t* arena, dovrik_image_t* out);
 
 dovrik_image_blend_t dovrik_image_composite_alpha;  // to RGB
-dovrik_image_blend_t dovrik_image_replicate_gray;   // the same
 dovrik_image_blend_t dovrik_image_drop_alpha;       // to gray or RGB, whichever it was
 dovrik_image_blend_t dovrik_image_to_luminance;     // to gray; gray with alpha just loses the alpha
 

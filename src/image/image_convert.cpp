@@ -125,11 +125,6 @@ class pipeline_t {
 
 }  // namespace
 
-dovrik_image_convert_opts_t* dovrik_image_convert_opts_init(dovrik_image_convert_opts_t* opts) {
-  if (opts) *opts = {};
-  return opts;
-}
-
 bool dovrik_image_parse_color(std::string_view text, uint8_t rgb[3]) {
   if (text.starts_with('#')) text.remove_prefix(1);
   if (text.size() != 6 ||

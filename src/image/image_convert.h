@@ -20,8 +20,6 @@ struct dovrik_image_convert_opts_t {
   bool dither = false;
 };
 
-dovrik_image_convert_opts_t* dovrik_image_convert_opts_init(dovrik_image_convert_opts_t* opts);
-
 // Reads "rrggbb" or "#rrggbb"; `rgb` is written only on success.
 bool dovrik_image_parse_color(std::string_view text, uint8_t rgb[3]);
 

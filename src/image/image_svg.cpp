@@ -117,7 +117,3 @@ int dovrik_image_svg_parse(const char* path, dovrik_arena_t* arena, info_t* out)
   if (const int rc = scratch ? dovrik_image_read_file(path, scratch, &text) : -ENOMEM) return rc;
   return dovrik_image_svg_parse_memory(text, arena, out);
 }
-
-int dovrik_image_svg_render(const char*, dovrik_arena_t*, dovrik_image_t*) {
-  return DOVRIK_ERR_SVG_NOSUPPORT;
-}

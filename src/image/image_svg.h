@@ -20,9 +20,6 @@ int dovrik_image_svg_parse(const char* path, dovrik_arena_t* arena, dovrik_image
 int dovrik_image_svg_parse_memory(std::string_view text, dovrik_arena_t* arena,
                                   dovrik_image_svg_info_t* out);
 
-// Always DOVRIK_ERR_SVG_NOSUPPORT.
-int dovrik_image_svg_render(const char* path, dovrik_arena_t* arena, dovrik_image_t* out);
-
 // Is it that name, with any prefix or none?
 bool dovrik_image_svg_name_is(const char* name, const char* local_name);
 

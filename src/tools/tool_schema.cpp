@@ -238,11 +238,6 @@ bool dovrik_tools_schema_type_is(const dovrik_json_t* value, const char* type_na
   return true;
 }
 
-int dovrik_tools_schema_check(const dovrik_json_t* schema, const dovrik_json_t* value,
-                              const char* label, dovrik_arena_t* arena, const char** out_msg) {
-  return checker_t{arena, out_msg}.check(schema, value, {nullptr, label, 0});
-}
-
 int dovrik_tools_validate_args(const dovrik_tool_def_t* def, const dovrik_json_t* args,
                                dovrik_arena_t* arena, const char** out_msg) {
   if (!def || !def->parameters_schema || !*def->parameters_schema) return 0;

@@ -14,9 +14,5 @@
 int dovrik_tools_validate_args(const dovrik_tool_def_t* def, const dovrik_json_t* args,
                                dovrik_arena_t* arena, const char** out_msg);
 
-// The same for one value and one schema; `label` starts the message.
-int dovrik_tools_schema_check(const dovrik_json_t* schema, const dovrik_json_t* value,
-                              const char* label, dovrik_arena_t* arena, const char** out_msg);
-
 // Is the value of that JSON Schema type? Unknown type names accept every value.
 bool dovrik_tools_schema_type_is(const dovrik_json_t* value, const char* type_name);

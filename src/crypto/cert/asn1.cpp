@@ -114,20 +114,6 @@ size_t dovrik_asn1_remaining(const reader_t* r) {
   return r && r->pos < end_of(r) ? end_of(r) - r->pos : 0;
 }
 
-const char* dovrik_asn1_tag_name(unsigned tag) {
-  static constexpr struct {
-    unsigned tag;
-    const char* name;
-  } names[] = {{1, "BOOLEAN"},          {2, "INTEGER"},    {3, "BIT STRING"},
-               {4, "OCTET STRING"},     {5, "NULL"},       {6, "OBJECT IDENTIFIER"},
-               {12, "UTF8String"},      {16, "SEQUENCE"},  {17, "SET"},
-               {19, "PrintableString"}, {22, "IA5String"}, {23, "UTCTime"},
-               {24, "GeneralizedTime"}};
-  for (const auto& row : names)
-    if (row.tag == tag) return row.name;
-  return "UNKNOWN";
-}
-
 int dovrik_asn1_get_integer(reader_t* r, int64_t* out) {
   header_t h;
   if (const int rc = out ? take(r, DOVRIK_ASN1_INTEGER, &h) : -EINVAL) return rc;
@@ -233,14 +219,6 @@ int dovrik_asn1_get_string(reader_t* r, int tag, char* buf, size_t cap, size_t* 
   if (buf && cap <= h.length) return DOVRIK_ERR_ASN1_LENGTH;
   if (buf) *std::copy_n(h.content, h.length, buf) = '\0';
   return 0;
-}
-
-int dovrik_asn1_get_utf8_string(reader_t* r, char* buf, size_t cap, size_t* len) {
-  return dovrik_asn1_get_string(r, DOVRIK_ASN1_UTF8_STRING, buf, cap, len);
-}
-
-int dovrik_asn1_get_printable_string(reader_t* r, char* buf, size_t cap, size_t* len) {
-  return dovrik_asn1_get_string(r, DOVRIK_ASN1_PRINTABLE_STRING, buf, cap, len);
 }
 
 int dovrik_asn1_get_ia5_string(reader_t* r, char* buf, size_t cap, size_t* len) {

@@ -70,8 +70,6 @@ int dovrik_asn1_expect_tag(const dovrik_asn1_reader_t* r, int cls, int construct
 size_t dovrik_asn1_pos(const dovrik_asn1_reader_t* r);
 size_t dovrik_asn1_remaining(const dovrik_asn1_reader_t* r);
 
-const char* dovrik_asn1_tag_name(unsigned tag);
-
 // Getters move as dovrik_asn1_next does, but not when the element is of another type.
 int dovrik_asn1_get_integer(dovrik_asn1_reader_t* r, int64_t* out);
 int dovrik_asn1_get_integer_bignum(dovrik_asn1_reader_t* r, dovrik_bn_t* out);
@@ -85,8 +83,6 @@ int dovrik_asn1_get_time(dovrik_asn1_reader_t* r, tm* out);  // either form, wit
 // `buf` may be NULL; *len is set also when it is too small. Text gets a NUL, octets don't.
 int dovrik_asn1_get_octet_string(dovrik_asn1_reader_t* r, uint8_t* buf, size_t cap, size_t* len);
 int dovrik_asn1_get_string(dovrik_asn1_reader_t* r, int tag, char* buf, size_t cap, size_t* len);
-int dovrik_asn1_get_utf8_string(dovrik_asn1_reader_t* r, char* buf, size_t cap, size_t* len);
-int dovrik_asn1_get_printable_string(dovrik_asn1_reader_t* r, char* buf, size_t cap, size_t* len);
 int dovrik_asn1_get_ia5_string(dovrik_asn1_reader_t* r, char* buf, size_t cap, size_t* len);
 
 // Writers return the bytes written: 0 when they don't fit or the value has no such form.

@@ -169,10 +169,6 @@ bool matches(std::string_view pattern, std::string_view host) {
 
 }  // namespace
 
-void dovrik_x509_init(cert_t* cert) {
-  if (cert) *cert = {};
-}
-
 int dovrik_x509_parse_der(const uint8_t* der, size_t len, dovrik_arena_t* arena, cert_t* cert) {
   if (!der || !arena || !cert) return DOVRIK_ERR_X509_ARG;
   auto* copy = static_cast<uint8_t*>(dovrik_arena_push(arena, len));

@@ -39,8 +39,6 @@ struct dovrik_x509_cert_t {
   int sig_hash, sig_known;
 };
 
-void dovrik_x509_init(dovrik_x509_cert_t* cert);
-
 // A failure leaves the record half filled.
 int dovrik_x509_parse_der(const uint8_t* der, size_t len, dovrik_arena_t* arena,
                           dovrik_x509_cert_t* cert);

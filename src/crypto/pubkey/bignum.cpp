@@ -144,9 +144,6 @@ void dovrik_bn_zero(bn_t* r) {
 void dovrik_bn_set_u32(bn_t* r, uint32_t v) {
   assign(r, &v, 1, false);
 }
-void dovrik_bn_set_u64(bn_t* r, uint64_t v) {
-  dovrik_bn_from_words(r, &v, 1);
-}
 void dovrik_bn_copy(bn_t* r, const bn_t* a) {
   assign(r, a->limbs, a->used, a->neg);
 }

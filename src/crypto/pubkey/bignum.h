@@ -23,7 +23,6 @@ struct dovrik_bn_t {
 void dovrik_bn_init(dovrik_bn_t* r);
 void dovrik_bn_zero(dovrik_bn_t* r);
 void dovrik_bn_set_u32(dovrik_bn_t* r, uint32_t v);
-void dovrik_bn_set_u64(dovrik_bn_t* r, uint64_t v);
 void dovrik_bn_copy(dovrik_bn_t* r, const dovrik_bn_t* a);
 
 // Unsigned and big-endian. `to_bytes` writes exactly `len` bytes.

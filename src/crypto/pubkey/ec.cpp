@@ -241,22 +241,6 @@ const dovrik_ec_params_t* dovrik_ec_get_params(int curve) {
 size_t dovrik_ec_coord_len(int curve) {
   return find(curve) ? find(curve)->params.coord_len : 0;
 }
-void dovrik_ec_point_init(point_t* point) {
-  if (point) *point = {{}, {}, 1};
-}
-void dovrik_ec_privkey_init(dovrik_ec_privkey_t* key) {
-  if (key) *key = {};
-}
-void dovrik_ec_pubkey_init(dovrik_ec_pubkey_t* key) {
-  if (key) *key = {0, {{}, {}, 1}};
-}
-void dovrik_ecdsa_sig_init(dovrik_ecdsa_sig_t* sig) {
-  if (sig) *sig = {};
-}
-
-int dovrik_ec_point_double(point_t* r, const point_t* p, int curve) {
-  return dovrik_ec_point_add(r, p, p, curve);
-}
 
 int dovrik_ec_point_add(point_t* r, const point_t* p, const point_t* q, int curve) {
   const curve_t* c = find(curve);

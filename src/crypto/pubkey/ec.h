@@ -42,13 +42,6 @@ struct dovrik_ecdsa_sig_t {
 const dovrik_ec_params_t* dovrik_ec_get_params(int curve);  // NULL for an unknown curve
 size_t dovrik_ec_coord_len(int curve);                      // 32, 48, 66, or 0
 
-// Zeros, and points at infinity. NULL is fine.
-void dovrik_ec_point_init(dovrik_ec_point_t* point);
-void dovrik_ec_privkey_init(dovrik_ec_privkey_t* key);
-void dovrik_ec_pubkey_init(dovrik_ec_pubkey_t* key);
-void dovrik_ecdsa_sig_init(dovrik_ecdsa_sig_t* sig);
-
-int dovrik_ec_point_double(dovrik_ec_point_t* r, const dovrik_ec_point_t* p, int curve);
 int dovrik_ec_point_add(dovrik_ec_point_t* r, const dovrik_ec_point_t* p,
                         const dovrik_ec_point_t* q, int curve);
 int dovrik_ec_scalar_mult(dovrik_ec_point_t* r, const dovrik_bn_t* k, const dovrik_ec_point_t* p,

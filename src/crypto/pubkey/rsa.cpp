@@ -78,10 +78,6 @@ int parse_pem(const char* text, std::string_view label, Key* key,
 
 }  // namespace
 
-void dovrik_rsa_pubkey_init(pubkey_t* key) {
-  if (key) *key = {};
-}
-
 void dovrik_rsa_privkey_init(privkey_t* key) {
   if (key) *key = {};
 }

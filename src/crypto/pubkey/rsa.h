@@ -21,7 +21,6 @@ struct dovrik_rsa_privkey_t : dovrik_rsa_pubkey_t {
   dovrik_bn_t d, p, q, dp, dq, qinv;  // all but d may be 0; that is slower
 };
 
-void dovrik_rsa_pubkey_init(dovrik_rsa_pubkey_t* key);
 void dovrik_rsa_privkey_init(dovrik_rsa_privkey_t* key);
 size_t dovrik_rsa_key_size(const dovrik_rsa_pubkey_t* key);  // in bytes
 

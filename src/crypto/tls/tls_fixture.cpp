@@ -66,10 +66,6 @@ string dovrik_tls_fixture_utctime(time_t when) {
 
 }  // namespace
 
-void dovrik_tls_fixture_init(dovrik_tls_fixture_t* fixture) {
-  if (fixture) *fixture = {};
-}
-
 int dovrik_tls_fixture_generate(const char* common_name, dovrik_arena_t* arena,
                                 dovrik_tls_fixture_t* fixture) {
   if (!common_name || !arena || !fixture) return bad_argument;

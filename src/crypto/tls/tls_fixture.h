@@ -13,8 +13,6 @@ struct dovrik_tls_fixture_t {
   const char* cert_pem;
 };
 
-void dovrik_tls_fixture_init(dovrik_tls_fixture_t* fixture);
-
 // The name is cut at 255 bytes. 0; -1130 for a null argument; -12 or -1131 without memory.
 int dovrik_tls_fixture_generate(const char* common_name, dovrik_arena_t* arena,
                                 dovrik_tls_fixture_t* fixture);

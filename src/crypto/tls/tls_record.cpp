@@ -61,10 +61,6 @@ int count_record(state_t* state, size_t len, size_t* out_len) {
 
 }  // namespace
 
-void dovrik_tls_record_init(state_t* state) {
-  if (state) *state = {};
-}
-
 int dovrik_tls_record_set_aead(state_t* state, const uint8_t* key, size_t key_len,
                                const uint8_t fixed_iv[4]) {
   if (!state || !key || !fixed_iv || (key_len != 16 && key_len != 32)) return -EINVAL;

@@ -32,7 +32,6 @@ struct dovrik_tls_record_header_t {
   uint16_t version, length;
 };
 
-void dovrik_tls_record_init(dovrik_tls_record_t* state);
 int dovrik_tls_record_set_aead(dovrik_tls_record_t* state, const uint8_t* key, size_t key_len,
                                const uint8_t fixed_iv[4]);
 int dovrik_tls_record_set_cbc(dovrik_tls_record_t* state, const uint8_t* key, size_t key_len,

@@ -263,11 +263,6 @@ std::string dovrik_pdf_dict_get_name(dovrik_pdf_doc_t* doc, const dovrik_pdf_val
   return dovrik_pdf_name(dovrik_pdf_dict_get(doc, dict, key));
 }
 
-std::string dovrik_pdf_dict_get_string(dovrik_pdf_doc_t* doc, const dovrik_pdf_value_t& dict,
-                                       std::string_view key) {
-  return dovrik_pdf_string(doc, dovrik_pdf_dict_get(doc, dict, key));
-}
-
 std::string dovrik_pdf_dict_get_text(dovrik_pdf_doc_t* doc, const dovrik_pdf_value_t& dict,
                                      std::string_view key) {
   return dovrik_pdf_text(doc, dovrik_pdf_dict_get(doc, dict, key));

@@ -49,7 +49,5 @@ int64_t dovrik_pdf_dict_get_int(dovrik_pdf_doc_t* doc, const dovrik_pdf_value_t&
                                 std::string_view key, int64_t fallback = -1);
 std::string dovrik_pdf_dict_get_name(dovrik_pdf_doc_t* doc, const dovrik_pdf_value_t& dict,
                                      std::string_view key);
-std::string dovrik_pdf_dict_get_string(dovrik_pdf_doc_t* doc, const dovrik_pdf_value_t& dict,
-                                       std::string_view key);
 std::string dovrik_pdf_dict_get_text(dovrik_pdf_doc_t* doc, const dovrik_pdf_value_t& dict,
                                      std::string_view key);

@@ -177,10 +177,6 @@ int refuse_chain(dovrik_pdf_doc_t* doc, const dovrik_pdf_value_t& filters) {
 
 }  // namespace
 
-bool dovrik_pdf_is_stream(dovrik_pdf_doc_t* doc, const dovrik_pdf_value_t& value) {
-  return as_stream(doc, dovrik_pdf_resolve(doc, value));
-}
-
 int dovrik_pdf_unfilter(dovrik_pdf_doc_t* doc, std::string_view filter,
                         const dovrik_pdf_value_t& parms, std::string* data) {
   std::string plain;

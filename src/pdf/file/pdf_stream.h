@@ -13,9 +13,6 @@ struct dovrik_pdf_doc_t;
 // More than this, stored or decoded, is DOVRIK_ERR_PDF_UNSUPPORTED.
 inline constexpr size_t dovrik_pdf_stream_limit = size_t{256} << 20;
 
-// Whether the value is the dictionary of a stream.
-bool dovrik_pdf_is_stream(dovrik_pdf_doc_t* doc, const dovrik_pdf_value_t& value);
-
 // The stored bytes, decrypted but with the filters still on. DOVRIK_ERR_PDF_STREAM for what is no
 // stream.
 int dovrik_pdf_get_stream_raw(dovrik_pdf_doc_t* doc, const dovrik_pdf_value_t& stream,

@@ -76,17 +76,6 @@ int dovrik_tools_resolve_path(const char* tool, const char* key, const char* wri
   return dovrik_tools_answer(arena, out_text, DENY, "%s: %s: %s", tool, path, reason);
 }
 
-int dovrik_tools_resolve_entry(const char* tool, const char* key, const char* written,
-                               char path[DOVRIK_PATH_CAP], dovrik_arena_t* arena, char** out_text) {
-  if (!*written)
-    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "missing '%s'", key);
-  if (dovrik_tools_path_normalize_entry(written, path) != 0)
-    return dovrik_tools_answer(arena, out_text, -1, "%s: path does not resolve", tool);
-  const char* reason = nullptr;
-  if (dovrik_tools_path_check_entry(path, &reason) == 0) return 0;
-  return dovrik_tools_answer(arena, out_text, DENY, "%s: %s: %s", tool, path, reason);
-}
-
 dovrik_tools_place_t::dovrik_tools_place_t(const char* path) {
   const std::string whole = path;
   const size_t name = whole.rfind('/') + 1;  // none: npos + 1 is 0

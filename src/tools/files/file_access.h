@@ -24,10 +24,6 @@ int dovrik_tools_resolve_path(const char* tool, const char* key, const char* wri
                               int (*check)(const char* path, const char** reason),
                               char path[DOVRIK_PATH_CAP], dovrik_arena_t* arena, char** out_text);
 
-// The same for an entry that the tool removes or replaces: a final link is not followed.
-int dovrik_tools_resolve_entry(const char* tool, const char* key, const char* written,
-                               char path[DOVRIK_PATH_CAP], dovrik_arena_t* arena, char** out_text);
-
 // Holds the folder of a file or entry open, so that calls which know only names reach that very
 // one.
 class dovrik_tools_place_t {

@@ -31,8 +31,9 @@
 // server's edit, a redirect) it puts to dovrik_tools_perm_may_touch; files that it comes upon while
 // reading a tree, to dovrik_tools_perm_may_read. Both are in tool_permission.h.
 //
-// The handler opens what was judged: dovrik_tools_resolve_path for what it reads and writes,
-// dovrik_tools_resolve_entry for what it replaces and removes (tools/files/file_access.h).
+// The handler opens what was judged: dovrik_tools_resolve_path (tools/files/file_access.h) for what
+// it reads and writes, dovrik_tools_path_normalize_entry and dovrik_tools_path_check_entry
+// (tool_paths.h) for what it replaces and removes.
 #pragma once
 
 #include <string>
