@@ -77,6 +77,8 @@ void test_builder() {
   dovrik_sb_append_c(&builder, '!');
   const bool refused = dovrik_sb_append(&builder, "x", SIZE_MAX - 1) == -1;
   char* text = dovrik_sb_release(&builder);
+  dovrik_sb_append_c(&builder, '?');
+  dovrik_sb_free(&builder);
   dovrik_test_ok(!*empty && refused && text == "a" + filler + "42!" && !builder.buf,
                  "a long formatted text arrives whole, an impossible one not at all");
   free(empty);

@@ -49,6 +49,19 @@ inline void check_cuts(reader_fn reader, const std::string& packed) {
   dovrik_test_ok(refused, "a stream that is cut anywhere is an error");
 }
 
+// For a decoder that keeps nothing from call to call.
+template <class Decoder, class F>
+void check_room(int (*alloc)(dovrik_arena_t*, Decoder**), F function, const std::string& packed,
+                const std::string& plain) {
+  dovrik_arena_scope_t arena;
+  Decoder* decoder;
+  dovrik_test_ok(
+      alloc(arena, &decoder) == 0 &&
+          into_buffer(function, decoder, packed, plain.size() - 1).rc == DOVRIK_ERR_COMPRESS_FULL &&
+          into_buffer(function, decoder, packed, plain.size()) == result_t{0, plain},
+      "the caller's buffer is filled to its last byte, and not beyond");
+}
+
 // Whether the program of a command line is installed; reports a skip if not.
 inline bool have_peer(const std::string& command) {
   int code;

@@ -66,6 +66,15 @@ result_t one_shot(F function, std::string_view data, More... more) {
   return {rc, out ? std::string(reinterpret_cast<char*>(out), len) : rc ? "" : "NULL"};
 }
 
+// Calls a decode function that fills the caller's buffer, here of `room` bytes.
+template <class F, class Decoder>
+result_t into_buffer(F function, Decoder* decoder, std::string_view data, size_t room) {
+  std::vector<char> out(room);
+  size_t len = 0;
+  const int rc = function(decoder, data.data(), data.size(), out.data(), room, &len);
+  return {rc, rc ? "" : std::string(out.data(), len)};
+}
+
 // "1F 8B 'text' 00" as bytes.
 inline std::string bytes(std::string_view written) {
   std::string result;

@@ -22,6 +22,8 @@ int test_compress_brotli() {
       {"bytes behind the stream", "10 00 10 'hi' 03 00", DOVRIK_ERR_COMPRESS_TRAILING},
   };
   check_cases(reader, cases);
+  check_room(dovrik_compress_brotli_decoder_alloc, dovrik_compress_brotli_decode,
+             bytes(cases[0].input), cases[0].output);
   check_cuts(reader, encode(dovrik_compress_brotli_writer, "hello brotli"));
   check_round_trips(dovrik_compress_brotli_writer, reader);
   check_peer_reads("brotli -d", dovrik_compress_brotli_writer);

@@ -33,7 +33,9 @@ void check_damage() {
        {DOVRIK_ERR_BZIP2_DATA}},
   };
   for (const auto& c : cases)
-    dovrik_test_ok(decode(dovrik_compress_bzip2_reader, c.input, 1) == c.want, c.name);
+    dovrik_test_ok(decode(dovrik_compress_bzip2_reader, c.input, 1) == c.want &&
+                       one_shot(dovrik_compress_bzip2_decompress, c.input) == c.want,
+                   c.name);
 }
 
 void check_single_blocks() {
@@ -54,6 +56,10 @@ void check_single_blocks() {
               0 &&
           back == plain,
       "a block is written and read apart from its stream");
+  dovrik_compress_bzip2_decoder_reset(decoder);
+  dovrik_test_ok(
+      into_buffer(dovrik_compress_bzip2_decode, decoder, stream, 2000) == result_t{0, plain},
+      "a reset gives up the stream that was begun");
   dovrik_test_ok(
       one_shot(dovrik_compress_bzip2_compress_block, std::string(900001, 0)).rc == -EINVAL,
       "one block has its limit");

@@ -37,7 +37,7 @@ dovrik_sink_t* dovrik_compress_gzip_writer(dovrik_arena_t* arena, dovrik_sink_t*
 uint32_t dovrik_compress_gzip_crc32(const void* data, size_t len);
 
 // One-shot. `header` and `trailer` may be NULL; the header points into `src`. To compress, an
-// mtime of 0 means now, and the default level is 6.
+// mtime of 0 means now.
 int dovrik_compress_gzip_decompress(const void* src, size_t len, dovrik_arena_t* arena,
                                     uint8_t** out, size_t* out_len,
                                     dovrik_compress_gzip_header_t* header, uint64_t* trailer);

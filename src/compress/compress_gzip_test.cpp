@@ -90,6 +90,9 @@ int test_compress_gzip() {
   check_cases(reader, cases);
   check_header_fields();
   check_stdio();
+  dovrik_test_ok(one_shot(dovrik_compress_gzip_compress, prose(3000), "name", 1, 6) ==
+                     result_t{0, encode(writer, prose(3000))},
+                 "one call writes what the stream does");
   check_peer_writes("gzip -1", reader);
   check_peer_writes("gzip -9", reader);
   check_peer_reads("gzip -d", writer);

@@ -46,6 +46,9 @@ int test_compress_lz4() {
   };
   check_cases(reader, cases);
   check_blocks();
+  for (const char* packed : {HELLO, "50 'hello'"})
+    check_room(dovrik_compress_lz4_decoder_alloc, dovrik_compress_lz4_decode_frame, bytes(packed),
+               "hello");
   check_round_trips(dovrik_compress_lz4_writer, reader);
 
   const std::string checked = bytes(

@@ -25,15 +25,18 @@ void check_chunks() {
               cases);
 
   const std::string coded = bytes("FD '7zXZ' 00") + bytes(cases[1].input);
-  dovrik_compress_lzma2_decoder_t decoder;
-  char out[1];
-  size_t len;
+  dovrik_arena_scope_t arena;
+  dovrik_compress_lzma2_decoder_t* decoder;
+  dovrik_compress_lzma2_decoder_alloc(arena, &decoder);
   dovrik_test_ok(
       one_shot(dovrik_compress_lzma2_decompress, coded).rc == DOVRIK_ERR_XZ_FORMAT &&
-          dovrik_compress_lzma2_set_props(&decoder, 0) == 0 &&
-          dovrik_compress_lzma2_decode(&decoder, coded.data(), coded.size(), out, 1, &len) == 0 &&
-          *out == 'a',
+          dovrik_compress_lzma2_set_props(decoder, 0) == 0 &&
+          into_buffer(dovrik_compress_lzma2_decode, decoder, coded, 1) == result_t{0, "a"},
       "coded chunks behind the magic need the dictionary's size");
+  dovrik_compress_lzma2_decoder_reset(decoder);
+  dovrik_test_ok(
+      into_buffer(dovrik_compress_lzma2_decode, decoder, coded, 1).rc == DOVRIK_ERR_XZ_FORMAT,
+      "a reset forgets it");
 }
 
 void check_container() {

@@ -26,6 +26,9 @@ int test_compress_lzma() {
       {"a dictionary too large", "5D 01 00 00 04" UNKNOWN HELLO, DOVRIK_ERR_LZMA_PROPS},
   };
   check_cases(reader, cases);
+  dovrik_test_ok(one_shot(dovrik_compress_lzma_decompress, bytes(cases[0].input)) ==
+                     result_t{0, cases[0].output},
+                 "a file in one call");
   check_cuts(reader, bytes(PROPS UNKNOWN HELLO));
   check_peer_writes("xz -Flzma -0", reader);
   check_peer_writes("xz -Flzma --lzma1=preset=1,dict=4KiB,lc=1,lp=3,pb=4", reader);

@@ -21,6 +21,11 @@ int test_compress_lzw() {
   check_round_trips(dovrik_compress_lzw_writer, reader);
   check_peer_writes("compress -cf", reader);  // it clears its dictionary on the way
   check_peer_reads("gzip -d", dovrik_compress_lzw_writer);
+  dovrik_test_ok(
+      one_shot(dovrik_compress_lzw_compress, "aaa").bytes == bytes(cases[1].input) &&
+          one_shot(dovrik_compress_lzw_decompress, bytes(cases[1].input)).bytes == "aaa" &&
+          one_shot(dovrik_compress_lzw_decompress, bytes("1F 9D")).rc == -EINVAL,
+      "both ways in one call");
 
   dovrik_arena_scope_t arena;
   dovrik_compress_lzw_encoder_t* encoder;

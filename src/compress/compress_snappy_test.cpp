@@ -24,6 +24,9 @@ int test_compress_snappy() {
     dovrik_test_ok(
         one_shot(dovrik_compress_snappy_decompress, bytes(c.input)) == result_t{c.rc, c.output},
         c.name);
+  for (const char* packed : {START "01 0D 00 00" CRC "'123456789'", "09 20 '123456789'"})
+    check_room(dovrik_compress_snappy_decoder_alloc, dovrik_compress_snappy_decode_framed,
+               bytes(packed), "123456789");
 
   bool back = true;
   for (const std::string& plain : samples())

@@ -23,6 +23,9 @@ int test_compress_zstd() {
       {"a block above its window", MAGIC "00 00 0B 20 00 'X'", DOVRIK_ERR_ZSTD_UNSUPPORTED},
   };
   check_cases(reader, cases);
+  dovrik_test_ok(one_shot(dovrik_compress_zstd_decompress, bytes(cases[0].input)) ==
+                     result_t{0, cases[0].output},
+                 "all frames in one call");
   check_cuts(reader, bytes(SUMMED));
   check_round_trips(dovrik_compress_zstd_writer, reader);
   check_peer_reads("zstd -d", dovrik_compress_zstd_writer);
@@ -52,5 +55,9 @@ int test_compress_zstd() {
           dovrik_compress_zstd_decode(decoder, block, len, out, 8, &len) == 0 &&
           std::string(out, len) == "Hello",
       "a frame goes on from call to call");
+  dovrik_compress_zstd_decoder_reset(decoder);
+  dovrik_test_ok(
+      into_buffer(dovrik_compress_zstd_decode, decoder, bytes(SUMMED), 5) == result_t{0, "Hello"},
+      "a reset makes way for the next");
   return dovrik_test_done();
 }

@@ -115,6 +115,7 @@ int dovrik_image_add_alpha(const dovrik_image_t* image, int alpha, dovrik_arena_
 int dovrik_image_convert_channels(const dovrik_image_t* image, int channels, int r, int g, int b,
                                   dovrik_arena_t* arena, dovrik_image_t* out) {
   if (channels == 1) return dovrik_image_to_luminance(image, r, g, b, arena, out);
+  if (channels == 3) return dovrik_image_composite_alpha(image, r, g, b, arena, out);
   return change_to(channels, image, {r, g, b}, 255, arena, out);
 }
 

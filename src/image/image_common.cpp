@@ -80,7 +80,6 @@ constexpr struct {
     {DOVRIK_ERR_GIF_LZW, "the GIF data is damaged or cut short"},
     {DOVRIK_ERR_SVG_FORMAT, "not an SVG document"},
     {DOVRIK_ERR_SVG_PARSE, "the SVG document's XML can't be read"},
-    {DOVRIK_ERR_SVG_NOSUPPORT, "drawing SVG is not supported"},
     {DOVRIK_ERR_WEBP_SIGNATURE, "not a WebP file"},
     {DOVRIK_ERR_WEBP_FORMAT, "the WebP headers are damaged or cut short"},
     {DOVRIK_ERR_WEBP_LOSSY, "lossy WebP is not supported"},

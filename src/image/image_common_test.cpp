@@ -74,7 +74,7 @@ samples_t resize(uint32_t width, uint32_t height, int method) {
 }  // namespace
 
 int test_image_common() {
-  dovrik_test_plan(std::size(spaces) + std::size(channel_changes) + std::size(filters) + 8);
+  dovrik_test_plan(std::size(spaces) + std::size(channel_changes) + std::size(filters) + 9);
   for (const auto& c : spaces)
     dovrik_test_ok(run(3, {128, 64, 192}, c.there) == c.converted &&
                        run(c.converted.size(), c.converted, c.back) == c.again,
@@ -86,6 +86,13 @@ int test_image_common() {
                                                               arena, out);
                        }) == c.second,
                    "a change of channels");
+  const auto add_alpha = [](image_t* image, dovrik_arena_t* arena, image_t* out) {
+    return dovrik_image_add_alpha(image, 9, arena, out);
+  };
+  dovrik_test_ok(run(1, {1}, add_alpha) == samples_t{1, 9} &&
+                     run(3, {1, 2, 3}, add_alpha) == samples_t{1, 2, 3, 9} &&
+                     run(4, {1, 2, 3, 4}, add_alpha) == samples_t{1, 2, 3, 4},
+                 "alpha is added where there is none");
   for (const auto& c : filters)
     dovrik_test_ok(run(4, {255, 128, 0, 7},
                        [&](image_t* image, dovrik_arena_t* arena, image_t* out) {

@@ -1,8 +1,55 @@
 #include "image/image_convert.h"
 
+#include "image/image_bmp.h"
+#include "image/image_gif.h"
+#include "image/image_jpeg.h"
 #include "image/image_testing.h"
+#include "image/image_webp.h"
 
 using namespace std::string_literals;
+
+namespace {
+
+// Each format's own way to a file and back.
+constexpr struct {
+  const char* path;
+  decltype(&dovrik_image_bmp_encode) encode;
+  decltype(&dovrik_image_bmp_decode) decode;
+} formats[] = {
+    {"b.bmp", dovrik_image_bmp_encode, dovrik_image_bmp_decode},
+    {"b.gif", dovrik_image_gif_encode, dovrik_image_gif_decode},
+    {"b.jpg",
+     [](auto path, auto width, auto height, auto channels, auto pixels) {
+       return dovrik_image_jpeg_encode(path, width, height, channels, 100, pixels);
+     },
+     dovrik_image_jpeg_decode},
+    {"b.webp",
+     [](auto path, auto width, auto height, auto channels, auto pixels) {
+       return dovrik_image_webp_encode(path, width, height, channels, 100, pixels);
+     },
+     dovrik_image_webp_decode},
+};
+
+void check_formats() {
+  const dovrik_arena_scope_t arena;
+  const std::string black_and_white = std::string(9, 0) + std::string(9, '\xff');
+  const auto near = [](uint8_t a, uint8_t b) { return abs(a - b) < 4; };
+  for (const auto& format : formats) {
+    uint32_t width, height, channels;
+    uint8_t* pixels;
+    const auto decode = [&] {
+      return format.decode(format.path, arena, &width, &height, &channels, &pixels);
+    };
+    dovrik_test_ok(decode() < 0 &&
+                       format.encode(format.path, 3, 2, 3,
+                                     dovrik_test_image(3, 2, 3, black_and_white).pixels) == 0 &&
+                       decode() == 0 && width == 3 && height == 2 && channels == 3 &&
+                       std::equal(black_and_white.begin(), black_and_white.end(), pixels, near),
+                   format.path);
+  }
+}
+
+}  // namespace
 
 int test_image_convert() {
   const struct {
@@ -62,7 +109,8 @@ int test_image_convert() {
       {"SVG", "a.svg", 1, "ab", {}, "-1214"},
       {"a full disk", "/dev/full", 1, "ab", {.format = DOVRIK_IMAGE_FORMAT_BMP}, "-1179"},
   };
-  dovrik_test_plan(std::size(cases));
+  dovrik_test_plan(std::size(cases) + std::size(formats));
+  check_formats();
   for (const auto& c : cases) {
     const dovrik_arena_scope_t arena;
     dovrik_image_t image = dovrik_test_image(2, 1, c.channels, c.pixels);

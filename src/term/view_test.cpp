@@ -22,6 +22,7 @@ void test_capture() {
   dovrik_view_init(&options);
   dovrik_view_t* other = dovrik_view_alloc();
   dovrik_view_assistant_chunk("hello");
+  dovrik_view_assistant_end();
   dovrik_view_box_t* box = dovrik_view_box_begin(0, 7, 2, "tool", nullptr);
   const bool one_box =
       box && !dovrik_view_box_begin(0, 0, 0, "x", "") && dovrik_view_box_active() == box;
@@ -35,7 +36,8 @@ void test_capture() {
   const dovrik_view_capture_t* capture = dovrik_view_capture_snapshot();
   dovrik_test_ok(one_box && g_footer.empty() &&
                      strcmp(dovrik_view_capture_text(capture),
-                            "[STREAM_ASSISTANT_CHUNK]hello\n[BOX_BEGIN]7|2|tool||0\n[BOX_PUSH]\n"
+                            "[STREAM_ASSISTANT_CHUNK]hello\n[STREAM_ASSISTANT_END]\n"
+                            "[BOX_BEGIN]7|2|tool||0\n[BOX_PUSH]\n"
                             "[BOX_PUSH]line\n[FOOTER_STATE]2|tool\n[BOX_FINISH]1|99|summary\n"
                             "[BOX_BEGIN]0|0|b|s|5\n[BOX_CANCEL]0|user pressed Ctrl-C\n") == 0 &&
                      dovrik_view_capture_count(capture, "[BOX_") == 6,

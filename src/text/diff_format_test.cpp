@@ -110,7 +110,7 @@ int test_diff_format() {
       {'D', "a\nb\n", "b\nc\n", 0,
        "#ifndef X\na\n#endif /* ! X */\nb\n#ifdef X\nc\n#endif /* X */\n"},
   };
-  dovrik_test_plan(static_cast<int>(std::size(cases)) + 8);
+  dovrik_test_plan(static_cast<int>(std::size(cases)) + 9);
   const dovrik_arena_scope_t arena;
   for (const auto& c : cases)
     dovrik_test_ok(format(c.how, c.old_text, c.new_text, c.context, arena) == c.diff,
@@ -151,6 +151,10 @@ int test_diff_format() {
   dovrik_test_ok(strstr(dovrik_diff_unified("a\r\n", "a\n", "old", "new", 3, arena), "+a\n") &&
                      !*dovrik_diff_unified("a\r\n", "a\r\n", "old", "new", 3, arena),
                  "unless nothing else has changed");
+  dovrik_test_ok(
+      strcmp(dovrik_diff_normal("a\nb\n", "a\nX\n", arena), "2c2\n< b\n---\n> X\n") == 0 &&
+          !*dovrik_diff_normal("a\n", "a\n", arena),
+      "a preview in the normal format");
 
   setenv("TZ", "UTC0", 1);
   const bool written = dovrik_test_write_file("one", "a\n") &&

@@ -1,3 +1,4 @@
+// needs: ca-certificates
 #include "crypto/cert/x509_chain.h"
 
 #include "crypto/cert/cert_testing.h"
@@ -22,7 +23,7 @@ int test_x509_chain() {
        DOVRIK_ERR_CHAIN_CRITICAL},
       {"expired", {is_ca}, DOVRIK_ERR_CHAIN_EXPIRED, -1},
   };
-  dovrik_test_plan(std::size(cases) + 5);
+  dovrik_test_plan(std::size(cases) + 6);
   const dovrik_arena_scope_t arena;
   const peer_cert_t root("root", nullptr), namesake("root", nullptr);
   std::string bundle;
@@ -57,5 +58,11 @@ int test_x509_chain() {
   dovrik_test_ok(verify(one, offered) == DOVRIK_ERR_CHAIN_TOO_LONG, "a loop");
   for (int i = 0; i < 40; i++) offered.push_back(offered[i]);
   dovrik_test_ok(verify(one, offered) == DOVRIK_ERR_CHAIN_TOO_LONG, "a loop with billions of ways");
+
+  if (const int roots = dovrik_x509_store_load_file(&store, "/etc/ssl/certs/ca-certificates.crt");
+      roots > 0)
+    dovrik_test_ok(dovrik_x509_store_load_system(&store) == roots, "the system's bundle");
+  else
+    dovrik_test_skip("the system's bundle", "ca-certificates is missing");
   return dovrik_test_done();
 }

@@ -37,6 +37,13 @@ bool modes_agree() {
     uint8_t* p = data.data();
     dovrik_aes_cbc_encrypt_oneshot(key.data(), key.size(), iv.data(), p, data.size(), p);
     good &= data == peer_encrypt(size.cbc(), key, iv, plain);
+    dovrik_aes_ctx_t ctx;
+    bytes_t back(data.size());
+    dovrik_aes_init(&ctx, key.data(), key.size(), false);
+    for (size_t at = 0; at < data.size(); at += 144)
+      dovrik_aes_cbc_decrypt(&ctx, at ? p + at - 16 : iv.data(), p + at, &back[at],
+                             std::min<size_t>(144, data.size() - at));
+    good &= back == plain;
     dovrik_aes_cbc_decrypt_oneshot(key.data(), key.size(), iv.data(), p, data.size(), p);
     good &= data == plain;
 
@@ -77,6 +84,14 @@ bool gcm_agrees() {
       dovrik_aes_gcm_encrypt_update(&gcm, &plain[at], &data[at], n);
     });
     good &= dovrik_aes_gcm_final(&gcm, &data[len], 16, false) == 0 && data == sealed;
+
+    dovrik_aes_gcm_init(&gcm, key.data(), key.size(), iv.data(), iv.size());
+    noise.split(aad.size(), [&](size_t at, size_t n) { dovrik_aes_gcm_aad(&gcm, &aad[at], n); });
+    noise.split(len, [&](size_t at, size_t n) {
+      dovrik_aes_gcm_decrypt_update(&gcm, &data[at], &data[at], n);
+    });
+    good &= dovrik_aes_gcm_final(&gcm, &data[len], 16, true) == 0 && equals(data.data(), plain);
+    data = sealed;
 
     auto open = [&] {
       return dovrik_aes_gcm_decrypt_oneshot(key.data(), key.size(), iv.data(), iv.size(),

@@ -40,6 +40,9 @@ void check_all_lengths() {
     bytes_t out(400);
     dovrik_shake256(data.data(), len, out.data(), 400);
     shakes_agree &= out == peer_digest(EVP_shake256(), data, 400);
+    dovrik_shake128(data.data(), len, out.data(), 400);
+    shakes_agree &= out == peer_digest(EVP_shake128(), data, 400);
+    out.assign(400, 0);
     dovrik_shake128_init(&ctx);
     noise.split(len, [&](size_t at, size_t n) { dovrik_shake128_absorb(&ctx, &data[at], n); });
     dovrik_shake128_finalize(&ctx);

@@ -57,12 +57,14 @@ void check_level(unsigned level) {
 }  // namespace
 
 int test_ml_kem() {
-  dovrik_test_plan(15);
+  dovrik_test_plan(16);
   for (unsigned level = 0; level < 3; level++) check_level(level);
 
   int16_t a[256] = {0, -3329, -6658}, b[256] = {1};
   dovrik_ml_kem_poly_sub(a, a, b);
   dovrik_test_ok(a[0] == 3328 && a[1] == 0 && a[2] == 0, "negative multiples of q reduce to 0");
+  dovrik_ml_kem_poly_add(a, a, b);
+  dovrik_test_ok(a[0] == 0, "so does a sum of q");
 
   for (int i = 0; i < 256; i++) a[i] = int16_t(7 * i + 3);
   dovrik_ml_kem_ntt(a);

@@ -16,7 +16,16 @@ using namespace crypto_testing;
 
 namespace {
 
-enum trick_t { honest, small_records, forged_close, cut, other_finished, wrong_host, unknown_root };
+enum trick_t {
+  honest,
+  small_records,
+  waits_for_close,
+  forged_close,
+  cut,
+  other_finished,
+  wrong_host,
+  unknown_root
+};
 
 constexpr struct {
   const char* cipher;
@@ -26,6 +35,8 @@ constexpr struct {
     {"AES128-GCM-SHA256", honest, "closed"},
     {"AES256-GCM-SHA384", small_records, "closed"},
     {"AES128-SHA256", honest, "closed"},
+    {"AES128-GCM-SHA256", waits_for_close, "closed by us"},
+    {"AES128-SHA256", waits_for_close, "closed by us"},
     {"AES128-SHA256", forged_close, "broken"},
     {"AES128-GCM-SHA256", cut, "broken"},
     {"AES128-GCM-SHA256", other_finished, "the server's Finished does not fit the handshake"},
@@ -36,7 +47,8 @@ constexpr struct {
 
 constexpr size_t payload = 1 << 20;
 
-// Reads the payload and sends it back.
+// Reads the payload and sends it back. If it waits for our close_notify, it answers with a bare
+// "!".
 void serve(SSL_CTX* ctx, int fd, trick_t trick, dovrik_tls_conn_t* client) {
   sigset_t all;
   sigfillset(&all);
@@ -68,18 +80,30 @@ void serve(SSL_CTX* ctx, int fd, trick_t trick, dovrik_tls_conn_t* client) {
   if (got == payload) {
     SSL_write(ssl.get(), data.data(), payload);
     if (trick == forged_close) send(fd, "\x15\3\3\0\2\1\0", 7, 0);
-    if (trick != forged_close && trick != cut) SSL_shutdown(ssl.get());
+    if (trick == waits_for_close) {
+      const int rc = SSL_read(ssl.get(), data.data(), 1);
+      if (SSL_get_error(ssl.get(), rc) == SSL_ERROR_ZERO_RETURN) send(fd, "!", 1, 0);
+    } else if (trick != forged_close && trick != cut) {
+      SSL_shutdown(ssl.get());
+    }
   }
   shutdown(fd, SHUT_RDWR);
 }
 
-std::string talk(dovrik_tls_conn_t* conn) {
+std::string talk(dovrik_tls_conn_t* conn, trick_t trick) {
   if (dovrik_tls_conn_connect(conn)) return conn->error;
   const bytes_t data = noise_t().bytes(payload);
   bytes_t echo(payload + 5000);
   dovrik_tls_conn_write(conn, data.data(), payload);
   ssize_t got = 0, n;
-  while ((n = dovrik_tls_conn_read(conn, &echo[got], 5000)) > 0) got += n;
+  while ((n = dovrik_tls_conn_read(conn, &echo[got], 5000)) > 0) {
+    got += n;
+    if (char answer; trick == waits_for_close && got == payload)
+      return dovrik_tls_conn_close(conn) == 0 && dovrik_tls_conn_write(conn, "x", 1) < 0 &&
+                     recv(conn->fd, &answer, 1, 0) == 1
+                 ? "closed by us"
+                 : "not closed";
+  }
   return got != payload || !equals(echo.data(), data) ? "other data" : n == 0 ? "closed" : "broken";
 }
 
@@ -186,7 +210,7 @@ int test_tls_session() {
     SSL_CTX_add1_chain_cert(ctx.get(), middle.cert.get());
     prepare(c.trick);
     std::thread server(serve, ctx.get(), fds[1], c.trick, conn.get());
-    const std::string outcome = talk(conn.get());
+    const std::string outcome = talk(conn.get(), c.trick);
     shutdown(fds[0], SHUT_RDWR);
     server.join();
     close(fds[0]), close(fds[1]);

@@ -103,11 +103,29 @@ void check_utilities(dovrik_arena_t* arena) {
                  "LaTeX");
 }
 
+void check_classifiers(dovrik_arena_t* arena) {
+  document_t* document = convert(at(72, 700, "one") + at(72, 600, "two"), arena);
+  const auto blocks = document->pages[0]->kids();
+  blocks.back()->text = "- two\n";
+  dovrik_test_ok(dovrik_pdf_converter_classify_document(document, 612) == 0 &&
+                     blocks.front()->type == TEXT && blocks.back()->type == LIST_ITEM,
+                 "a document is classified anew after a change");
+
+  const auto math = [](std::string text, double y) {
+    dovrik_pdf_text_line_t line = {};
+    line.text = text.data(), line.x = 281, line.y = y, line.width = 50;
+    return dovrik_pdf_converter_equation_detect(&line, 612, 792);
+  };
+  dovrik_test_ok(
+      math("a = b + 1", 400) == 2 && math("a = b + 1", 200) == 1 && math("words", 400) == 0,
+      "a line is an equation only in the middle of the page");
+}
+
 }  // namespace
 
 int test_pdf_converter() {
   const std::vector<case_t> cases = make_cases();
-  dovrik_test_plan(std::size(cases) + 6);
+  dovrik_test_plan(std::size(cases) + 8);
   const dovrik_arena_scope_t arena;
   for (const auto& c : cases)
     dovrik_test_ok(
@@ -116,5 +134,6 @@ int test_pdf_converter() {
         c.what);
   check_exports(cases, arena);
   check_utilities(arena);
+  check_classifiers(arena);
   return dovrik_test_done();
 }
