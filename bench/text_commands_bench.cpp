@@ -58,6 +58,8 @@ DOVRIK_BENCH(start) {
   const auto repeated = [](const std::string& line) {
     return "for i in $(seq 200); do LC_ALL=C.UTF-8 " + line + "; done; true";
   };
+  dovrik_bench_commands("200 starts of wc", "/bin/true", repeated("dovrik wc /dev/null"),
+                        repeated("/bin/true"));
   dovrik_bench_commands("200 starts of grep", "/bin/true", repeated("dovrik grep 'a.*b' /dev/null"),
                         repeated("/bin/true"), {.processor_time = true});
 }
