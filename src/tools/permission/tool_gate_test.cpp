@@ -5,8 +5,10 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <future>
 #include <iterator>
 #include <string>
+#include <thread>
 
 #include "base/arena.h"
 #include "selftest/builtin_tools.h"
@@ -17,6 +19,8 @@
 #include "tools/tool_testing.h"
 
 namespace {
+
+using namespace std::chrono_literals;
 
 int echo(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*, char** out, void*) {
   *out = dovrik_arena_sprintf(arena, "ran %s", dovrik_tools_perm_subject(args));
@@ -78,13 +82,14 @@ void type(const std::string& answers) {
 }
 
 dovrik_perm_table_t session;
+dovrik_config_gate_table_t timers;
 
 // The content of one call's result.
 std::string call(const char* tool, const char* args, const char* hook = nullptr) {
   dovrik_arena_scope_t arena;
   dovrik_tool_ctx_t ctx = {};
   ctx.interactive = 1;
-  ctx.gates.gate_timeout_default = true;  // as configured by default
+  ctx.gates = timers;
   ctx.perm.session_rules = &session;
   ctx.hook_pre = hook;
   dovrik_perm_rule_t* rules = nullptr;
@@ -112,6 +117,43 @@ constexpr struct {
     {"gate_must", "y\n", true, 0},     {"gate_must", "s\n", false, 0},
     {"gate_must", "a\n", false, 0},    {"gate_unstable", "s\n", false, 0},
 };
+
+// Nobody answers while the time runs, and then somebody says `late`.
+void test_timers() {
+  constexpr struct {
+    const char *what, *tool, *late;
+    int read_ms, write_ms;
+    bool approves, runs;
+  } cases[] = {
+      {"silence approves a read", "gate_read", "n\n", 1, 0, false, true},
+      {"but nothing else by that timer", "gate_ask", "n\n", 1, 0, true, false},
+      {"silence gives the configured answer", "gate_ask", "n\n", 0, 1, true, true},
+      {"also when that is no", "gate_ask", "y\n", 0, 1, false, false},
+      {"and never one where the user must be asked", "gate_must", "n\n", 1, 1, true, false},
+  };
+  for (const auto& c : cases) {
+    dovrik_tools_perm_rules_clear(&session);
+    timers.gate_ro_timeout_ms = c.read_ms;
+    timers.gate_timeout_ms = c.write_ms;
+    timers.gate_timeout_default = c.approves;
+    int ends[2];
+    if (pipe(ends) != 0) abort();
+    dup2(ends[0], STDIN_FILENO);
+    std::promise<void> ended;
+    std::thread user([&, end = ended.get_future()] {
+      const bool waits = c.runs == (*c.late == 'y');  // the late word shall decide
+      if (end.wait_for(waits ? 100ms : 20s) == std::future_status::timeout &&
+          write(ends[1], c.late, 2) != 2)
+        abort();
+    });
+    dovrik_test_ok((call(c.tool, R"({"command":"x"})") == "ran x") == c.runs, c.what);
+    ended.set_value();
+    user.join();
+    for (const int end : ends) close(end);
+  }
+  timers = {};
+  timers.gate_timeout_default = true;  // as configured by default
+}
 
 void test_answers() {
   for (const auto& c : answers) {
@@ -285,13 +327,14 @@ void test_title() {
 }  // namespace
 
 int test_tool_gate() {
-  dovrik_test_plan(std::size(answers) + std::size(edits) + 13);
+  dovrik_test_plan(std::size(answers) + std::size(edits) + 18);
   dovrik_tools_register_builtins();
   for (const auto& tool : tools) dovrik_tools_register(&tool);
   setenv("DOVRIK_NO_PICKER", "1", 1);
   const int input = dup(STDIN_FILENO);
   {
     const dovrik_test_quiet_t quiet;
+    test_timers();
     test_answers();
     test_changed_file();
     test_remembering();
