@@ -147,7 +147,7 @@ void check_writer() {
     const dovrik_interrupt_scope_t bound(&stop);
     const int rc = dovrik_tar_writer_finalize(&writer);
     stop = 0;
-    dovrik_test_ok(rc == -EINTR && contents("w.tar") == before && shell("test ! -e w.tar.tmp.*"),
+    dovrik_test_ok(rc == -EINTR && contents("w.tar") == before && shell("test ! -e w.tar.*tmp*"),
                    "an interrupted writer leaves the archive as it was");
   }
 

@@ -105,7 +105,7 @@ void check_writer() {
   for (int i = 0; i < 0xFFFF; i++) fine &= dovrik_zip_writer_add_dir(&writer, "d/") == 0;
   fine &= dovrik_zip_writer_add_dir(&writer, "d/") == DOVRIK_ERR_ARCHIVE_LIMIT;
   dovrik_zip_writer_abort(&writer);
-  dovrik_test_ok(fine && contents("a.zip").size() == 22 && shell("test ! -e a.zip.tmp.*"),
+  dovrik_test_ok(fine && contents("a.zip").size() == 22 && shell("test ! -e a.zip.*tmp*"),
                  "the 65,536th member is refused, and an abort keeps the old target");
 
   dovrik_zip_writer_open(&writer, "a.zip");

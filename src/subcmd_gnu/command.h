@@ -1,5 +1,5 @@
-// subcmd_gnu/command.h — what the GNU-compatible commands share: their messages, reading operands,
-// writing bytes as they are, and replacing a file once its successor is complete.
+// subcmd_gnu/command.h — what the GNU-compatible commands share: their messages, reading operands
+// and writing to standard output. Files are written through platform/output_file.h.
 //
 // A command is one file: usage text, option table (base/option_scan.h), the work on one input,
 // main, and its row (config/subcmd_row.h). It answers --help itself, since only its scanner can
@@ -19,6 +19,7 @@
 
 #include "base/option_scan.h"
 #include "config/subcmd_row.h"
+#include "platform/fd_writer.h"
 #include "platform/shim.h"
 
 // How a command speaks:  constexpr dovrik_command_t command = {"wc", 1};
@@ -80,83 +81,5 @@ class dovrik_command_reader_t {
   struct stat info_ = {};
 };
 
-// Buffers bytes for a descriptor that it doesn't own. The first failure sticks, and what follows is
-// dropped: look at error() now and then, and flush at the end. Nothing is flushed by itself.
-class dovrik_command_writer_t {
- public:
-  explicit dovrik_command_writer_t(int fd = -1) : fd_(fd) {}
-
-  void write(std::string_view data) {
-    if (data.size() >= capacity_ - used_) return write_beyond(data);
-    data.copy(buffer_.get() + used_, data.size());
-    used_ += data.size();
-  }
-  void write(const void* data, size_t len) { write({static_cast<const char*>(data), len}); }
-  void put(char byte) { write(&byte, 1); }
-  void number(uint64_t value);
-  void format(const char* format, ...) __attribute__((format(printf, 2, 3)));
-
-  int flush();  // returns error()
-  int error() const { return error_; }
-  int fd() const { return fd_; }
-
- private:
-  void write_beyond(std::string_view data);
-  void send(std::string_view data);
-
-  int fd_;
-  int error_ = 0;
-  std::unique_ptr<char[]> buffer_;
-  size_t used_ = 0, capacity_ = 0;
-};
-
 // The one writer of standard output.
-dovrik_command_writer_t& dovrik_command_stdout();
-
-// The successor of a file, existing or not: a temporary sibling that takes the name on commit.
-// Without a commit it is removed, also when SIGINT, SIGQUIT, SIGTERM, SIGHUP, SIGPIPE or SIGXFSZ
-// ends the process. For the main thread only.
-class dovrik_command_replacement_t {
- public:
-  dovrik_command_replacement_t() = default;
-  dovrik_command_replacement_t(const dovrik_command_replacement_t&) = delete;
-  dovrik_command_replacement_t& operator=(const dovrik_command_replacement_t&) = delete;
-  ~dovrik_command_replacement_t() { abort(); }
-
-  // Creates "TARGET.dovrik-tmp-PID", or TARGET and `suffix`, whose closing "XXXXXX" is made unique:
-  // exclusively and with mode 0600. -EISDIR or -EINVAL when the target is a folder, device, pipe or
-  // socket. A symbolic link is replaced, not followed.
-  int open(const std::string& target, std::string_view suffix = {});
-
-  dovrik_command_writer_t& out() { return out_; }
-  const std::string& temporary() const { return temporary_; }
-
-  // The successor inherits (platform/file_heritage.h) from the regular file that it replaces, else
-  // it gets the mode of any new file. These choose another model, and its times too.
-  void keep_mode_and_owner(const struct stat& model, std::string path);
-  void keep_times(const struct stat& model);
-
-  // Completes the temporary, so that a backup can be made before the commit. `durable` forces it to
-  // the disk.
-  int close(bool durable = false);
-
-  // Closes, where that is still to do, and renames. Without `overwrite` an existing target is
-  // -EEXIST. After any failure the target is as it was.
-  int commit(bool overwrite = true);
-
-  void abort();
-
- private:
-  static void remove_all_and_die(int signal);
-  int apply_attributes();
-  void forget();
-
-  std::string target_, temporary_;
-  dovrik_fd_t fd_;
-  dovrik_command_writer_t out_;
-  int error_ = 0;
-  std::optional<struct stat> model_;
-  std::string model_path_;
-  timespec times_[2] = {};
-  dovrik_command_replacement_t* older_ = nullptr;  // in the list of those with a temporary
-};
+dovrik_fd_writer_t& dovrik_command_stdout();

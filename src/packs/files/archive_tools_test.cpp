@@ -28,7 +28,7 @@ constexpr dovrik_pack_case_t cases[] = {
      "wrote", "! tar tf d/in.tar | grep in.tar && rm d/in.tar"},
     {"a failure keeps the old target", "cp r.zip was", create,
      R"({"archive_path":"r.zip","source":["a","/proc/self/clear_refs"],"overwrite":true})",
-     "!archive_create: ", "cmp r.zip was && test ! -e r.zip.tmp.*"},
+     "!archive_create: ", "cmp r.zip was && test ! -e r.zip.*tmp*"},
 
     {"a secret as a source",
      "mkdir -p k/.ssh; echo key > k/.ssh/id_rsa; echo x | tee k/ok > k/denied", create,

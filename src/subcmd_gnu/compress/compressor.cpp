@@ -174,8 +174,8 @@ bool dovrik_compressor_t::process(const std::string& path) {
   if (const int rc = input.open(path.c_str(), to_file ? O_NOFOLLOW | O_NONBLOCK : 0))
     return !command.fail_on(path, rc);
   if (to_file && !S_ISREG(input.info().st_mode)) return pass_over(path, "not a regular file");
-  dovrik_command_replacement_t successor;
-  if (const int rc = to_file ? successor.open(output) : 0)
+  dovrik_output_file_t successor;
+  if (const int rc = to_file ? successor.replace(output) : 0)
     return !command.fail("cannot create %s: %s", output.c_str(), strerror(-rc));
 
   const dovrik_arena_scope_t arena;
@@ -206,7 +206,7 @@ bool dovrik_compressor_t::convert(job_t& job) {
 }
 
 bool dovrik_compressor_t::commit(const job_t& job, const std::string& output,
-                                 dovrik_command_replacement_t& successor) {
+                                 dovrik_output_file_t& successor) {
   struct stat model = job.info;
   model.st_mode &= 0777;
   successor.keep_mode_and_owner(model, job.path);

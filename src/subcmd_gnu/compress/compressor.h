@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "compress/compress.h"
+#include "platform/output_file.h"
 #include "subcmd_gnu/command.h"
 
 // The lines of a help text for the options that every family has.
@@ -111,7 +112,7 @@ class dovrik_compressor_t {
   bool name_output(const std::string& path, std::string* output);
   bool process(const std::string& path);
   bool convert(job_t& job);
-  bool commit(const job_t& job, const std::string& output, dovrik_command_replacement_t& successor);
+  bool commit(const job_t& job, const std::string& output, dovrik_output_file_t& successor);
 
   bool writes_files() const { return !to_stdout && !test && !list; }
 

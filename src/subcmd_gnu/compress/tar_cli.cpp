@@ -49,7 +49,7 @@ int dovrik_tar_cli_fail(const char* subject, int code) {
 void dovrik_tar_cli_show(const std::string& line, bool beside_data) {
   if (beside_data) return void(fprintf(stderr, "%s\n", dovrik_printable(line).c_str()));
   static const bool is_watched = isatty(STDOUT_FILENO);
-  dovrik_command_writer_t& out = dovrik_command_stdout();
+  dovrik_fd_writer_t& out = dovrik_command_stdout();
   out.write(dovrik_printable(line));
   out.put('\n');
   if (is_watched) out.flush();

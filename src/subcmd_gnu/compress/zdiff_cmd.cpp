@@ -5,6 +5,7 @@
 #include <deque>
 
 #include "compress/compress_gzip.h"
+#include "platform/output_file.h"
 #include "platform/session_tmpdir.h"
 #include "subcmd_gnu/command.h"
 #include "subcmd_gnu/text/diff_cmd.h"
@@ -23,12 +24,12 @@ Exit status: 0 the same, 1 different, 2 trouble.
 )";
 
 // The temporary is never committed, so it goes away with its owner or on a signal.
-int decompress(const char* path, dovrik_command_replacement_t* temporary) {
+int decompress(const char* path, dovrik_output_file_t* temporary) {
   dovrik_command_reader_t input;
   if (const int rc = input.open(path)) return command.fail_on(path, rc);
   char folder[PATH_MAX];
   int rc = dovrik_platform_session_tmpdir(folder, sizeof folder) ? -(errno ? errno : EACCES) : 0;
-  if (rc || (rc = temporary->open(folder + std::string("/dovrik_zdiff"), "_XXXXXX")))
+  if (rc || (rc = temporary->replace(folder + std::string("/dovrik_zdiff"), "_XXXXXX")))
     return command.fail("failed to create temp file: %s", strerror(-rc));
 
   const dovrik_arena_scope_t arena;
@@ -46,7 +47,7 @@ int decompress(const char* path, dovrik_command_replacement_t* temporary) {
 
 int compare(const dovrik_cli_options_t* options, std::vector<std::string> words, int index,
             const std::vector<int>& operands) {
-  std::deque<dovrik_command_replacement_t> temporaries;
+  std::deque<dovrik_output_file_t> temporaries;
   for (const int at : operands) {
     const std::string path = words[at];
     if (path.size() <= suffix.size() || !path.ends_with(suffix)) continue;

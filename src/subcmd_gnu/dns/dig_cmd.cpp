@@ -233,7 +233,7 @@ int transfer(const request_t& r) {
   if (!r.opts.server)
     return command.fail("%s requires an explicit @server",
                         dovrik_dns_type_name(r.question.type).c_str());
-  dovrik_command_writer_t& out = dovrik_command_stdout();
+  dovrik_fd_writer_t& out = dovrik_command_stdout();
   const auto print_records = [&](const dovrik_dns_msg_t& msg) {
     for (const dovrik_dns_rr_t& rr : msg.answers)
       out.write(dovrik_dns_rr_to_string(msg, rr, r.display.unknownformat, r.display.multiline));

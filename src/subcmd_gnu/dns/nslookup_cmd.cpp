@@ -60,7 +60,7 @@ class dovrik_nslookup_state_t {
 
   dovrik_dns_question_t question_;
   dovrik_dns_resolve_opts_t opts_ = {.route = {.timeout_ms = 5000}, .attempts = 2};
-  dovrik_command_writer_t& out_ = dovrik_command_stdout();
+  dovrik_fd_writer_t& out_ = dovrik_command_stdout();
 };
 
 int dovrik_nslookup_state_t::set_type(const char* text) {

@@ -9,6 +9,7 @@
 
 #include "base/io_interrupt.h"
 #include "image/image_convert.h"
+#include "platform/output_file.h"
 #include "platform/signals.h"
 #include "subcmd_gnu/command.h"
 
@@ -97,12 +98,6 @@ int read_number(const dovrik_option_item_t& item, double* number) {
   return end == item.value || *end || !std::isfinite(*number) ? bad_value(item) : go_on;
 }
 
-bool is_stdout(const char* path) {
-  struct stat named, standard;
-  return stat(path, &named) == 0 && fstat(STDOUT_FILENO, &standard) == 0 &&
-         named.st_dev == standard.st_dev && named.st_ino == standard.st_ino;
-}
-
 // Each step returns the exit code, or go_on.
 struct request_t {
   const char *input = nullptr, *output = nullptr, *format = nullptr;
@@ -178,7 +173,7 @@ struct request_t {
                           dovrik_image_error_text(unread ? unread : DOVRIK_ERR_IMAGE_FORMAT));
     }
     if (!opts.format) return misuse.fail("cannot determine output format");
-    const bool carries_picture = is_stdout(output);
+    const bool carries_picture = dovrik_output_is_stdout(output);
     const char* reason;
     if (const int rc = dovrik_image_convert(input, output, &opts, arena, &reason)) {
       if (dovrik_is_interrupted()) return command.trouble;

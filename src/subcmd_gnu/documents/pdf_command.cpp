@@ -52,6 +52,16 @@ void dovrik_pdf_command_ignore(const dovrik_command_t& command,
     command.say("ignoring extra operand '%s'", operands[i]);
 }
 
+bool dovrik_pdf_output_clashes(const dovrik_command_t& command, const char* output,
+                               const char* input) {
+  struct stat written, read;
+  if (!output || !input || stat(output, &written) != 0 || !S_ISREG(written.st_mode)) return false;
+  if ((strcmp(input, "-") ? stat(input, &read) : fstat(STDIN_FILENO, &read)) != 0) return false;
+  if (written.st_dev != read.st_dev || written.st_ino != read.st_ino) return false;
+  command.say("'%s' is both input and output", output);
+  return true;
+}
+
 int dovrik_pdf_command_fail(const dovrik_command_t& command, int rc, const char* format, ...) {
   char line[4352];
   va_list args;

@@ -30,6 +30,11 @@ int dovrik_pdf_command_parse(const dovrik_command_t& command, const char* usage,
 void dovrik_pdf_command_ignore(const dovrik_command_t& command,
                                const std::vector<const char*>& operands, size_t used);
 
+// Whether writing `output` would destroy `input`, which may be NULL, or "-" for standard input.
+// Says so if it would.
+bool dovrik_pdf_output_clashes(const dovrik_command_t& command, const char* output,
+                               const char* input);
+
 // Says the formatted line and, in a second one, the library's reason for `rc`. Returns 1.
 int dovrik_pdf_command_fail(const dovrik_command_t& command, int rc, const char* format, ...)
     __attribute__((format(printf, 3, 4)));

@@ -6,10 +6,10 @@
 #include "config/runtime_config.h"
 #include "pdf/convert/pdf_converter.h"
 #include "pdf/convert/pdf_export.h"
+#include "platform/output_file.h"
 #include "state/run_args.h"
 #include "state/run_config.h"
 #include "subcmd_gnu/documents/pdf_command.h"
-#include "subcmd_gnu/documents/pdf_output.h"
 
 namespace {
 
@@ -66,7 +66,7 @@ int conversion_failed(int rc) {
 }
 
 int convert(const call_t& call) {
-  dovrik_pdf_output_t output;
+  dovrik_output_file_t output;
   if (const int rc = call.output ? output.open(call.output) : 0)
     return command.fail("cannot open '%s': %s", call.output, strerror(-rc));
   const dovrik_arena_scope_t arena;
@@ -76,10 +76,8 @@ int convert(const call_t& call) {
   if (rc) return conversion_failed(rc);
 
   const std::string text = dovrik_pdf_converter_exporter(call.format)(*document, call.paginate);
-  if (!call.output)
-    dovrik_command_stdout().write(text);
-  else if ((rc = output.write(text)) || (rc = output.commit()))
-    return command.fail_on(call.output, rc);
+  (call.output ? output.out() : dovrik_command_stdout()).write(text);
+  if (call.output && (rc = output.commit())) return command.fail_on(call.output, rc);
   if (document->note) command.say("%s", document->note);
   return command.finish(0);
 }

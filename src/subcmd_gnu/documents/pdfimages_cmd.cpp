@@ -3,8 +3,8 @@
 
 #include "pdf/pdf_append.h"
 #include "pdf/pictures/pdf_image.h"
+#include "platform/output_file.h"
 #include "subcmd_gnu/documents/pdf_command.h"
-#include "subcmd_gnu/documents/pdf_output.h"
 
 namespace {
 
@@ -50,8 +50,9 @@ int save_picture(const call_t& call, size_t page, size_t index, const dovrik_pdf
   if (call.by_page) dovrik_pdf_buf_appendf(&name, "_p%03zu", page + 1);
   dovrik_pdf_buf_appendf(&name, "_i%03zu%s", call.by_page ? index : call.pictures, file.extension);
   if (name.size() >= PATH_MAX) return command.fail("output path too long for '%s'", call.folder);
-  dovrik_pdf_output_t output;
-  if ((rc = output.open(name.c_str())) || (rc = output.write(file.bytes)) || (rc = output.commit()))
+  dovrik_output_file_t output;
+  if ((rc = output.open(name.c_str())) == 0) output.out().write(file.bytes);
+  if (rc || (rc = output.commit()))
     return dovrik_pdf_command_fail(command, rc, "cannot write '%s'", name.c_str());
   dovrik_command_stdout().format("  %s\n", name.c_str());
   return 0;

@@ -58,7 +58,7 @@ std::string format_date(const char* stored, bool iso) {
 struct report_t {
   dovrik_pdf_doc_t* doc = nullptr;
   dovrik_arena_scope_t arena{};
-  dovrik_command_writer_t& out = dovrik_command_stdout();
+  dovrik_fd_writer_t& out = dovrik_command_stdout();
   bool boxes = false, iso_dates = false, raw_dates = false, dests = false;
   double width = 0, height = 0;  // of the first page
 

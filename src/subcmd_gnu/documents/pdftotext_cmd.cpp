@@ -56,7 +56,7 @@ struct call_t {
 };
 
 void print_line(const call_t& call, std::string_view line) {
-  dovrik_command_writer_t& out = dovrik_command_stdout();
+  dovrik_fd_writer_t& out = dovrik_command_stdout();
   while (call.latin1 && !line.empty()) {
     uint32_t code_point;
     line.remove_prefix(dovrik_utf8_decode(line.data(), line.size(), &code_point));

@@ -5,8 +5,8 @@
 #include "base/buffer.h"
 #include "base/split.h"
 #include "pdf/write/pdf_typeset.h"
+#include "platform/output_file.h"
 #include "subcmd_gnu/documents/pdf_command.h"
-#include "subcmd_gnu/documents/pdf_output.h"
 
 namespace {
 
@@ -80,10 +80,14 @@ int read_font(const char* path, std::string* bytes, dovrik_ttf_font_t* font) {
 }
 
 int write_file(const call_t& call, std::string_view text, const dovrik_ttf_font_t* font) {
-  dovrik_pdf_output_t output;
+  dovrik_output_file_t output;
+  const auto write = [&](std::string_view bytes) {
+    output.out().write(bytes);
+    return output.out().error();
+  };
   dovrik_pdf_writer_t* writer = nullptr;
   int rc = output.open(call.output);
-  if (rc || (rc = dovrik_pdf_writer_open(&writer, [&](auto bytes) { return output.write(bytes); })))
+  if (rc || (rc = dovrik_pdf_writer_open(&writer, write)))
     return dovrik_pdf_command_fail(command, rc, "cannot open '%s' (rc=%d)", call.output, rc);
   const dovrik_pdf_writer_ptr_t owner(writer);
   const dovrik_pdf_geometry_t& page = call.page;
@@ -99,7 +103,7 @@ int write_file(const call_t& call, std::string_view text, const dovrik_ttf_font_
   } while (!text.empty() && text != "\n" && text != "\r\n");
   if ((rc = dovrik_pdf_writer_finalize(writer)) || (rc = output.commit()))
     return dovrik_pdf_command_fail(command, rc, "finalize failed (rc=%d)", rc);
-  if (!output.is_stdout())
+  if (!dovrik_output_is_stdout(call.output))
     dovrik_command_stdout().format("Created %s (%zu page(s))\n", call.output,
                                    dovrik_pdf_writer_page_count(writer));
   return command.finish(0);

@@ -214,7 +214,7 @@ int check_samples(const settings_t& s, std::span<const uint8_t> samples) {
 
 // ---- The report
 
-void print_head(const settings_t& s, size_t n, dovrik_command_writer_t& out) {
+void print_head(const settings_t& s, size_t n, dovrik_fd_writer_t& out) {
   out.format(
       "dovrik entropy — NIST SP 800-90B min-entropy estimation\n"
       "  input        %s (%zu bytes, %.2f bits)\n  alphabet     %" PRId64 " symbols\n",
@@ -225,7 +225,7 @@ void print_head(const settings_t& s, size_t n, dovrik_command_writer_t& out) {
 }
 
 void print_statistics(const dovrik_entropy_result_t::row_t& row, const dovrik_entropy_details_t& d,
-                      dovrik_command_writer_t& out) {
+                      dovrik_fd_writer_t& out) {
   out.format("  %-12s stats: [%snon-IID%s]\n", row.name,
              row.flags & DOVRIK_ENTROPY_IID ? "IID, " : "",
              row.flags & DOVRIK_ENTROPY_BINARY_ONLY ? ", binary-only" : "");
@@ -256,7 +256,7 @@ void print_statistics(const dovrik_entropy_result_t::row_t& row, const dovrik_en
 }
 
 void print_estimates(const dovrik_entropy_result_t& result, const dovrik_entropy_details_t* details,
-                     dovrik_command_writer_t& out) {
+                     dovrik_fd_writer_t& out) {
   const char* track = result.iid ? "IID" : "non-IID";
   if (result.iid_total)
     out.format("  IID tests    %s (%d/%d passed)\n  Track        %s\n\n",
@@ -287,7 +287,7 @@ void print_estimates(const dovrik_entropy_result_t& result, const dovrik_entropy
     command.say("none of the chosen estimators applies%s", result.iid ? "; try --no-iid" : "");
 }
 
-int report(const settings_t& s, std::span<const uint8_t> samples, dovrik_command_writer_t& out) {
+int report(const settings_t& s, std::span<const uint8_t> samples, dovrik_fd_writer_t& out) {
   static constexpr uint8_t none = 0;
   const uint8_t* data = samples.empty() ? &none : samples.data();
   const size_t n = samples.size();

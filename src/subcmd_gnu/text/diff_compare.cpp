@@ -137,7 +137,7 @@ const char* style_of(std::string_view line) {
 }
 
 void write_text(std::string_view text, bool color) {
-  dovrik_command_writer_t& out = dovrik_command_stdout();
+  dovrik_fd_writer_t& out = dovrik_command_stdout();
   while (color && !text.empty()) {
     const std::string_view line = text.substr(0, std::min(text.find('\n'), text.size() - 1) + 1);
     out.write(style_of(line));
@@ -156,7 +156,7 @@ int compare_files(const side_t& old_side, const side_t& new_side, const opts_t& 
     b = a;
   else if (load(new_side, &b) != 0)
     return command.trouble;
-  dovrik_command_writer_t& out = dovrik_command_stdout();
+  dovrik_fd_writer_t& out = dovrik_command_stdout();
   const auto verdict = [&](int code, const char* text) {
     if (code || opts.report_identical) out.format(text, a.name.c_str(), b.name.c_str());
     return code;

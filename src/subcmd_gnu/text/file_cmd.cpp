@@ -168,7 +168,7 @@ int dovrik_cmd_file_main(const dovrik_cli_options_t*, int argc, char** argv, int
   for (dovrik_option_item_t item; scan.next(&item);)
     if (const std::optional<int> code = take(item, call, argv[0])) return *code;
   if (call.names.empty() && !call.has_list) call.names = {"-"};
-  dovrik_command_writer_t& out = dovrik_command_stdout();
+  dovrik_fd_writer_t& out = dovrik_command_stdout();
   for (const std::string& name : call.names) {
     if (call.status && !call.keep_going) break;
     const result_t type = classify(name.c_str(), call.dereference);

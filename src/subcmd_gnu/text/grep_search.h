@@ -72,7 +72,7 @@ class dovrik_grep_search_t {
 
   const dovrik_grep_opts_t& o_;
   dovrik_line_matcher_t& matcher_;
-  dovrik_command_writer_t& out_ = dovrik_command_stdout();
+  dovrik_fd_writer_t& out_ = dovrik_command_stdout();
   dovrik_line_reader_t reader_;
   struct stat output_ = {};
   bool flushes_;  // after every block, for those who watch

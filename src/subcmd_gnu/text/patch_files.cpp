@@ -6,6 +6,7 @@
 
 #include "base/arena.h"
 #include "base/path.h"
+#include "platform/output_file.h"
 #include "text/diff_format.h"
 #include "text/patch_header.h"
 
@@ -41,8 +42,14 @@ const char* danger_of(const std::string& name) {
   return nullptr;
 }
 
-void write_pieces(dovrik_command_writer_t& writer, const dovrik_diff_pieces_t& pieces) {
+void write_pieces(dovrik_fd_writer_t& writer, const dovrik_diff_pieces_t& pieces) {
   for (const std::string_view piece : pieces) writer.write(piece);
+}
+
+bool make_folders_above(const std::string& path) {
+  const size_t slash = path.rfind('/');
+  return slash == none || slash == 0 ||
+         dovrik_path_mkdir_p(path.substr(0, slash).c_str(), 0777) == 0;
 }
 
 // Replaces a file whole, and makes the folders above it. `model` is a file to inherit from.
@@ -50,27 +57,21 @@ int write_file(const std::string& path, const dovrik_diff_pieces_t& data,
                const char* model = nullptr) {
   struct stat info;
   if (model && stat(model, &info) != 0) return -errno;
-  const size_t slash = path.rfind('/');
-  if (slash != none && slash > 0 && dovrik_path_mkdir_p(path.substr(0, slash).c_str(), 0777) != 0)
-    return -errno;
-  dovrik_command_replacement_t successor;
-  if (const int error = successor.open(path)) return error;
+  if (!make_folders_above(path)) return -errno;
+  dovrik_output_file_t successor;
+  if (const int error = successor.replace(path)) return error;
   if (model) successor.keep_mode_and_owner(info, model);
   write_pieces(successor.out(), data);
   return successor.commit();
 }
 
-// The same for a name that the user gave, which may be a link or a device.
+// The same for an output that the user has named, which may be a link or a device.
 int write_named_file(const char* name, const dovrik_diff_pieces_t& data) {
-  struct stat info;
-  char resolved[PATH_MAX];
-  if (stat(name, &info) != 0 || (S_ISREG(info.st_mode) && strcmp(name, "/dev/stdout") != 0))
-    return write_file(realpath(name, resolved) ? resolved : name, data);
-  const dovrik_fd_t fd(open(name, O_WRONLY | O_APPEND | O_CLOEXEC));
-  if (!fd) return -errno;
-  dovrik_command_writer_t writer(fd.get());
-  write_pieces(writer, data);
-  return writer.flush();
+  if (access(name, F_OK) != 0 && !make_folders_above(name)) return -errno;
+  dovrik_output_file_t output;
+  if (const int error = output.open(name)) return error;
+  write_pieces(output.out(), data);
+  return output.commit();
 }
 
 int read_file(const std::string& path, std::string* text) {
@@ -241,8 +242,12 @@ int dovrik_patch_files_t::store(const std::string& target, const dovrik_diff_pie
     write_pieces(dovrik_command_stdout(), result);
   else if (removes)
     error = unlink(target.c_str()) == 0 ? 0 : -errno;
+  else if (o_.output)
+    error = write_named_file(o_.output, result);
+  else if (char real[PATH_MAX]; named)  // an operand may be a link, and read-only like any input
+    error = write_file(realpath(named, real) ? real : named, result);
   else
-    error = named ? write_named_file(named, result) : write_file(target, result);
+    error = write_file(target, result);
   if (error)
     return command.fail("cannot %s %s: %s", removes ? "remove" : "write",
                         named ? named : name_.c_str(), strerror(-error));

@@ -47,9 +47,9 @@ class dovrik_patch_files_t {
   int store(const std::string& target, const dovrik_diff_pieces_t& result, bool removes);
 
   const dovrik_patch_cli_opts_t& o_;
-  dovrik_command_writer_t standard_error_{STDERR_FILENO};
-  dovrik_command_writer_t& news_;  // gives way when the result goes to standard output
-  std::string name_;               // of the target at hand, for messages
+  dovrik_fd_writer_t standard_error_{STDERR_FILENO};
+  dovrik_fd_writer_t& news_;  // gives way when the result goes to standard output
+  std::string name_;          // of the target at hand, for messages
   std::set<std::string> backed_up_;
   std::map<std::string, std::string> rejects_;  // by the name of their file
   int rejected_ = 0;

@@ -4,6 +4,7 @@
 #include <deque>
 #include <utility>
 
+#include "platform/output_file.h"
 #include "subcmd_gnu/text/line_reader.h"
 
 namespace {
@@ -39,7 +40,7 @@ class space_t {
 
 // A missing line end stays missing until more follows.
 struct output_t {
-  dovrik_command_writer_t* writer;
+  dovrik_fd_writer_t* writer;
   char line_end;
   bool owes_end = false;
 
@@ -108,7 +109,7 @@ class machine_t {
 
   struct written_file_t {
     dovrik_fd_t fd;
-    dovrik_command_writer_t writer;
+    dovrik_fd_writer_t writer;
     output_t output = {};
   };
 
@@ -137,7 +138,7 @@ class machine_t {
         file.fd.reset(open(name.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
         if (!file.fd) return !command.fail("cannot open %s for writing", name.c_str());
       }
-      file.writer = dovrik_command_writer_t(is_standard ? STDERR_FILENO : file.fd.get());
+      file.writer = dovrik_fd_writer_t(is_standard ? STDERR_FILENO : file.fd.get());
       file.output = {name == "/dev/stdout" ? standard_output_.writer : &file.writer, line_end_};
     }
     return true;
@@ -214,8 +215,8 @@ class machine_t {
     char resolved[PATH_MAX];
     const char* real = realpath(name, resolved) ? resolved : name;
     const std::string path = o_.follow_symlinks ? real : name;
-    dovrik_command_replacement_t successor;
-    if (const int error = successor.open(path, ".dovrik-sed-XXXXXX")) {
+    dovrik_output_file_t successor;
+    if (const int error = successor.replace(path, ".dovrik-sed-XXXXXX")) {
       command.say("cannot create temp file: %s", strerror(-error));
       return note_status(bad_input);
     }
@@ -229,7 +230,7 @@ class machine_t {
     put_in_place(successor, path);
   }
 
-  void put_in_place(dovrik_command_replacement_t& successor, const std::string& path) {
+  void put_in_place(dovrik_output_file_t& successor, const std::string& path) {
     const std::string backup = path + o_.backup_suffix;
     if (backup != path && rename(path.c_str(), backup.c_str()) != 0)
       return note_status(

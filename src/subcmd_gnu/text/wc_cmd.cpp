@@ -91,7 +91,7 @@ std::optional<int> parse(int argc, char** argv, int index, call_t* call) {
 void print_counts(const dovrik_wc_counts_t& counts, const call_t& call, const char* name) {
   const bool is_alone =
       call.names.size() == 1 && std::count(call.wanted.begin(), call.wanted.end(), true) == 1;
-  dovrik_command_writer_t& out = dovrik_command_stdout();
+  dovrik_fd_writer_t& out = dovrik_command_stdout();
   const char* gap = "";
   for (size_t i = 0; i < counts.size(); i++)
     if (call.wanted[i])
