@@ -32,8 +32,14 @@ std::span<const dovrik_subcmd_info_t* const> dovrik_subcmd_all() {
 
 const dovrik_subcmd_info_t* dovrik_subcmd_find(const char* name) {
   if (!name) return nullptr;
-  for (const dovrik_subcmd_info_t* row : dovrik_subcmd_all())
-    if (strcmp(row->name, name) == 0) return row;
+    // The rows and their names lie all over the executable. Every start looks here, and would page
+    // them in if it did not go by their first letters.
+#define ROW(id) #id[0],
+  static constexpr char initials[] = {SUBCMDS(ROW)};
+#undef ROW
+  const auto rows = dovrik_subcmd_all();
+  for (size_t i = 0; i < rows.size(); i++)
+    if (initials[i] == *name && strcmp(rows[i]->name, name) == 0) return rows[i];
   return nullptr;
 }
 
