@@ -1,3 +1,4 @@
+// needs: ripgrep
 // The tools for the files of the working tree, driven the way a model drives them.
 #include <fcntl.h>
 #include <sys/stat.h>
