@@ -1,5 +1,5 @@
-// needs: ripgrep
 // The tools for the files of the working tree, driven the way a model drives them.
+// needs: ripgrep
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
