@@ -30,10 +30,10 @@ std::span<const dovrik_subcmd_info_t* const> dovrik_subcmd_all() {
   return rows;
 }
 
+// The rows and their names lie all over the executable. Every start looks here, and would page them
+// in if it did not go by their first letters.
 const dovrik_subcmd_info_t* dovrik_subcmd_find(const char* name) {
   if (!name) return nullptr;
-    // The rows and their names lie all over the executable. Every start looks here, and would page
-    // them in if it did not go by their first letters.
 #define ROW(id) #id[0],
   static constexpr char initials[] = {SUBCMDS(ROW)};
 #undef ROW
