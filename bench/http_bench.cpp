@@ -94,8 +94,7 @@ void download_ours(benchmark::State& state) {
       *static_cast<int64_t*>(user) += static_cast<int64_t>(n);
       return 0;
     };
-    if (dovrik_http_get_stream(conn, "/large", nullptr, nullptr, nullptr, count, &total) != 0 ||
-        total != large_size)
+    if (dovrik_http_stream(conn, {.path = "/large"}, {}, count, &total) != 0 || total != large_size)
       state.SkipWithError("download failed");
   }
   dovrik_http_close(conn);
@@ -117,7 +116,7 @@ void small_ours(benchmark::State& state) {
   const dovrik_arena_scope_t arena;
   for (auto _ : state) {
     dovrik_http_response_t response;
-    if (dovrik_http_get(conn, "/small", nullptr, arena, &response) != 0)
+    if (dovrik_http_request(conn, {.path = "/small"}, arena, &response) != 0)
       state.SkipWithError("request failed");
     dovrik_arena_reset(arena);
   }

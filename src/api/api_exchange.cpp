@@ -267,30 +267,35 @@ class connection_t {
   dovrik_http_conn_t* conn_ = nullptr;
 };
 
-int stream_direct(call_t* call, dovrik_http_conn_t* conn) {
+dovrik_http_request_t request_of(const call_t* call) {
   const dovrik_api_exchange_t* exchange = call->exchange;
+  return {.method = exchange->body || exchange->parts ? "POST" : "GET",
+          .path = call->path.c_str(),
+          .content_type = exchange->body ? json_type : nullptr,
+          .body = exchange->body,
+          .len = call->body_len,
+          .parts = exchange->parts,
+          .part_count = exchange->part_count,
+          .extra_headers = call->headers.c_str(),
+          .progress = exchange->progress,
+          .progress_user = exchange->progress_user};
+}
+
+int stream_direct(call_t* call, dovrik_http_conn_t* conn) {
   char error[error_size] = "";
   call->conn = conn;
-  const int rc = dovrik_http_post_stream_ex(
-      conn, call->path.c_str(), json_type, exchange->body, call->body_len, call->headers.c_str(),
-      exchange->progress, exchange->progress_user, &call->reply.status, error, sizeof error,
-      &call->reply.retry_after_secs, take_chunk, call);
+  const int rc = dovrik_http_stream(conn, request_of(call),
+                                    {.status = &call->reply.status,
+                                     .retry_after_secs = &call->reply.retry_after_secs,
+                                     .error = error,
+                                     .error_size = sizeof error},
+                                    take_chunk, call);
   return rc == 0 ? 0 : keep_error(call, rc, error);
 }
 
 int ask_direct(call_t* call, dovrik_http_conn_t* conn) {
-  const dovrik_api_exchange_t* exchange = call->exchange;
-  const char* path = call->path.c_str();
-  const char* headers = call->headers.c_str();
   dovrik_http_response_t response = {};
-  const int rc =
-      exchange->parts
-          ? dovrik_http_post_multipart(conn, path, exchange->parts, exchange->part_count, headers,
-                                       call->arena, &response)
-      : exchange->body
-          ? dovrik_http_post_ex(conn, path, json_type, exchange->body, call->body_len, headers,
-                                exchange->progress, exchange->progress_user, call->arena, &response)
-          : dovrik_http_get(conn, path, headers, call->arena, &response);
+  const int rc = dovrik_http_request(conn, request_of(call), call->arena, &response);
   if (rc != 0 && rc != DOVRIK_ERR_HTTP_STATUS) return rc;
   call->reply = {response.status, response.retry_after_secs,
                  response.content_type ? response.content_type : "",

@@ -95,8 +95,9 @@ int download(const std::string& url, dovrik_update_progress_t* progress) {
     return unavailable;
   }
   int status = 0;
-  int rc = dovrik_http_get_stream(conn, place.path, nullptr, &status, &progress->total,
-                                  dovrik_cli_update_progress, progress);
+  int rc = dovrik_http_stream(conn, {.path = place.path},
+                              {.status = &status, .content_length = &progress->total},
+                              dovrik_cli_update_progress, progress);
   dovrik_http_close(conn);
   if (progress->drawn >= 0) dovrik_out_puts(stdout, "\n");
   if (rc == 0 && progress->total >= 0 && size_t(progress->total) != progress->bytes.size())

@@ -36,10 +36,14 @@ int dovrik_doh_query(const char* url, std::string_view query, size_t cap, std::s
   const bool has_path = strcmp(place.path, "/") != 0 || std::string_view(url).ends_with('/');
   body_t body = {{}, cap};
   int status = 0;
-  const int rc =
-      dovrik_http_post_stream(conn, has_path ? place.path : "/dns-query", "application/dns-message",
-                              query.data(), query.size(), "Accept: application/dns-message\r\n",
-                              &status, nullptr, 0, nullptr, body_t::add, &body);
+  const int rc = dovrik_http_stream(conn,
+                                    {.method = "POST",
+                                     .path = has_path ? place.path : "/dns-query",
+                                     .content_type = "application/dns-message",
+                                     .body = query.data(),
+                                     .len = query.size(),
+                                     .extra_headers = "Accept: application/dns-message\r\n"},
+                                    {.status = &status}, body_t::add, &body);
   dovrik_http_close(conn);
   if (rc != 0 || status != 200) return -1;
   *reply = std::move(body.bytes);

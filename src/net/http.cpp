@@ -59,17 +59,6 @@ int verbose() {
 
 using heap_ptr = std::unique_ptr<char, decltype([](char* data) { free(data); })>;
 
-struct request_t {
-  const char* method;
-  const char* path;
-  const char* content_type = nullptr;
-  const void* body = nullptr;
-  size_t len = 0;
-  const char* extra_headers = nullptr;
-  dovrik_http_progress_fn progress = nullptr;
-  void* progress_user = nullptr;
-};
-
 // --- timeouts and failures ---
 
 int note_timeout(dovrik_http_conn_t* conn, int type, int result) {
@@ -242,6 +231,70 @@ class body_t {
 
 // --- sending ---
 
+// A name inside the quotes of a Content-Disposition line.
+std::string quoted(const char* name) {
+  std::string out = "\"";
+  for (; *name; name++) {
+    if (*name == '"')
+      out += "%22";
+    else if (*name == '\r')
+      out += "%0D";
+    else if (*name == '\n')
+      out += "%0A";
+    else
+      out += *name;
+  }
+  return out + "\"";
+}
+
+// A request whose parts have become its body.
+struct form_t {
+  heap_ptr body;
+  std::string content_type;
+  dovrik_http_request_t request;
+};
+
+int build_form(const dovrik_http_request_t& request, form_t* out) {
+  const std::span parts(request.parts, request.part_count);
+  if (parts.empty()) return -EINVAL;
+  char boundary[40] = "dovrik_";
+  dovrik_random_id_hex(boundary + 7, 32);
+  std::vector<std::string> heads;
+  const std::string last = std::string("--") + boundary + "--\r\n";
+  size_t total = last.size();
+  for (const dovrik_http_part_t& part : parts) {
+    const char* type = part.content_type ? part.content_type : "application/octet-stream";
+    if (!part.name || (!part.data && part.len) || strpbrk(type, "\r\n")) return -EINVAL;
+    std::string head = std::string("--") + boundary + "\r\nContent-Disposition: form-data; name=";
+    head += quoted(part.name);
+    if (part.filename) head += "; filename=" + quoted(part.filename);
+    heads.push_back(head + "\r\nContent-Type: " + type + "\r\n\r\n");
+    if (__builtin_add_overflow(total, heads.back().size() + 2, &total) ||
+        __builtin_add_overflow(total, part.len, &total))
+      return -ENOMEM;
+  }
+  heap_ptr body(static_cast<char*>(malloc(total)));
+  if (!body) return -ENOMEM;
+  char* at = body.get();
+  const auto append = [&at](const void* data, size_t len) {
+    if (len) at = static_cast<char*>(mempcpy(at, data, len));
+  };
+  for (size_t i = 0; i < parts.size(); i++) {
+    append(heads[i].data(), heads[i].size());
+    append(parts[i].data, parts[i].len);
+    append("\r\n", 2);
+  }
+  append(last.data(), last.size());
+  out->body = std::move(body);
+  out->content_type = std::string("multipart/form-data; boundary=") + boundary;
+  out->request = request;
+  out->request.parts = nullptr;
+  out->request.content_type = out->content_type.c_str();
+  out->request.body = out->body.get();
+  out->request.len = total;
+  return 0;
+}
+
 bool is_word(std::string_view text) {
   return std::none_of(text.begin(), text.end(),
                       [](unsigned char c) { return c <= 0x20 || c == 0x7f; });
@@ -265,7 +318,8 @@ std::string host_field(const dovrik_http_conn_t* conn) {
 }
 
 // 0 with the request's head, or -EINVAL.
-int build_head(const dovrik_http_conn_t* conn, const request_t& request, std::string* out) {
+int build_head(const dovrik_http_conn_t* conn, const dovrik_http_request_t& request,
+               std::string* out) {
   const std::string_view extra = request.extra_headers ? request.extra_headers : "";
   const std::string_view type = request.content_type ? request.content_type : "";
   if (!request.method || !*request.method || !is_word(request.method) || !request.path ||
@@ -285,7 +339,7 @@ int build_head(const dovrik_http_conn_t* conn, const request_t& request, std::st
   return head.size() < max_head ? 0 : -EINVAL;
 }
 
-int send_request(dovrik_http_conn_t* conn, const request_t& request, std::string head) {
+int send_request(dovrik_http_conn_t* conn, const dovrik_http_request_t& request, std::string head) {
   const char* body = static_cast<const char*>(request.body);
   const size_t total = request.len;
   const auto report = [&](size_t sent) {
@@ -325,9 +379,14 @@ bool is_broken(int rc) {
 
 // Sends the request and reads the head of its response. From here until the end of the body the
 // connection counts as dead, so that nobody takes it up in the middle of a response.
-int exchange(dovrik_http_conn_t* conn, const request_t& request, reader_t& reader,
+int exchange(dovrik_http_conn_t* conn, const dovrik_http_request_t& request, reader_t& reader,
              dovrik_http_head_t* head) {
   if (!conn) return -EINVAL;
+  if (request.parts) {
+    form_t form;
+    if (const int rc = build_form(request, &form)) return rc;
+    return exchange(conn, form.request, reader, head);
+  }
   std::string text;
   if (const int rc = build_head(conn, request, &text)) return rc;
   conn->alive = conn->stale = false;
@@ -439,86 +498,6 @@ int read_error(dovrik_http_conn_t* conn, body_t& body, char* error, size_t error
   error[used] = '\0';
   conn->alive = false;
   return rc == DOVRIK_ERR_HTTP_INTERRUPTED ? rc : DOVRIK_ERR_HTTP_STATUS;
-}
-
-// What a streamed request reports besides its body; each may be absent.
-struct outputs_t {
-  int* status = nullptr;
-  int* retry_after = nullptr;
-  int64_t* content_length = nullptr;
-  dovrik_http_response_t* response = nullptr;
-  dovrik_arena_t* arena = nullptr;
-  char* error = nullptr;
-  size_t error_size = 0;
-};
-
-int stream(dovrik_http_conn_t* conn, const request_t& request, const outputs_t& out,
-           dovrik_http_chunk_fn on_chunk, void* user) {
-  reader_t reader(conn);
-  dovrik_http_head_t head;
-  if (const int rc = exchange(conn, request, reader, &head)) return rc;
-  if (out.status) *out.status = head.status;
-  if (out.retry_after) *out.retry_after = head.retry_after;
-  if (out.content_length) *out.content_length = head.content_length;
-  if (out.response) fill_response(head, out.arena, out.response);
-  body_t body(reader, request.method, head);
-  if (!is_success(head.status))
-    return out.error && out.error_size ? read_error(conn, body, out.error, out.error_size)
-                                       : DOVRIK_ERR_HTTP_STATUS;
-  bool any = false;
-  const int rc = deliver(body, on_chunk, user, &any);
-  if (rc != 0 || any || head.status == 204 || strcmp(request.method, "GET") == 0) return rc;
-  conn->alive = false;
-  return DOVRIK_ERR_HTTP_EMPTY;
-}
-
-// A name inside the quotes of a Content-Disposition line.
-std::string quoted(const char* name) {
-  std::string out = "\"";
-  for (; *name; name++) {
-    if (*name == '"')
-      out += "%22";
-    else if (*name == '\r')
-      out += "%0D";
-    else if (*name == '\n')
-      out += "%0A";
-    else
-      out += *name;
-  }
-  return out + "\"";
-}
-
-int build_multipart(std::span<const dovrik_http_part_t> parts, const std::string& boundary,
-                    heap_ptr* out, size_t* out_len) {
-  std::vector<std::string> heads;
-  const std::string last = "--" + boundary + "--\r\n";
-  size_t total = last.size();
-  for (const dovrik_http_part_t& part : parts) {
-    const char* type = part.content_type ? part.content_type : "application/octet-stream";
-    if (!part.name || (!part.data && part.len) || strpbrk(type, "\r\n")) return -EINVAL;
-    std::string head = "--" + boundary + "\r\nContent-Disposition: form-data; name=";
-    head += quoted(part.name);
-    if (part.filename) head += "; filename=" + quoted(part.filename);
-    heads.push_back(head + "\r\nContent-Type: " + type + "\r\n\r\n");
-    if (__builtin_add_overflow(total, heads.back().size() + 2, &total) ||
-        __builtin_add_overflow(total, part.len, &total))
-      return -ENOMEM;
-  }
-  heap_ptr body(static_cast<char*>(malloc(total)));
-  if (!body) return -ENOMEM;
-  char* at = body.get();
-  const auto append = [&at](const void* data, size_t len) {
-    if (len) at = static_cast<char*>(mempcpy(at, data, len));
-  };
-  for (size_t i = 0; i < parts.size(); i++) {
-    append(heads[i].data(), heads[i].size());
-    append(parts[i].data, parts[i].len);
-    append("\r\n", 2);
-  }
-  append(last.data(), last.size());
-  *out = std::move(body);
-  *out_len = total;
-  return 0;
 }
 
 // --- connecting ---
@@ -697,19 +676,14 @@ void dovrik_http_set_verbose(int level) {
   dovrik_flag_set(&verbose_level, level);
 }
 
-// --- whole responses ---
+// --- requests ---
 
-int dovrik_http_request_ex(dovrik_http_conn_t* conn, const char* method, const char* path,
-                           const char* content_type, const void* body, size_t len,
-                           const char* extra_headers, dovrik_http_progress_fn progress,
-                           void* progress_user, dovrik_arena_t* arena,
-                           dovrik_http_response_t* out) {
-  const request_t request{method, path,          content_type, body,
-                          len,    extra_headers, progress,     progress_user};
+int dovrik_http_request(dovrik_http_conn_t* conn, const dovrik_http_request_t& request,
+                        dovrik_arena_t* arena, dovrik_http_response_t* out) {
   reader_t reader(conn);
   dovrik_http_head_t head;
   if (const int rc = exchange(conn, request, reader, &head)) return rc;
-  body_t response(reader, method, head);
+  body_t response(reader, request.method, head);
   heap_ptr data;
   size_t size = 0;
   if (const int rc = read_whole(response, &data, &size)) return rc;
@@ -725,48 +699,25 @@ int dovrik_http_request_ex(dovrik_http_conn_t* conn, const char* method, const c
   return is_success(head.status) ? 0 : DOVRIK_ERR_HTTP_STATUS;
 }
 
-int dovrik_http_request(dovrik_http_conn_t* conn, const char* method, const char* path,
-                        const char* content_type, const void* body, size_t len,
-                        const char* extra_headers, dovrik_arena_t* arena,
-                        dovrik_http_response_t* out) {
-  return dovrik_http_request_ex(conn, method, path, content_type, body, len, extra_headers, nullptr,
-                                nullptr, arena, out);
-}
-
-int dovrik_http_get(dovrik_http_conn_t* conn, const char* path, const char* extra_headers,
-                    dovrik_arena_t* arena, dovrik_http_response_t* out) {
-  return dovrik_http_request(conn, "GET", path, nullptr, nullptr, 0, extra_headers, arena, out);
-}
-
-int dovrik_http_post(dovrik_http_conn_t* conn, const char* path, const char* content_type,
-                     const void* body, size_t len, const char* extra_headers, dovrik_arena_t* arena,
-                     dovrik_http_response_t* out) {
-  return dovrik_http_request(conn, "POST", path, content_type, body, len, extra_headers, arena,
-                             out);
-}
-
-int dovrik_http_post_ex(dovrik_http_conn_t* conn, const char* path, const char* content_type,
-                        const void* body, size_t len, const char* extra_headers,
-                        dovrik_http_progress_fn progress, void* progress_user,
-                        dovrik_arena_t* arena, dovrik_http_response_t* out) {
-  return dovrik_http_request_ex(conn, "POST", path, content_type, body, len, extra_headers,
-                                progress, progress_user, arena, out);
-}
-
-int dovrik_http_post_multipart(dovrik_http_conn_t* conn, const char* path,
-                               const dovrik_http_part_t* parts, size_t count,
-                               const char* extra_headers, dovrik_arena_t* arena,
-                               dovrik_http_response_t* out) {
-  if (!conn || !path || !parts || count == 0 || !arena || !out) return -EINVAL;
-  char boundary[40] = "dovrik_";
-  dovrik_random_id_hex(boundary + 7, 32);
-  std::string body_type = "multipart/form-data; boundary=";
-  body_type += boundary;
-  heap_ptr body;
-  size_t len = 0;
-  if (const int rc = build_multipart({parts, count}, boundary, &body, &len)) return rc;
-  return dovrik_http_post(conn, path, body_type.c_str(), body.get(), len, extra_headers, arena,
-                          out);
+int dovrik_http_stream(dovrik_http_conn_t* conn, const dovrik_http_request_t& request,
+                       const dovrik_http_outputs_t& out, dovrik_http_chunk_fn on_chunk,
+                       void* user) {
+  reader_t reader(conn);
+  dovrik_http_head_t head;
+  if (const int rc = exchange(conn, request, reader, &head)) return rc;
+  if (out.status) *out.status = head.status;
+  if (out.retry_after_secs) *out.retry_after_secs = head.retry_after;
+  if (out.content_length) *out.content_length = head.content_length;
+  if (out.response) fill_response(head, out.arena, out.response);
+  body_t body(reader, request.method, head);
+  if (!is_success(head.status))
+    return out.error && out.error_size ? read_error(conn, body, out.error, out.error_size)
+                                       : DOVRIK_ERR_HTTP_STATUS;
+  bool any = false;
+  const int rc = deliver(body, on_chunk, user, &any);
+  if (rc != 0 || any || head.status == 204 || strcmp(request.method, "GET") == 0) return rc;
+  conn->alive = false;
+  return DOVRIK_ERR_HTTP_EMPTY;
 }
 
 const char* dovrik_http_header_get(const dovrik_http_response_t* response, const char* name) {
@@ -774,61 +725,4 @@ const char* dovrik_http_header_get(const dovrik_http_response_t* response, const
   for (int i = 0; i < response->header_count; i++)
     if (strcasecmp(response->header_names[i], name) == 0) return response->header_values[i];
   return nullptr;
-}
-
-// --- streamed responses ---
-
-int dovrik_http_get_stream(dovrik_http_conn_t* conn, const char* path, const char* extra_headers,
-                           int* status, int64_t* content_length, dovrik_http_chunk_fn on_chunk,
-                           void* user) {
-  return stream(conn, {.method = "GET", .path = path, .extra_headers = extra_headers},
-                {.status = status, .content_length = content_length}, on_chunk, user);
-}
-
-int dovrik_http_get_stream_response(dovrik_http_conn_t* conn, const char* path,
-                                    const char* extra_headers, dovrik_arena_t* arena,
-                                    dovrik_http_response_t* out, int64_t* content_length,
-                                    dovrik_http_chunk_fn on_chunk, void* user) {
-  return stream(conn, {.method = "GET", .path = path, .extra_headers = extra_headers},
-                {.content_length = content_length, .response = out, .arena = arena}, on_chunk,
-                user);
-}
-
-int dovrik_http_get_stream_ex(dovrik_http_conn_t* conn, const char* path, const char* extra_headers,
-                              int* status, char* error, size_t error_size, int* retry_after_secs,
-                              dovrik_http_chunk_fn on_chunk, void* user) {
-  return stream(
-      conn, {.method = "GET", .path = path, .extra_headers = extra_headers},
-      {.status = status, .retry_after = retry_after_secs, .error = error, .error_size = error_size},
-      on_chunk, user);
-}
-
-int dovrik_http_post_stream_response(dovrik_http_conn_t* conn, const char* path,
-                                     const char* content_type, const void* body, size_t len,
-                                     const char* extra_headers, dovrik_arena_t* arena,
-                                     dovrik_http_response_t* out, char* error, size_t error_size,
-                                     dovrik_http_chunk_fn on_chunk, void* user) {
-  return stream(conn, {"POST", path, content_type, body, len, extra_headers, nullptr, nullptr},
-                {.response = out, .arena = arena, .error = error, .error_size = error_size},
-                on_chunk, user);
-}
-
-int dovrik_http_post_stream(dovrik_http_conn_t* conn, const char* path, const char* content_type,
-                            const void* body, size_t len, const char* extra_headers, int* status,
-                            char* error, size_t error_size, int* retry_after_secs,
-                            dovrik_http_chunk_fn on_chunk, void* user) {
-  return dovrik_http_post_stream_ex(conn, path, content_type, body, len, extra_headers, nullptr,
-                                    nullptr, status, error, error_size, retry_after_secs, on_chunk,
-                                    user);
-}
-
-int dovrik_http_post_stream_ex(dovrik_http_conn_t* conn, const char* path, const char* content_type,
-                               const void* body, size_t len, const char* extra_headers,
-                               dovrik_http_progress_fn progress, void* progress_user, int* status,
-                               char* error, size_t error_size, int* retry_after_secs,
-                               dovrik_http_chunk_fn on_chunk, void* user) {
-  return stream(
-      conn, {"POST", path, content_type, body, len, extra_headers, progress, progress_user},
-      {.status = status, .retry_after = retry_after_secs, .error = error, .error_size = error_size},
-      on_chunk, user);
 }

@@ -63,6 +63,14 @@ struct dovrik_http_response_t {
   int header_count;
 };
 
+// Receives a streamed body in pieces of at most 4096 bytes. A negative result ends the transfer
+// and becomes its result.
+using dovrik_http_chunk_fn = int (*)(const void* data, size_t len, void* user);
+
+// Follows a request body: first with sent = 0, then after each piece written.
+using dovrik_http_progress_fn = void (*)(size_t sent, size_t total, void* user);
+
+// One part of a multipart/form-data body.
 struct dovrik_http_part_t {
   const char* name;
   const char* filename;      // NULL for a plain field
@@ -71,12 +79,29 @@ struct dovrik_http_part_t {
   size_t len;
 };
 
-// Receives a streamed body in pieces of at most 4096 bytes. A negative result ends the transfer
-// and becomes its result.
-using dovrik_http_chunk_fn = int (*)(const void* data, size_t len, void* user);
+struct dovrik_http_request_t {
+  const char* method = "GET";
+  const char* path = "/";
+  const char* content_type = nullptr;
+  const void* body = nullptr;
+  size_t len = 0;
+  const dovrik_http_part_t* parts = nullptr;  // instead of content_type, body and len
+  size_t part_count = 0;
+  const char* extra_headers = nullptr;
+  dovrik_http_progress_fn progress = nullptr;
+  void* progress_user = nullptr;
+};
 
-// Follows a request body: first with sent = 0, then after each piece written.
-using dovrik_http_progress_fn = void (*)(size_t sent, size_t total, void* user);
+// Where a streamed request leaves what is not the body of a success; each may be absent.
+struct dovrik_http_outputs_t {
+  int* status = nullptr;
+  int* retry_after_secs = nullptr;
+  int64_t* content_length = nullptr;           // -1 when unknown
+  dovrik_http_response_t* response = nullptr;  // without the body; its strings need the arena
+  dovrik_arena_t* arena = nullptr;
+  char* error = nullptr;  // the body of a non-2xx answer, cut to fit and terminated
+  size_t error_size = 0;
+};
 
 // Keeps a connection from addresses. The host is resolved once, and when any of its addresses is
 // refused none of them gets a packet.
@@ -132,69 +157,18 @@ dovrik_http_timeout_t* dovrik_http_timeout_ctx(dovrik_http_conn_t* conn);
 // with its bodies, 0 nothing.
 void dovrik_http_set_verbose(int level);
 
-// --- whole responses ---
-// 0 for a 2xx status, DOVRIK_ERR_HTTP_STATUS for any other (*out is filled in both cases), else the
-// code of the failure. arena and out may both be NULL.
+// --- requests ---
 
-int dovrik_http_get(dovrik_http_conn_t* conn, const char* path, const char* extra_headers,
-                    dovrik_arena_t* arena, dovrik_http_response_t* out);
-int dovrik_http_post(dovrik_http_conn_t* conn, const char* path, const char* content_type,
-                     const void* body, size_t len, const char* extra_headers, dovrik_arena_t* arena,
-                     dovrik_http_response_t* out);
-int dovrik_http_post_ex(dovrik_http_conn_t* conn, const char* path, const char* content_type,
-                        const void* body, size_t len, const char* extra_headers,
-                        dovrik_http_progress_fn progress, void* progress_user,
+// Reads the whole response. 0 for a 2xx status, DOVRIK_ERR_HTTP_STATUS for any other (*out is
+// filled in both cases), else the code of the failure. arena and out may both be NULL.
+int dovrik_http_request(dovrik_http_conn_t* conn, const dovrik_http_request_t& request,
                         dovrik_arena_t* arena, dovrik_http_response_t* out);
 
-// Any method.
-int dovrik_http_request(dovrik_http_conn_t* conn, const char* method, const char* path,
-                        const char* content_type, const void* body, size_t len,
-                        const char* extra_headers, dovrik_arena_t* arena,
-                        dovrik_http_response_t* out);
-int dovrik_http_request_ex(dovrik_http_conn_t* conn, const char* method, const char* path,
-                           const char* content_type, const void* body, size_t len,
-                           const char* extra_headers, dovrik_http_progress_fn progress,
-                           void* progress_user, dovrik_arena_t* arena, dovrik_http_response_t* out);
-
-// Posts a multipart/form-data body.
-int dovrik_http_post_multipart(dovrik_http_conn_t* conn, const char* path,
-                               const dovrik_http_part_t* parts, size_t count,
-                               const char* extra_headers, dovrik_arena_t* arena,
-                               dovrik_http_response_t* out);
+// Hands the body to the callback. 0 once a 2xx body was delivered whole, DOVRIK_ERR_HTTP_STATUS for
+// another status (the callback is not called), the callback's negative result, or the code of the
+// failure. The outputs are filled before the first piece is delivered.
+int dovrik_http_stream(dovrik_http_conn_t* conn, const dovrik_http_request_t& request,
+                       const dovrik_http_outputs_t& out, dovrik_http_chunk_fn on_chunk, void* user);
 
 // The value of a header in header_names, whatever its case; NULL when absent.
 const char* dovrik_http_header_get(const dovrik_http_response_t* response, const char* name);
-
-// --- streamed responses ---
-// 0 once a 2xx body was delivered whole, DOVRIK_ERR_HTTP_STATUS for another status (the callback is
-// not called), the callback's negative result, or the code of the failure. Outputs may be NULL.
-
-// *content_length is -1 when unknown.
-int dovrik_http_get_stream(dovrik_http_conn_t* conn, const char* path, const char* extra_headers,
-                           int* status, int64_t* content_length, dovrik_http_chunk_fn on_chunk,
-                           void* user);
-// The same, with everything but the body in *out; its strings need the arena.
-int dovrik_http_get_stream_response(dovrik_http_conn_t* conn, const char* path,
-                                    const char* extra_headers, dovrik_arena_t* arena,
-                                    dovrik_http_response_t* out, int64_t* content_length,
-                                    dovrik_http_chunk_fn on_chunk, void* user);
-
-// In the following the body of a non-2xx answer goes to `error`, cut to fit and terminated.
-int dovrik_http_get_stream_ex(dovrik_http_conn_t* conn, const char* path, const char* extra_headers,
-                              int* status, char* error, size_t error_size, int* retry_after_secs,
-                              dovrik_http_chunk_fn on_chunk, void* user);
-int dovrik_http_post_stream(dovrik_http_conn_t* conn, const char* path, const char* content_type,
-                            const void* body, size_t len, const char* extra_headers, int* status,
-                            char* error, size_t error_size, int* retry_after_secs,
-                            dovrik_http_chunk_fn on_chunk, void* user);
-int dovrik_http_post_stream_ex(dovrik_http_conn_t* conn, const char* path, const char* content_type,
-                               const void* body, size_t len, const char* extra_headers,
-                               dovrik_http_progress_fn progress, void* progress_user, int* status,
-                               char* error, size_t error_size, int* retry_after_secs,
-                               dovrik_http_chunk_fn on_chunk, void* user);
-// Fills *out with everything but the body before the first piece of that is delivered.
-int dovrik_http_post_stream_response(dovrik_http_conn_t* conn, const char* path,
-                                     const char* content_type, const void* body, size_t len,
-                                     const char* extra_headers, dovrik_arena_t* arena,
-                                     dovrik_http_response_t* out, char* error, size_t error_size,
-                                     dovrik_http_chunk_fn on_chunk, void* user);

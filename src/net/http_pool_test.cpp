@@ -37,7 +37,7 @@ int test_http_pool() {
                                      nullptr);
   };
   const auto get = [](dovrik_http_conn_t* conn, const char* path = "/") {
-    return dovrik_http_get(conn, path, nullptr, nullptr, nullptr);
+    return dovrik_http_request(conn, {.path = path}, nullptr, nullptr);
   };
 
   // Each request may use its whole timeout, however old the connection is.
@@ -58,7 +58,7 @@ int test_http_pool() {
   conn = checkout();
   dovrik_test_ok(get(conn) == 0 && server.accepted() == 2, "a closed one is replaced");
 
-  dovrik_http_get_stream(conn, "/", nullptr, nullptr, nullptr, refuse, nullptr);
+  dovrik_http_stream(conn, {}, {}, refuse, nullptr);
   dovrik_http_pool_return(pool, conn);
   conn = checkout();
   dovrik_test_ok(get(conn) == 0 && server.accepted() == 3, "so is one left in mid-response");

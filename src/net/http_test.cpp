@@ -105,8 +105,7 @@ void responses() {
     // Twice: what is left over of the first answer would spoil the second.
     bool ok = true;
     for (int i = 0; i < (c.alive ? 2 : 1); i++) {
-      const int rc = dovrik_http_request(client, c.method, "/", nullptr, nullptr, 0, nullptr, arena,
-                                         &response);
+      const int rc = dovrik_http_request(client, {.method = c.method}, arena, &response);
       ok = ok && rc == c.rc && response.status == c.status &&
            std::string_view(response.body ? response.body : "", response.body_len) == c.body &&
            dovrik_http_is_alive(client) == c.alive;
@@ -122,9 +121,9 @@ void endless_heads() {
     while (heads.size() < 2 << 20) heads += "HTTP/1.1 100 Continue\r\n\r\n";
     dovrik_loopback_send(fd, heads);
   });
-  dovrik_test_ok(dovrik_http_get(client_t(server), "/", nullptr, nullptr, nullptr) ==
-                     DOVRIK_ERR_HTTP_MALFORMED,
-                 "heads without an end are given up");
+  dovrik_test_ok(
+      dovrik_http_request(client_t(server), {}, nullptr, nullptr) == DOVRIK_ERR_HTTP_MALFORMED,
+      "heads without an end are given up");
 }
 
 void requests() {
@@ -138,7 +137,7 @@ void requests() {
   dovrik_http_response_t echo{};
   const std::string host = "\r\nHost: 127.0.0.1:" + std::to_string(server.port()) + "\r\n";
 
-  dovrik_http_get(client, "/a?b#c", "X-A: 1\r\n", arena, &echo);
+  dovrik_http_request(client, {.path = "/a?b#c", .extra_headers = "X-A: 1\r\n"}, arena, &echo);
   dovrik_test_ok(echo.body && echo.body == "GET /a?b HTTP/1.1" + host +
                                                "X-A: 1\r\nConnection: keep-alive\r\n\r\n",
                  "a request names host and port, but no fragment");
@@ -154,20 +153,26 @@ void requests() {
       {"a blank in the method", "GET /x", "/", nullptr},
   };
   for (const auto& c : refused)
-    dovrik_test_ok(dovrik_http_request(client, c.method, c.path, nullptr, nullptr, 0, c.extra,
-                                       arena, &echo) == -EINVAL,
-                   c.what);
+    dovrik_test_ok(
+        dovrik_http_request(client, {.method = c.method, .path = c.path, .extra_headers = c.extra},
+                            arena, &echo) == -EINVAL,
+        c.what);
 
   size_t progress[3] = {1, 0, 0};  // first, last, calls
   const std::string body(200'000, 'b');
-  dovrik_http_post_ex(
-      client, "/", "text/plain", body.data(), body.size(), nullptr,
-      [](size_t sent, size_t total, void* user) {
-        auto* seen = static_cast<size_t*>(user);
-        if (seen[2]++ == 0) seen[0] = sent;
-        seen[1] = sent == total ? total : 0;
-      },
-      progress, arena, &echo);
+  dovrik_http_request(client,
+                      {.method = "POST",
+                       .content_type = "text/plain",
+                       .body = body.data(),
+                       .len = body.size(),
+                       .progress =
+                           [](size_t sent, size_t total, void* user) {
+                             auto* seen = static_cast<size_t*>(user);
+                             if (seen[2]++ == 0) seen[0] = sent;
+                             seen[1] = sent == total ? total : 0;
+                           },
+                       .progress_user = progress},
+                      arena, &echo);
   dovrik_test_ok(std::string_view(echo.body).ends_with("\r\n\r\n" + body) && progress[0] == 0 &&
                      progress[1] == body.size() && progress[2] > 3,
                  "a large body arrives and reports its progress");
@@ -183,14 +188,16 @@ void requests() {
   const client_t early(strict);
   const std::string huge(64 << 20, 'b');
   dovrik_http_response_t refusal{};
-  dovrik_test_ok(dovrik_http_post(early, "/", "text/plain", huge.data(), huge.size(), nullptr,
-                                  arena, &refusal) == DOVRIK_ERR_HTTP_STATUS &&
-                     refusal.status == 413 && strcmp(refusal.body, "big") == 0,
-                 "a body that is turned away half sent");
+  dovrik_test_ok(
+      dovrik_http_request(early, {.method = "POST", .body = huge.data(), .len = huge.size()}, arena,
+                          &refusal) == DOVRIK_ERR_HTTP_STATUS &&
+          refusal.status == 413 && strcmp(refusal.body, "big") == 0,
+      "a body that is turned away half sent");
 
   const dovrik_http_part_t parts[] = {{"file", "a\"b\r\n.png", "image/png", "\0x", 2},
                                       {"purpose", nullptr, nullptr, "test", 4}};
-  const int rc = dovrik_http_post_multipart(client, "/", parts, 2, nullptr, arena, &echo);
+  const int rc = dovrik_http_request(client, {.method = "POST", .parts = parts, .part_count = 2},
+                                     arena, &echo);
   const std::string_view form(echo.body, echo.body_len);
   dovrik_test_ok(
       rc == 0 && form.find("Content-Type: multipart/form-data; boundary=dovrik_") != form.npos &&
@@ -203,6 +210,8 @@ void requests() {
 }
 
 void streams() {
+  static constexpr dovrik_http_request_t small_post = {
+      .method = "POST", .content_type = "text/plain", .body = "x", .len = 1};
   const dovrik_arena_scope_t arena;
   const std::string big(300'000, 'x');
   std::string body;
@@ -212,24 +221,22 @@ void streams() {
         answering("HTTP/1.1 200 OK\r\nContent-Length: 300000\r\n\r\n" + big, false);
     const client_t client(server);
     int64_t length = 0;
-    const int rc = dovrik_http_get_stream(client, "/", nullptr, &status, &length, append, &body);
+    const int rc = dovrik_http_stream(client, {}, {.status = &status, .content_length = &length},
+                                      append, &body);
     dovrik_test_ok(rc == 0 && length == 300'000 && body == big && dovrik_http_is_alive(client),
                    "a streamed body is complete");
     int calls = 0;
-    dovrik_test_ok(
-        dovrik_http_get_stream(client, "/", nullptr, nullptr, nullptr, refuse, &calls) == -77 &&
-            calls == 1 && !dovrik_http_is_alive(client),
-        "a refused piece ends transfer and connection");
+    dovrik_test_ok(dovrik_http_stream(client, {}, {}, refuse, &calls) == -77 && calls == 1 &&
+                       !dovrik_http_is_alive(client),
+                   "a refused piece ends transfer and connection");
   }
   {
     const dovrik_loopback_t server =
         answering("HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\ncut", true);
     const client_t get(server), post(server);
     dovrik_test_ok(
-        dovrik_http_get_stream(get, "/", nullptr, nullptr, nullptr, append, &body) ==
-                DOVRIK_ERR_HTTP_TRUNCATED &&
-            dovrik_http_post_stream(post, "/", "text/plain", "x", 1, nullptr, nullptr, nullptr, 0,
-                                    nullptr, append, &body) == DOVRIK_ERR_HTTP_TRUNCATED,
+        dovrik_http_stream(get, {}, {}, append, &body) == DOVRIK_ERR_HTTP_TRUNCATED &&
+            dovrik_http_stream(post, small_post, {}, append, &body) == DOVRIK_ERR_HTTP_TRUNCATED,
         "a cut stream is no success");
   }
   {
@@ -238,8 +245,8 @@ void streams() {
     const client_t client(server);
     dovrik_http_response_t response{};
     int calls = 0;
-    const int rc = dovrik_http_get_stream_response(client, "/", nullptr, arena, &response, nullptr,
-                                                   refuse, &calls);
+    const int rc =
+        dovrik_http_stream(client, {}, {.response = &response, .arena = arena}, refuse, &calls);
     const char* location = dovrik_http_header_get(&response, "location");
     dovrik_test_ok(rc == DOVRIK_ERR_HTTP_STATUS && response.status == 302 && calls == 0 &&
                        location && strcmp(location, "/next") == 0,
@@ -250,8 +257,7 @@ void streams() {
         answering("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n", false);
     const client_t client(server);
     dovrik_test_ok(
-        dovrik_http_post_stream(client, "/", "text/plain", "x", 1, nullptr, nullptr, nullptr, 0,
-                                nullptr, append, &body) == DOVRIK_ERR_HTTP_EMPTY,
+        dovrik_http_stream(client, small_post, {}, append, &body) == DOVRIK_ERR_HTTP_EMPTY,
         "an empty answer to a streamed POST is a failure");
   }
   {
@@ -270,10 +276,12 @@ void streams() {
     const client_t client(server), other(server);
     char error[4096], shorter[6];
     int wait = 0;
-    const int rc = dovrik_http_post_stream(client, "/", "text/plain", "x", 1, nullptr, &status,
-                                           error, sizeof error, &wait, append, &body);
-    dovrik_http_post_stream(other, "/", "text/plain", "x", 1, nullptr, nullptr, shorter,
-                            sizeof shorter, nullptr, append, &body);
+    const int rc = dovrik_http_stream(
+        client, small_post,
+        {.status = &status, .retry_after_secs = &wait, .error = error, .error_size = sizeof error},
+        append, &body);
+    dovrik_http_stream(other, small_post, {.error = shorter, .error_size = sizeof shorter}, append,
+                       &body);
     dovrik_test_ok(rc == DOVRIK_ERR_HTTP_STATUS && status == 429 && wait == 7 &&
                        strcmp(error, "slow down") == 0 && strcmp(shorter, "slow ") == 0,
                    "the text of an error is complete or fills its buffer");
@@ -288,7 +296,7 @@ void waits() {
   {
     const client_t client(silent, 150);
     dovrik_http_set_deadline(client, 0);
-    const int rc = dovrik_http_get(client, "/", nullptr, arena, nullptr);
+    const int rc = dovrik_http_request(client, {}, arena, nullptr);
     const dovrik_http_timeout_t* timeout = dovrik_http_timeout_ctx(client);
     dovrik_test_ok(rc == DOVRIK_ERR_HTTP_TIMEOUT &&
                        timeout->type == DOVRIK_HTTP_TIMEOUT_READ_IDLE &&
@@ -304,7 +312,7 @@ void waits() {
     });
     client_t client(trickling, 5000);
     dovrik_http_set_deadline(client, 100);
-    const int rc = dovrik_http_get(client, "/", nullptr, arena, nullptr);
+    const int rc = dovrik_http_request(client, {}, arena, nullptr);
     dovrik_test_ok(rc == DOVRIK_ERR_HTTP_TIMEOUT &&
                        dovrik_http_timeout_ctx(client)->type == DOVRIK_HTTP_TIMEOUT_DEADLINE,
                    "a deadline ends a trickle");
@@ -315,9 +323,8 @@ void waits() {
     interrupted = 0;
     const dovrik_interrupt_scope_t scope(&interrupted);
     const client_t client(silent, 60'000, [] { dovrik_set_interrupted(1); });
-    dovrik_test_ok(
-        dovrik_http_get(client, "/", nullptr, arena, nullptr) == DOVRIK_ERR_HTTP_INTERRUPTED,
-        "an interrupt ends the wait for an answer");
+    dovrik_test_ok(dovrik_http_request(client, {}, arena, nullptr) == DOVRIK_ERR_HTTP_INTERRUPTED,
+                   "an interrupt ends the wait for an answer");
   }
   {
     // More than the socket buffers hold, to a server that never reads.
@@ -326,9 +333,10 @@ void waits() {
     const client_t client(deaf, 60'000, [] { dovrik_flag_set(&cancel, 1); });
     dovrik_http_set_cancel_flag(client, &cancel);
     const std::string body(32 << 20, 'b');
-    dovrik_test_ok(dovrik_http_post(client, "/", "text/plain", body.data(), body.size(), nullptr,
-                                    arena, nullptr) == DOVRIK_ERR_HTTP_INTERRUPTED,
-                   "a cancel flag ends a stuck upload");
+    dovrik_test_ok(
+        dovrik_http_request(client, {.method = "POST", .body = body.data(), .len = body.size()},
+                            arena, nullptr) == DOVRIK_ERR_HTTP_INTERRUPTED,
+        "a cancel flag ends a stuck upload");
   }
 }
 

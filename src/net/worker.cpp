@@ -120,19 +120,24 @@ int run(job_t* job, int* status, int* retry_after) {
   const dovrik_interrupt_scope_t interruptible(&job->cancelled);
   if (job->is_interrupted()) return DOVRIK_ERR_HTTP_INTERRUPTED;
   dovrik_http_pool_t* connections = job->pool->connections;
-  int rc = 0;
+  int error = 0;
   dovrik_http_conn_t* conn =
       dovrik_http_pool_checkout(connections, job->host, job->port, job->use_tls, job->insecure,
-                                job->timeout_ms, nullptr, &rc);
-  if (!conn) return rc;
+                                job->timeout_ms, nullptr, &error);
+  if (!conn) return error;
   dovrik_http_set_cancel_flag(conn, job->caller_flag);
-  if (job->content_type)
-    rc = dovrik_http_post_stream(conn, job->path, job->content_type, job->body, job->len,
-                                 job->extra_headers, status, job->error, sizeof job->error,
-                                 retry_after, on_chunk, job);
-  else
-    rc = dovrik_http_get_stream_ex(conn, job->path, job->extra_headers, status, job->error,
-                                   sizeof job->error, retry_after, on_chunk, job);
+  const int rc = dovrik_http_stream(conn,
+                                    {.method = job->content_type ? "POST" : "GET",
+                                     .path = job->path,
+                                     .content_type = job->content_type,
+                                     .body = job->body,
+                                     .len = job->len,
+                                     .extra_headers = job->extra_headers},
+                                    {.status = status,
+                                     .retry_after_secs = retry_after,
+                                     .error = job->error,
+                                     .error_size = sizeof job->error},
+                                    on_chunk, job);
   const bool stale = dovrik_http_is_stale(conn);
   dovrik_http_pool_return(connections, conn);
   return stale ? run(job, status, retry_after) : rc;

@@ -175,8 +175,14 @@ int dovrik_tool_web_fetch(call_t call) {
   const view_t body = sends ? dovrik_pack_text(call.args, "body") : view_t();
   const char* type = *call.str("content_type") ? call.str("content_type") : "application/json";
   dovrik_http_response_t response = {};
-  const int rc = dovrik_http_request(link.conn.get(), method, link.url.path, sends ? type : nullptr,
-                                     body.data(), body.size(), lines.c_str(), scratch, &response);
+  const int rc = dovrik_http_request(link.conn.get(),
+                                     {.method = method,
+                                      .path = link.url.path,
+                                      .content_type = sends ? type : nullptr,
+                                      .body = body.data(),
+                                      .len = body.size(),
+                                      .extra_headers = lines.c_str()},
+                                     scratch, &response);
   if (rc == 0) return answer_fresh(call, response, cache);
   if (rc != DOVRIK_ERR_HTTP_STATUS)
     return call.answer(-1, "request to %s failed (rc=%d): %s", url.c_str(), rc,

@@ -100,9 +100,12 @@ struct download_t {
     dovrik_http_set_deadline(link.conn.get(), 0);
     dovrik_http_response_t response = {};
     int64_t length = -1;
-    const int rc = dovrik_http_get_stream_response(
-        link.conn.get(), link.url.path, "User-Agent: dovrik/web_download\r\nAccept: */*\r\n",
-        call.arena, &response, &length, dovrik_web_save_sink, &sink);
+    const int rc =
+        dovrik_http_stream(link.conn.get(),
+                           {.path = link.url.path,
+                            .extra_headers = "User-Agent: dovrik/web_download\r\nAccept: */*\r\n"},
+                           {.content_length = &length, .response = &response, .arena = call.arena},
+                           dovrik_web_save_sink, &sink);
     status = response.status;
     if (rc == 0) return 0;
     if (sink.error) return write_failed(strerror(sink.error));

@@ -71,12 +71,14 @@ int search_t::dovrik_web_search_http(const std::string& parameters, const std::s
   };
   const std::string target = link.url.path + parameters;
   int status = 0;
-  const int rc = content_type
-                     ? dovrik_http_post_stream(link.conn.get(), target.c_str(), content_type,
-                                               body.data(), body.size(), headers.c_str(), &status,
-                                               nullptr, 0, nullptr, gather, &answer)
-                     : dovrik_http_get_stream(link.conn.get(), target.c_str(), headers.c_str(),
-                                              &status, nullptr, gather, &answer);
+  const int rc = dovrik_http_stream(link.conn.get(),
+                                    {.method = content_type ? "POST" : "GET",
+                                     .path = target.c_str(),
+                                     .content_type = content_type,
+                                     .body = body.data(),
+                                     .len = body.size(),
+                                     .extra_headers = headers.c_str()},
+                                    {.status = &status}, gather, &answer);
   if (rc == 0) return 0;
   if (rc == DOVRIK_ERR_HTTP_STATUS) return call.answer(-1, "HTTP %d for %s", status, url.c_str());
   return call.answer(-1, "HTTP request failed (rc=%d) for %s: %s", rc, url.c_str(),

@@ -102,9 +102,18 @@ int post_t::run(const std::string& text) {
 
   const bool had_session = !server->session_id.empty();
   char explanation[1024] = "";
-  const int rc = dovrik_http_post_stream_response(
-      conn, url.path, "application/json", text.data(), text.size(), headers.c_str(), arena,
-      &response, explanation, sizeof explanation,
+  const int rc = dovrik_http_stream(
+      conn,
+      {.method = "POST",
+       .path = url.path,
+       .content_type = "application/json",
+       .body = text.data(),
+       .len = text.size(),
+       .extra_headers = headers.c_str()},
+      {.response = &response,
+       .arena = arena,
+       .error = explanation,
+       .error_size = sizeof explanation},
       [](const void* data, size_t size, void* self) {
         return static_cast<post_t*>(self)->take_chunk({static_cast<const char*>(data), size});
       },
