@@ -174,6 +174,7 @@ int dovrik_oneshot_run(dovrik_session_t* session, const dovrik_cli_options_t* op
     if (dovrik_term_is_tty(STDIN_FILENO)) return 0;
     if (const int rc = read_stdin(&text)) return rc;
     prompt = text.view().data();
+    if (!*prompt) fputs("dovrik: standard input is empty, so nothing was asked\n", stderr);
   }
   if (!*prompt) return 0;
   if (const int rc = dovrik_context_add_user(session->context, prompt)) return rc;
