@@ -99,7 +99,7 @@ void compare(const std::string& work, const char* peer, const std::string& befor
     const dovrik_arena_scope_t arena;
     dovrik_json_t* args = nullptr;
     char* text = nullptr;
-    return dovrik_json_parse(arguments.c_str(), 0, arena, &args) == 0 &&
+    return dovrik_json_parse(arguments, arena, &args) == 0 &&
            dovrik_tools_find(tool)->handler(args, arena, nullptr, &text, nullptr) == 0;
   });
   const cost_t theirs = measure(before, [&] { return system(command.c_str()) == 0; });

@@ -63,8 +63,7 @@ void dovrik(benchmark::State& state) {
   for (auto _ : state) {
     dovrik_arena_scope_t arena;
     dovrik_json_t* root;
-    if (dovrik_json_parse(text.data(), text.size(), arena, &root) != 0)
-      state.SkipWithError("not parsed");
+    if (dovrik_json_parse(text, arena, &root) != 0) state.SkipWithError("not parsed");
   }
   state.SetBytesProcessed(state.iterations() * text.size());
 }

@@ -48,7 +48,7 @@ void check(const dovrik_compactor_t& compactor) {
   const auto* messages = dovrik_context_export_messages(compactor.context, arena, &count);
   dovrik_fuzz_require(count == dovrik_context_message_count(compactor.context));
   for (size_t i = 0; i < count; i++)
-    dovrik_fuzz_require(dovrik_utf8_valid(messages[i].content, 0) &&
+    dovrik_fuzz_require(dovrik_utf8_valid(messages[i].content ?: "") &&
                         strcmp(messages[i].content ?: "", "[no result]") != 0);
   dovrik_fuzz_require(compactor.prompt < count &&
                       strcmp(messages[compactor.prompt].content, prompt) == 0);

@@ -15,8 +15,7 @@ DOVRIK_FUZZ(input) {
   dovrik_json_t* patch = nullptr;
   dovrik_buffer_t out;
   std::string error;
-  if (dovrik_json_parse(request.c_str(), request.size(), arena, &patch) != 0 ||
-      patch->type != DOVRIK_JSON_ARRAY)
+  if (dovrik_json_parse(request, arena, &patch) != 0 || patch->type != DOVRIK_JSON_ARRAY)
     dovrik_json_extract(&document, request, &out, &error);
   else if (dovrik_json_patch_apply(&document, {patch->array.items, patch->array.count}, &error) ==
            0)

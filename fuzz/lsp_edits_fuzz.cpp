@@ -6,7 +6,7 @@
 #include "servers/lsp/lsp_text.h"
 
 static bool is_utf8(std::string_view text) {
-  return text.empty() || dovrik_utf8_valid(text.data(), text.size());
+  return dovrik_utf8_valid(text);
 }
 
 DOVRIK_FUZZ(input) {
@@ -14,7 +14,7 @@ DOVRIK_FUZZ(input) {
   if (bar == 0 || bar == input.npos) return;
   const dovrik_arena_scope_t arena;
   dovrik_json_t* edits = nullptr;
-  dovrik_json_parse(input.data(), bar, arena, &edits);
+  dovrik_json_parse(input.substr(0, bar), arena, &edits);
   const dovrik_lsp_text_t text(std::string(input.substr(bar + 1)));
   const std::string sent = text.for_server();
   dovrik_fuzz_require(is_utf8(sent) && sent.size() == text.content().size());

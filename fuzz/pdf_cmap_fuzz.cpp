@@ -11,5 +11,5 @@ DOVRIK_FUZZ(input) {
   dovrik_pdf_test_file_t file("/F1 9 Tf<000100020003" + std::string(hex) + ">Tj");
   file.objects[5] = "<</Subtype/Type0/Encoding 6 0 R/ToUnicode 6 0 R>>";
   file.objects[6] = dovrik_pdf_test_stream(input);
-  dovrik_fuzz_require(dovrik_utf8_valid(dovrik_pdf_test_text(file.bytes()).c_str(), 0));
+  dovrik_fuzz_require(dovrik_utf8_valid(dovrik_pdf_test_text(file.bytes())));
 }

@@ -12,7 +12,7 @@ DOVRIK_FUZZ(input) {
   file.objects[6] = dovrik_pdf_test_stream("(form)Tj", "/Subtype/Form/Matrix[0 1 -1 0 9 9]");
   const std::string bytes = file.bytes();
   for (const char* format : {"text", "raw", "layout", "markdown", "html"})
-    dovrik_fuzz_require(dovrik_utf8_valid(dovrik_pdf_test_text(bytes, format).c_str(), 0));
+    dovrik_fuzz_require(dovrik_utf8_valid(dovrik_pdf_test_text(bytes, format)));
 
   dovrik_pdf_doc_t* doc;
   if (dovrik_pdf_open_memory(bytes, nullptr, &doc)) return;
@@ -21,7 +21,6 @@ DOVRIK_FUZZ(input) {
   dovrik_pdf_converter_document_t document = {};
   if (dovrik_pdf_converter_text_blocks(doc, 0, true, arena, &document.root)) return;
   for (const char* format : {"markdown", "html", "chunks"})
-    dovrik_fuzz_require(
-        dovrik_utf8_valid(dovrik_pdf_converter_exporter(format)(document, true).c_str(), 0));
-  dovrik_fuzz_require(dovrik_json_is_valid(dovrik_pdf_converter_export_json(document).c_str(), 0));
+    dovrik_fuzz_require(dovrik_utf8_valid(dovrik_pdf_converter_exporter(format)(document, true)));
+  dovrik_fuzz_require(dovrik_json_is_valid(dovrik_pdf_converter_export_json(document)));
 }

@@ -8,7 +8,7 @@
 namespace {
 
 void require_clean(const char* text) {
-  dovrik_fuzz_require(dovrik_utf8_valid(text, 0));
+  dovrik_fuzz_require(dovrik_utf8_valid(text));
   for (; *text; text++)
     dovrik_fuzz_require(uint8_t(*text) >= ' ' || *text == '\n' || *text == '\t');
 }

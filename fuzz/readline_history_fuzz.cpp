@@ -9,5 +9,5 @@ DOVRIK_FUZZ(input) {
   dovrik_fuzz_require(history.entries.size() <= DOVRIK_READLINE_HISTORY_MAX);
   for (const std::string& entry : history.entries)
     dovrik_fuzz_require(!entry.empty() && entry.find('\0') == entry.npos &&
-                        dovrik_utf8_valid(entry.c_str(), entry.size()));
+                        dovrik_utf8_valid(entry));
 }

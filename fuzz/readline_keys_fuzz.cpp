@@ -22,7 +22,7 @@ DOVRIK_FUZZ(input) {
       dovrik_readline_reset(&editor, "> ");
     const std::string& text = editor.text;
     dovrik_fuzz_require(editor.cursor <= text.size() && (text[editor.cursor] & 0xC0) != 0x80 &&
-                        dovrik_utf8_valid(text.c_str(), text.size()));
+                        dovrik_utf8_valid(text));
     if (input[at] == '~') editor.picture.start_over(editor.columns = 4 + (editor.columns + 5) % 16);
     dovrik_readline_draw(&editor, false);
     dovrik_fuzz_require(editor.picture.rows() >= 1 && editor.picture.rows() <= editor.rows);

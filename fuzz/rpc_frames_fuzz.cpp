@@ -17,7 +17,7 @@ static std::string messages(dovrik_rpc_framing_t framing, std::string_view input
       if (frame != DOVRIK_FRAME_MESSAGE) continue;
       all += body;
       if (dovrik_rpc_parse(body, 1, &reply) == DOVRIK_RPC_REQUEST)
-        dovrik_fuzz_require(dovrik_json_is_valid(dovrik_rpc_answer_text(reply.message).c_str(), 0));
+        dovrik_fuzz_require(dovrik_json_is_valid(dovrik_rpc_answer_text(reply.message)));
     }
   }
   return all;

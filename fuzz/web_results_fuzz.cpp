@@ -9,5 +9,5 @@ DOVRIK_FUZZ(input) {
   const auto results = dovrik_web_search_parse_ddg(input, 3, &attempted);
   const std::string json = dovrik_web_search_format_json("q", "ddg", results);
   dovrik_fuzz_require(results.size() <= 3 && results.size() <= attempted);
-  dovrik_fuzz_require(dovrik_json_is_valid(json.c_str(), 0) && dovrik_utf8_valid(json.c_str(), 0));
+  dovrik_fuzz_require(dovrik_json_is_valid(json) && dovrik_utf8_valid(json));
 }

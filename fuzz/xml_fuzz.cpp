@@ -8,7 +8,7 @@ DOVRIK_FUZZ(input) {
   dovrik_image_svg_info_t info;
   dovrik_image_svg_parse_memory(input, arena, &info);
   dovrik_xml_doc_t* doc;
-  if (input.empty() || dovrik_xml_parse(input.data(), input.size(), arena, &doc)) return;
+  if (dovrik_xml_parse(input, arena, &doc)) return;
   const char* text = dovrik_xml_serialize(doc, arena);
-  dovrik_fuzz_require(input.find('\0') != input.npos || !dovrik_xml_parse(text, 0, arena, &doc));
+  dovrik_fuzz_require(input.find('\0') != input.npos || !dovrik_xml_parse(text, arena, &doc));
 }

@@ -9,8 +9,8 @@
 DOVRIK_FUZZ(input) {
   dovrik_yaml_state_t state;
   if (dovrik_yaml_to_json(input.data(), input.size(), &state) != 0)
-    return dovrik_fuzz_require(state.error[0] && dovrik_utf8_valid(state.error, 0));
-  dovrik_fuzz_require(dovrik_utf8_valid(state.out.data(), state.out.size()));
+    return dovrik_fuzz_require(state.error[0] && dovrik_utf8_valid(state.error));
+  dovrik_fuzz_require(dovrik_utf8_valid(state.out));
   // The reader of JSON stops at a depth that YAML may pass.
   int depth = 0, deepest = 0;
   for (const char c : state.out)

@@ -113,7 +113,7 @@ void write_short(dovrik_json_buf_t* w, const dovrik_json_t* node, bool names) {
 
 const char* dovrik_tool_offer_short_schema(const char* schema, dovrik_arena_t* arena) {
   dovrik_json_t* root;
-  if (!schema || dovrik_json_parse(schema, 0, arena, &root) != 0) return schema;
+  if (!schema || dovrik_json_parse(schema, arena, &root) != 0) return schema;
   dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
   write_short(w, root, false);
   const char* text = dovrik_json_buf_finish(w);

@@ -82,7 +82,7 @@ bool is_listed(const char* name) {
 bool needs_no_answer(const dovrik_turn_call_t& call, const dovrik_tool_ctx_t* ctx) {
   const dovrik_arena_scope_t scratch;
   dovrik_json_t* args;
-  return scratch && dovrik_json_parse(call.call.arguments, 0, scratch, &args) == 0 &&
+  return scratch && dovrik_json_parse(call.call.arguments ?: "", scratch, &args) == 0 &&
          dovrik_tools_check_permission(call.def, args, ctx) == 0;
 }
 

@@ -108,7 +108,7 @@ void note_effects(dovrik_turn_t* turn, const dovrik_turn_call_t& call,
                   const dovrik_tool_result_t& result) {
   const dovrik_arena_scope_t scratch;
   dovrik_json_t* args;
-  if (!scratch || dovrik_json_parse(call.call.arguments, 0, scratch, &args) != 0) args = nullptr;
+  if (!scratch || dovrik_json_parse(call.call.arguments ?: "", scratch, &args) != 0) args = nullptr;
   if (may_change_files(call) && !is_preview(turn, args))
     turn->changed_files = turn->work->changed = true;
   if (result.is_error) return;
@@ -122,7 +122,7 @@ void note_effects(dovrik_turn_t* turn, const dovrik_turn_call_t& call,
 int show_suggestion(dovrik_turn_t* turn, const dovrik_turn_call_t& call) {
   const dovrik_arena_scope_t scratch;
   dovrik_json_t* args;
-  if (!scratch || dovrik_json_parse(call.call.arguments, 0, scratch, &args) != 0) args = nullptr;
+  if (!scratch || dovrik_json_parse(call.call.arguments ?: "", scratch, &args) != 0) args = nullptr;
   const char* text = dovrik_json_str(dovrik_json_object_get(args, "text"), "");
   const char* type = dovrik_json_str(dovrik_json_object_get(args, "type"), "");
   if (!*text) return dovrik_turn_answer(turn, call, "[no text]");

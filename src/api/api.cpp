@@ -116,7 +116,7 @@ int keep_failure(round_t* round, const dovrik_stream_event_t* event) {
   const std::string text = dovrik_api_mend_json({event->data, event->length});
   for (const std::string& report : {text, "{\"error\":" + text + "}"}) {
     dovrik_json_t* root;
-    if (dovrik_json_parse(report.c_str(), report.size(), round->scratch, &root) == 0 &&
+    if (dovrik_json_parse(report, round->scratch, &root) == 0 &&
         dovrik_api_reply_error(root, round->scratch, &round->failure) != 0)
       return DOVRIK_ERR_HTTP_STATUS;
   }
@@ -129,7 +129,7 @@ int keep_failure(round_t* round, const dovrik_stream_event_t* event) {
 int add_mended(round_t* round, const dovrik_stream_event_t* event) {
   const std::string text = dovrik_api_mend_json({event->data, event->length});
   const dovrik_stream_event_t mended = {event->name, text.c_str(), text.size()};
-  round->gaps |= !dovrik_json_is_valid(mended.data, mended.length);
+  round->gaps |= !dovrik_json_is_valid({mended.data, mended.length});
   return round->dialect->add_event(&mended, round->arena, round->response);
 }
 
@@ -258,11 +258,9 @@ int end_whole(int rc, dovrik_api_reply_t* reply, void* user) {
   if (rc != 0) return rc;
   if (reply->status == 204) return 0;
   dovrik_json_t* root;
-  if (reply->body_len == 0) return DOVRIK_ERR_API_PARSE;
-  if (dovrik_json_parse(reply->body, reply->body_len, round->scratch, &root) != 0) {
+  if (dovrik_json_parse({reply->body, reply->body_len}, round->scratch, &root) != 0) {
     const std::string text = dovrik_api_mend_json({reply->body, reply->body_len});
-    if (dovrik_json_parse(text.c_str(), text.size(), round->scratch, &root) != 0)
-      return DOVRIK_ERR_API_PARSE;
+    if (dovrik_json_parse(text, round->scratch, &root) != 0) return DOVRIK_ERR_API_PARSE;
   }
   if (const int rc = dovrik_api_reply_error(root, round->scratch, reply)) return rc;
   if (const int rc = round->dialect->read_reply(root, round->arena, round->response)) return rc;

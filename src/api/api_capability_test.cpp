@@ -108,7 +108,7 @@ void environment() {
   dovrik_env_set("DOVRIK_VISION", "on");
   const dovrik_arena_scope_t arena;
   dovrik_json_t* entry;
-  dovrik_json_parse(R"({"modalities":["text"]})", 0, arena, &entry);
+  dovrik_json_parse(R"({"modalities":["text"]})", arena, &entry);
   dovrik_api_caps_learn_models("gpt-4o", entry);
   dovrik_test_ok(dovrik_api_capabilities("gpt-4o")->supports_vision == 1,
                  "a models list doesn't overrule the user");
@@ -135,7 +135,7 @@ void models_list() {
     dovrik_api_caps_cache_clear();
     const dovrik_arena_scope_t arena;
     dovrik_json_t* entry;
-    dovrik_json_parse(c.entry, 0, arena, &entry);
+    dovrik_json_parse(c.entry, arena, &entry);
     const int learned = dovrik_api_caps_learn_models(c.model, entry);
     const dovrik_api_caps_t* caps = dovrik_api_capabilities(c.model);
     dovrik_test_ok(

@@ -189,7 +189,7 @@ bool begins_call(const dovrik_api_tool_call_t& call, const dovrik_json_t* item) 
   const dovrik_json_t* next = dovrik_json_object_get(function, "arguments");
   const bool opens =
       next && (next->type == DOVRIK_JSON_OBJECT || *dovrik_json_str(next, "") == '{');
-  return opens && call.arguments && dovrik_json_is_valid(call.arguments, call.arguments_len);
+  return opens && call.arguments && dovrik_json_is_valid({call.arguments, call.arguments_len});
 }
 
 // The slot that collects the call with this index. Some servers send several whole calls under one
@@ -282,8 +282,7 @@ int dovrik_stream_accumulate(const dovrik_stream_event_t* event, dovrik_arena_t*
   if (event->name && strcmp(event->name, "error") == 0) return DOVRIK_ERR_HTTP_STATUS;
   const dovrik_arena_scope_t scratch;
   dovrik_json_t* root;
-  if (!scratch || event->length == 0 ||
-      dovrik_json_parse(event->data, event->length, scratch, &root) != 0)
+  if (!scratch || dovrik_json_parse({event->data, event->length}, scratch, &root) != 0)
     return DOVRIK_ERR_API_PARSE;
   if (const int rc = dovrik_api_reply_error(root, nullptr, nullptr)) return rc;
   add_reply(root, arena, response);

@@ -120,7 +120,7 @@ void dovrik_api_tool_calls_finish(dovrik_arena_t* arena, dovrik_api_response_t* 
     call->stream_index = 0;
     if (!call->arguments)
       dovrik_api_str_append(arena, &call->arguments, &call->arguments_len, "{}", 2);
-    call->invalid_json = !dovrik_json_is_valid(call->arguments, call->arguments_len);
+    call->invalid_json = !dovrik_json_is_valid({call->arguments, call->arguments_len});
   }
 }
 

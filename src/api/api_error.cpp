@@ -144,7 +144,7 @@ void print_tool_calls(const char* request_body) {
   if (!strstr(request_body, "\"tool_calls\"")) return;
   const dovrik_arena_scope_t scratch;
   dovrik_json_t* root;
-  if (!scratch || dovrik_json_parse(request_body, 0, scratch, &root) != 0) return;
+  if (!scratch || dovrik_json_parse(request_body, scratch, &root) != 0) return;
   const dovrik_json_t* messages = dovrik_json_object_get(root, "messages");
   const dovrik_json_t* calls = nullptr;
   for (size_t i = 0; !calls; i++) {
@@ -289,7 +289,7 @@ int dovrik_api_parse_error_detail(const char* body, dovrik_arena_t* arena,
   if (!body || !arena || !out) return -22;
   *out = {};
   dovrik_json_t* root;
-  if (dovrik_json_parse(body, 0, arena, &root) != 0) return DOVRIK_ERR_API_PARSE;
+  if (dovrik_json_parse(body, arena, &root) != 0) return DOVRIK_ERR_API_PARSE;
   const dovrik_json_t* error = dovrik_json_object_get(root, "error");
   if (!error || error->type != DOVRIK_JSON_OBJECT) return DOVRIK_ERR_API_PARSE;
   const auto member = [error](const char* key) {

@@ -184,7 +184,7 @@ void check_control_chars(const char* body, size_t len) {
   const char* const end = body + len;
   const char* at =
       std::find_if(body, end, [](char c) { return static_cast<unsigned char>(c) < 0x20; });
-  if (at == end || dovrik_json_is_valid(body, len)) return;  // blanks between values are fine
+  if (at == end || dovrik_json_is_valid({body, len})) return;  // blanks between values are fine
   const char* from = at - std::min<ptrdiff_t>(at - body, 32);
   dovrik_out_printf(
       stderr,
@@ -475,7 +475,7 @@ int dovrik_api_exchange_json(const dovrik_api_config_t* config, dovrik_api_excha
     if (rc != 0) return rc;
     const auto& [read, arena] = *static_cast<const reader_t*>(user);
     dovrik_json_t* root;
-    if (reply->body_len == 0 || dovrik_json_parse(reply->body, reply->body_len, arena, &root) != 0)
+    if (dovrik_json_parse({reply->body, reply->body_len}, arena, &root) != 0)
       return DOVRIK_ERR_API_PARSE;
     rc = read(root);
     if (rc == DOVRIK_ERR_API_PARSE && dovrik_api_reply_error(root, arena, reply) != 0)

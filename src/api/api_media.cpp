@@ -163,7 +163,7 @@ int check_sound(int rc, dovrik_api_reply_t* reply, void* user) {
   if (reply->body_len == 0) return DOVRIK_ERR_API_PARSE;
   const auto arena = static_cast<dovrik_arena_t*>(user);
   dovrik_json_t* root;
-  if (*reply->body != '{' || dovrik_json_parse(reply->body, reply->body_len, arena, &root) != 0)
+  if (*reply->body != '{' || dovrik_json_parse({reply->body, reply->body_len}, arena, &root) != 0)
     return 0;
   return dovrik_api_reply_error(root, arena, reply) ?: int{DOVRIK_ERR_API_PARSE};
 }

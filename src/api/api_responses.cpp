@@ -116,7 +116,7 @@ void write_builtin_tools(const dovrik_api_writer_t& w, const char* text) {
   if (!dovrik_is_set(text)) return;
   const dovrik_arena_scope_t scratch;
   json_t* tools;
-  if (!scratch || dovrik_json_parse(text, 0, scratch, &tools) != 0) return;
+  if (!scratch || dovrik_json_parse(text, scratch, &tools) != 0) return;
   for (size_t i = 0; const json_t* tool = dovrik_json_array_get(tools, i); i++)
     dovrik_json_buf_value(w.w, tool);
 }
@@ -410,8 +410,7 @@ int dovrik_stream_on_responses_event(const dovrik_stream_event_t* event, dovrik_
   const std::string_view name = event->name ? event->name : "";
   const dovrik_arena_scope_t scratch;
   json_t* root;
-  if (!scratch || event->length == 0 ||
-      dovrik_json_parse(event->data, event->length, scratch, &root) != 0)
+  if (!scratch || dovrik_json_parse({event->data, event->length}, scratch, &root) != 0)
     return name == "error" ? DOVRIK_ERR_HTTP_STATUS : DOVRIK_ERR_API_PARSE;
   if (const int rc = dovrik_api_reply_error(root, nullptr, nullptr)) return rc;
   for (const auto& known : event_readers)

@@ -80,7 +80,7 @@ int add(writer_t* w, const std::string& name, time_t mtime, int fd) {
   uint64_t size = 0;
   if (const int rc = fd < 0 ? 0 : copy_data(w, fd, data_offset, &crc, &size)) return rc;
 
-  const bool is_utf8 = !dovrik_utf8_is_ascii(name) && dovrik_utf8_valid(name.data(), name.size());
+  const bool is_utf8 = !dovrik_utf8_is_ascii(name) && dovrik_utf8_valid(name);
   const std::string fields = le(10, 2) + le(is_utf8 ? DOVRIK_ZIP_FLAG_UTF8 : 0, 2) +
                              le(DOVRIK_ZIP_STORED, 2) + le(dos_time(mtime), 4) + le(crc, 4) +
                              le(size, 4) + le(size, 4) + le(name.size(), 2) + le(0, 2);

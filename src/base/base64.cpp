@@ -156,17 +156,16 @@ char* dovrik_base64_encode(dovrik_arena_t* arena, const void* data, size_t len, 
   return text;
 }
 
-void* dovrik_base64_decode(dovrik_arena_t* arena, const char* text, size_t len, size_t* out_len) {
+void* dovrik_base64_decode(dovrik_arena_t* arena, std::string_view text, size_t* out_len) {
   size_t unused;
   if (!out_len) out_len = &unused;
   *out_len = 0;
-  if (!arena || !text) return nullptr;
-  if (len == 0) len = strlen(text);
-  auto* bytes = static_cast<unsigned char*>(dovrik_arena_push(arena, len / 4 * 3 + 4));
+  if (!arena) return nullptr;
+  auto* bytes = static_cast<unsigned char*>(dovrik_arena_push(arena, text.size() / 4 * 3 + 4));
   if (!bytes) return nullptr;
   decoder_t decoder;
   unsigned char* end = bytes;
-  if (!decoder.feed(text, len, end) || !decoder.finish(end)) {
+  if (!decoder.feed(text.data(), text.size(), end) || !decoder.finish(end)) {
     *out_len = malformed;
     return nullptr;
   }
@@ -175,15 +174,15 @@ void* dovrik_base64_decode(dovrik_arena_t* arena, const char* text, size_t len, 
   return bytes;
 }
 
-int dovrik_base64_decode_to_file(const char* text, size_t len, const char* path, size_t* out_len) {
+int dovrik_base64_decode_to_file(std::string_view text, const char* path, size_t* out_len) {
   size_t unused;
   if (!out_len) out_len = &unused;
   *out_len = 0;
-  if (!text || !path) return -EINVAL;
+  if (!path) return -EINVAL;
   FILE* file = fopen(path, "wbe");
   if (!file) return -errno;
   size_t written = 0;
-  int code = decode_to(file, text, len ? len : strlen(text), written);
+  int code = decode_to(file, text.data(), text.size(), written);
   if (fclose(file) != 0 && code == 0) code = -errno;
   *out_len = code == 0 ? written : malformed;
   return code;

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstddef>
+#include <string_view>
 
 #include "base/arena.h"
 
@@ -11,14 +12,14 @@
 char* dovrik_base64_encode(dovrik_arena_t* arena, const void* data, size_t len, bool url_safe);
 
 // Returns the decoded bytes, followed by a NUL, in the arena, and their number in *out_len (may be
-// NULL). `len` 0 means strlen(text). NULL for malformed text (with *out_len = (size_t)-1), for NULL
-// arguments and when memory runs out (with *out_len = 0).
-void* dovrik_base64_decode(dovrik_arena_t* arena, const char* text, size_t len, size_t* out_len);
+// NULL). NULL for malformed text (with *out_len = (size_t)-1), without an arena and when memory
+// runs out (with *out_len = 0).
+void* dovrik_base64_decode(dovrik_arena_t* arena, std::string_view text, size_t* out_len);
 
 // Decodes into a file, which is created or replaced. Returns 0 with the bytes written in *out_len
-// (may be NULL); -22 for malformed text (with *out_len = (size_t)-1) or a NULL argument, or the
+// (may be NULL); -22 for malformed text (with *out_len = (size_t)-1) or without a path, or the
 // negated errno of the file operation that failed.
-int dovrik_base64_decode_to_file(const char* text, size_t len, const char* path, size_t* out_len);
+int dovrik_base64_decode_to_file(std::string_view text, const char* path, size_t* out_len);
 
 // Encoder for data that arrives in pieces. Every initialised stream must be finished once.
 struct dovrik_base64_stream_t {

@@ -11,7 +11,7 @@ namespace {
 
 std::string decoded(dovrik_arena_t* arena, std::string_view text) {
   size_t length;
-  void* bytes = dovrik_base64_decode(arena, text.data(), text.size(), &length);
+  void* bytes = dovrik_base64_decode(arena, text, &length);
   return bytes                ? std::string(static_cast<char*>(bytes), length)
          : length == SIZE_MAX ? "bad"
                               : "none";
@@ -66,18 +66,18 @@ int test_base64() {
   char path[4096];
   dovrik_test_tmp_path(path, sizeof path, "base64");
   size_t written = 0;
-  const int code = dovrik_base64_decode_to_file(text.data(), text.size(), path, &written);
+  const int code = dovrik_base64_decode_to_file(text, path, &written);
   std::string read(data.size() + 1, '\0');
   if (FILE* file = fopen(path, "r")) {
     read.resize(fread(read.data(), 1, read.size(), file));
     fclose(file);
   }
   dovrik_test_ok(code == 0 && written == data.size() && read == data, "decoding into a file");
-  const int bad = dovrik_base64_decode_to_file("Zm9v!!!", 0, path, &written);
+  const int bad = dovrik_base64_decode_to_file("Zm9v!!!", path, &written);
   dovrik_test_rm_rf(path);
   dovrik_test_ok(bad == -22 && written == SIZE_MAX &&
-                     dovrik_base64_decode_to_file("Zg", 0, "/none/there", nullptr) == -2 &&
-                     dovrik_base64_decode_to_file(text.data(), 0, "/dev/full", nullptr) == -28,
+                     dovrik_base64_decode_to_file("Zg", "/none/there", nullptr) == -2 &&
+                     dovrik_base64_decode_to_file(text.data(), "/dev/full", nullptr) == -28,
                  "failures are told");
   return dovrik_test_done();
 }

@@ -194,8 +194,8 @@ class strings_t {
 
 class parser_t {
  public:
-  parser_t(const char* text, size_t len, dovrik_arena_t* arena)
-      : p_(text), end_(text + len), arena_(arena), strings_(arena) {}
+  parser_t(std::string_view text, dovrik_arena_t* arena)
+      : p_(text.data()), end_(p_ + text.size()), arena_(arena), strings_(arena) {}
 
   int document(dovrik_json_t& out) {
     skip_blanks();
@@ -474,20 +474,19 @@ bool is_number(const dovrik_json_t* node) {
 
 }  // namespace
 
-int dovrik_json_parse(const char* text, size_t len, dovrik_arena_t* arena, dovrik_json_t** out) {
-  if (!text || !arena || !out) return -22;
-  if (len == 0) len = strlen(text);
+int dovrik_json_parse(std::string_view text, dovrik_arena_t* arena, dovrik_json_t** out) {
+  if (!arena || !out) return -22;
   auto* root = static_cast<dovrik_json_t*>(dovrik_arena_push(arena, sizeof(dovrik_json_t)));
-  if (!root || len > UINT32_MAX) return DOVRIK_ERR_JSON_NOMEM;
-  const int code = parser_t(text, len, arena).document(*root);
+  if (!root || text.size() > UINT32_MAX) return DOVRIK_ERR_JSON_NOMEM;
+  const int code = parser_t(text, arena).document(*root);
   if (code == 0) *out = root;
   return code;
 }
 
-int dovrik_json_is_valid(const char* text, size_t len) {
+int dovrik_json_is_valid(std::string_view text) {
   dovrik_arena_scope_t arena;
   dovrik_json_t* root;
-  return dovrik_json_parse(text, len, arena, &root) == 0;
+  return dovrik_json_parse(text, arena, &root) == 0;
 }
 
 dovrik_json_t* dovrik_json_object_get(const dovrik_json_t* object, const char* key) {

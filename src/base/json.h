@@ -7,6 +7,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 #include "base/arena.h"
 
@@ -66,13 +67,13 @@ struct dovrik_json_member_t {
   dovrik_json_t value;
 };
 
-// Parses one JSON value with nothing but blanks around it. `len` 0 means strlen(text). Returns 0
-// with the tree in `arena`, -22 for a NULL argument or one of the codes above; *out is written only
-// on success. Bytes from 0x80 up are taken as they are, without UTF-8 validation.
-int dovrik_json_parse(const char* text, size_t len, dovrik_arena_t* arena, dovrik_json_t** out);
+// Parses one JSON value with nothing but blanks around it. Returns 0 with the tree in `arena`,
+// -22 for a NULL argument or one of the codes above; *out is written only on success. Bytes from
+// 0x80 up are taken as they are, without UTF-8 validation.
+int dovrik_json_parse(std::string_view text, dovrik_arena_t* arena, dovrik_json_t** out);
 
-// 1 when the text is exactly one JSON value, else 0 (also for NULL). `len` 0 means strlen(text).
-int dovrik_json_is_valid(const char* text, size_t len);
+// 1 when the text is exactly one JSON value, else 0.
+int dovrik_json_is_valid(std::string_view text);
 
 // First member with that key; NULL when there is none, for NULL and for anything but an object.
 dovrik_json_t* dovrik_json_object_get(const dovrik_json_t* object, const char* key);

@@ -14,7 +14,7 @@ namespace {
 using namespace std::string_view_literals;
 
 int parse(dovrik_arena_t* arena, std::string_view text, dovrik_json_t*& out) {
-  return dovrik_json_parse(text.data(), text.size(), arena, &out);
+  return dovrik_json_parse(text, arena, &out);
 }
 
 // The tree as text again, which also shows that it has the right shape.
@@ -140,8 +140,8 @@ void check_getters() {
                      dovrik_json_compare(get("s"), get("t")) == 0 &&
                      dovrik_json_compare(get("n"), nullptr) == 0,
                  "comparison");
-  dovrik_test_ok(dovrik_json_is_valid(" {} ", 0) && !dovrik_json_is_valid("{}{}", 0) &&
-                     !dovrik_json_is_valid("", 0) && !dovrik_json_is_valid(nullptr, 0),
+  dovrik_test_ok(dovrik_json_is_valid(" {} ") && !dovrik_json_is_valid("{}{}") &&
+                     !dovrik_json_is_valid(std::string_view("{}").substr(0, 0)),
                  "validity");
 }
 
@@ -202,8 +202,7 @@ void check_writer() {
   }
   for (int i = 0; i < 100; i++) dovrik_json_buf_end_array(w);
   const char* text = dovrik_json_buf_finish(w);
-  dovrik_test_ok(dovrik_json_is_valid(text, 0) && strstr(text, ",[98,[99]]"),
-                 "commas at every depth");
+  dovrik_test_ok(dovrik_json_is_valid(text) && strstr(text, ",[98,[99]]"), "commas at every depth");
 
   dovrik_json_buf_begin_object(nullptr);
   dovrik_test_ok(!dovrik_json_buf_finish(nullptr) && dovrik_json_buf_error(nullptr) == 22,

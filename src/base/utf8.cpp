@@ -125,18 +125,14 @@ size_t dovrik_utf8_encode(uint32_t cp, char* out) {
   return n;
 }
 
-int dovrik_utf8_valid(const char* s, size_t len) {
-  if (!s) return 1;
-  if (len == 0) len = strlen(s);
-  return valid_prefix(s, len) == len;
+int dovrik_utf8_valid(std::string_view text) {
+  return valid_prefix(text.data(), text.size()) == text.size();
 }
 
-size_t dovrik_utf8_strlen(const char* s, size_t len) {
-  if (!s) return 0;
-  if (len == 0) len = strlen(s);
+size_t dovrik_utf8_strlen(std::string_view text) {
   size_t count = 0;
-  for (const char *p = s, *end = s + len; p < end; count++)
-    p += dovrik_utf8_decode(p, end - p, nullptr);
+  for (; !text.empty(); count++)
+    text.remove_prefix(dovrik_utf8_decode(text.data(), text.size(), nullptr));
   return count;
 }
 

@@ -1,6 +1,4 @@
 // base/utf8.h — decode, check, repair, cut and measure UTF-8 text, independent of the locale.
-//
-// Where a length is marked optional, 0 means strlen.
 #pragma once
 
 #include <cstddef>
@@ -16,13 +14,13 @@ size_t dovrik_utf8_decode(const char* p, size_t maxlen, uint32_t* cp);
 // values above U+10FFFF become U+FFFD. 0 for a NULL `out`.
 size_t dovrik_utf8_encode(uint32_t cp, char* out);
 
-// 1 when the text is well-formed (also when empty or NULL), else 0. `len` is optional.
-int dovrik_utf8_valid(const char* s, size_t len);
+// 1 when the text is well-formed (also when empty), else 0.
+int dovrik_utf8_valid(std::string_view text);
 
 bool dovrik_utf8_is_ascii(std::string_view text);
 
-// Number of code points; each malformed byte counts as one. `len` is optional.
-size_t dovrik_utf8_strlen(const char* s, size_t len);
+// Number of code points; each malformed byte counts as one.
+size_t dovrik_utf8_strlen(std::string_view text);
 
 // Heap copy with U+FFFD in place of each malformed byte; the caller frees it. NULL for NULL or when
 // memory runs out.

@@ -61,8 +61,8 @@ bool repair() {
     strcpy(dropped, c.text);
     const size_t length = dovrik_utf8_fix_inplace(dropped);
     const bool good = strcmp(replaced, c.replaced) == 0 && strcmp(dropped, c.dropped) == 0 &&
-                      length == strlen(c.dropped) && dovrik_utf8_valid(replaced, 0) &&
-                      dovrik_utf8_valid(c.text, 0) == (strcmp(c.text, c.dropped) == 0);
+                      length == strlen(c.dropped) && dovrik_utf8_valid(replaced) &&
+                      dovrik_utf8_valid(c.text) == (strcmp(c.text, c.dropped) == 0);
     free(replaced);
     if (!good) return false;
   }
@@ -100,7 +100,7 @@ bool widths() {
   size_t chars;
   int width;
   dovrik_utf8_chrpos("a가\x80😀", 5, &chars, &width);
-  return chars == 3 && width == 4 && dovrik_utf8_strlen("a©\x80가", 0) == 4;
+  return chars == 3 && width == 4 && dovrik_utf8_strlen("a©\x80가") == 4;
 }
 
 }  // namespace

@@ -299,12 +299,11 @@ void write_node(const node_t& node, dovrik_buffer_t* out) {
 
 }  // namespace
 
-int dovrik_xml_parse(const char* text, size_t len, dovrik_arena_t* arena, dovrik_xml_doc_t** out) {
-  if (!text || !arena || !out) return -EINVAL;
+int dovrik_xml_parse(std::string_view text, dovrik_arena_t* arena, dovrik_xml_doc_t** out) {
+  if (!arena || !out) return -EINVAL;
   auto* doc = dovrik_arena_array<dovrik_xml_doc_t>(arena, 1);
   if (!doc) return DOVRIK_ERR_XML_NOMEM;
-  if (const int rc = parser_t({text, len ? len : strlen(text)}, arena).read_document(doc))
-    return rc;
+  if (const int rc = parser_t(text, arena).read_document(doc)) return rc;
   *out = doc;
   return 0;
 }

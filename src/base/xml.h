@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <string_view>
 
 #include "base/arena.h"
 
@@ -49,8 +50,8 @@ struct dovrik_xml_doc_t {
   char* encoding;  // as declared, else "UTF-8"
 };
 
-// `len` 0 means strlen. 0, -22 for a NULL argument, or a code above; *out is written on success.
-int dovrik_xml_parse(const char* text, size_t len, dovrik_arena_t* arena, dovrik_xml_doc_t** out);
+// 0, -22 for a NULL argument, or a code above; *out is written on success.
+int dovrik_xml_parse(std::string_view text, dovrik_arena_t* arena, dovrik_xml_doc_t** out);
 
 // All that follow answer a NULL argument, and the lack of memory, with NULL or 0.
 

@@ -16,7 +16,7 @@ std::string times(int count, const std::string& piece) {
 std::string again(const std::string& text) {
   const dovrik_arena_scope_t arena;
   dovrik_xml_doc_t* doc;
-  const int rc = dovrik_xml_parse(text.c_str(), text.size(), arena, &doc);
+  const int rc = dovrik_xml_parse(text, arena, &doc);
   return rc ? std::to_string(rc) : dovrik_xml_serialize_node(doc->root, arena);
 }
 
@@ -58,7 +58,7 @@ int test_xml() {
   const std::string text = "<d xmlns:p='outer'><i id='1' xmlns:p='inner'>x</i><i><p:c>y</p:c></i>" +
                            times(20, "<o>.</o>") + "</d>";
   dovrik_xml_node_t** items;
-  if (dovrik_xml_parse(text.c_str(), 0, arena, &doc) ||
+  if (dovrik_xml_parse(text, arena, &doc) ||
       dovrik_xml_find_all(doc->root, "i", arena, &items) != 2)
     return 1;
   dovrik_test_ok(dovrik_xml_get_attr(items[0], "id") == std::string("1") &&

@@ -48,7 +48,7 @@ int read_request(std::string* text) {
 // Of members that occur more than once the last one counts.
 int parse_request(const std::string& text, dovrik_arena_t* arena, dovrik_tool_call_t* call) {
   dovrik_json_t* root;
-  if (dovrik_json_parse(text.data(), text.size(), arena, &root) != 0)
+  if (dovrik_json_parse(text, arena, &root) != 0)
     return fail(bad_request, "invalid JSON in request");
   *call = {nullptr, nullptr, "{}"};
   if (root->type == DOVRIK_JSON_OBJECT) {

@@ -48,9 +48,8 @@ struct settings_t {
   bool read() {
     struct stat st;
     return arena && stat(settings_path, &st) == 0 && S_ISREG(st.st_mode) &&
-           dovrik_config_read_text(settings_path, &text) == 0 && !text.empty() &&
-           dovrik_json_parse(text.data(), text.size(), arena, &root) == 0 &&
-           root->type == DOVRIK_JSON_OBJECT;
+           dovrik_config_read_text(settings_path, &text) == 0 &&
+           dovrik_json_parse(text, arena, &root) == 0 && root->type == DOVRIK_JSON_OBJECT;
   }
 
   const char* string(const char* member) const {

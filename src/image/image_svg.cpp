@@ -98,8 +98,7 @@ int dovrik_image_svg_parse_memory(std::string_view text, dovrik_arena_t* arena, 
   const dovrik_arena_scope_t scratch;
   if (!scratch) return -ENOMEM;
   dovrik_xml_doc_t* doc;
-  if (text.empty() || dovrik_xml_parse(text.data(), text.size(), scratch, &doc))
-    return DOVRIK_ERR_SVG_PARSE;
+  if (dovrik_xml_parse(text, scratch, &doc)) return DOVRIK_ERR_SVG_PARSE;
   if (!dovrik_image_svg_name_is(doc->root->name, "svg")) return DOVRIK_ERR_SVG_FORMAT;
   info_t info = {};
   read_numbers(dovrik_xml_get_attr(doc->root, "width"), 1, &info.width);

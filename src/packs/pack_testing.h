@@ -69,7 +69,7 @@ class dovrik_pack_project_t {
   int decide(const char* tool, const char* arguments, int mode = DOVRIK_PERMISSION_MODE_BYPASS) {
     const dovrik_arena_scope_t arena;
     dovrik_json_t* args = nullptr;
-    dovrik_json_parse(arguments, 0, arena, &args);
+    dovrik_json_parse(arguments, arena, &args);
     dovrik_tool_ctx_t own = ctx;
     own.perm.mode = mode;
     return dovrik_tools_check_permission(dovrik_tools_find(tool), args, &own);

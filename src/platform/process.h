@@ -8,6 +8,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 // One spawned child. Exactly one of dovrik_platform_proc_wait, _kill, _capture or _capture_bidi
 // consumes the handle.
@@ -93,8 +94,7 @@ int dovrik_platform_proc_capture(dovrik_proc_t* proc, const dovrik_proc_capture_
 
 struct dovrik_proc_io_t {
   int stdin_fd, stdout_fd, stderr_fd;  // as dovrik_platform_proc_spawn_bidi returned them, or -1
-  const char* input;                   // written to the child, NULL for none
-  size_t input_len;                    // 0: strlen(input)
+  std::string_view input;              // written to the child
   size_t out_cap, err_cap;             // buffer sizes with the terminator; 0 drops the stream
   int timeout_ms;                      // 0 or less: none
   bool check_interrupt;

@@ -320,7 +320,7 @@ int dovrik_platform_proc_capture_bidi(dovrik_proc_t* proc, const dovrik_proc_io_
   if ((io->out_cap > 0 && !out_buf) || (io->err_cap > 0 && !err_buf))
     return finish(proc, DOVRIK_PROC_ERROR, limits, nullptr);
 
-  if (io->input) input.rest = {io->input, io->input_len ? io->input_len : strlen(io->input)};
+  input.rest = io->input;
   if (input.rest.empty()) input.fd.reset();  // the child sees the end of its input at once
   const int captured = run_bidi(input, out, err, limits);
   if (result) *result = {out.len, err.len, out.truncated, err.truncated};

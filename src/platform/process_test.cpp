@@ -103,7 +103,7 @@ int converse(const char* command, const std::string& input, size_t cap, std::str
              std::string* err, dovrik_proc_bidi_result_t* result, int* exit_code) {
   const char* argv[] = {"sh", "-c", command, nullptr};
   dovrik_proc_t* proc;
-  dovrik_proc_io_t io = {-1, -1, -1, input.data(), input.size(), cap, cap, 5000, true};
+  dovrik_proc_io_t io = {-1, -1, -1, input, cap, cap, 5000, true};
   int pid;
   if (dovrik_platform_proc_spawn_bidi("sh", const_cast<char**>(argv), true, nullptr, &proc,
                                       &io.stdin_fd, &io.stdout_fd, &io.stderr_fd, &pid) != 0)

@@ -206,7 +206,7 @@ void dovrik_model_server_t::serve(int fd) {
 bool dovrik_model_server_t::answer_chat(int fd, const std::string& body) {
   const dovrik_arena_scope_t arena;
   dovrik_json_t* request;
-  if (dovrik_json_parse(body.c_str(), body.size(), arena, &request) != 0) {
+  if (dovrik_json_parse(body, arena, &request) != 0) {
     send_whole(fd, 400, R"({"error":{"message":"the request is no JSON"}})");
     return true;
   }

@@ -56,11 +56,10 @@ std::string mended(std::string_view text) {
 }
 
 bool parse_json(std::string_view text, dovrik_arena_t* arena, dovrik_json_t** out) {
-  if (text.empty()) return false;
-  if (dovrik_json_parse(text.data(), text.size(), arena, out) == 0) return true;
+  if (dovrik_json_parse(text, arena, out) == 0) return true;
   if (!text.starts_with('{')) return false;
   const std::string again = mended(text);
-  return dovrik_json_parse(again.data(), again.size(), arena, out) == 0;
+  return dovrik_json_parse(again, arena, out) == 0;
 }
 
 }  // namespace

@@ -113,7 +113,7 @@ void dovrik_usage_add_line(dovrik_usage_t* usage, std::string_view line, dovrik_
     return;  // most: spare the parser
   dovrik_arena_reset(scratch);
   dovrik_json_t* event;
-  if (dovrik_json_parse(line.data(), line.size(), scratch, &event) != 0) return;
+  if (dovrik_json_parse(line, scratch, &event) != 0) return;
   const auto text = [event](const char* key) -> std::string_view {
     return dovrik_json_str(dovrik_json_object_get(event, key), "");
   };

@@ -88,7 +88,7 @@ class lines_t {
   // The line as an object of the arena, or null.
   dovrik_json_t* object(dovrik_arena_t* arena) const {
     dovrik_json_t* value;
-    return dovrik_json_parse(line_, length_, arena, &value) == 0 &&
+    return dovrik_json_parse({line_, length_}, arena, &value) == 0 &&
                    value->type == DOVRIK_JSON_OBJECT
                ? value
                : nullptr;
@@ -246,7 +246,7 @@ bool read_calls(const dovrik_json_t* object, dovrik_arena_t* arena, dovrik_api_m
     calls[i].name = mutable_text(&items[i], "name");
     calls[i].arguments = mutable_text(&items[i], "arguments");
     calls[i].arguments_len = calls[i].arguments ? strlen(calls[i].arguments) : 0;
-    calls[i].invalid_json = !dovrik_json_is_valid(calls[i].arguments, 0);
+    calls[i].invalid_json = !dovrik_json_is_valid(calls[i].arguments ?: "");
     calls[i].thought_signature = mutable_text(&items[i], "thought_signature");
   }
   out->tool_calls = calls;

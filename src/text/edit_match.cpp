@@ -718,7 +718,7 @@ int dovrik_match_replace(dovrik_arena_t* arena, const char* text, size_t text_le
   int rc = search.open({needle, needle_len}, mode, options, location);
   if (rc < 0) return rc;
 
-  const std::string_view with(replacement, replacement_len ? replacement_len : strlen(replacement));
+  const std::string_view with(replacement, replacement_len);
   dovrik_buffer_t with_crlf, result;
   if (search.crlf) dovrik_match_append_crlf(&with_crlf, with);
   if (with_crlf.failed()) return no_memory_rc;

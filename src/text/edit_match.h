@@ -78,9 +78,8 @@ int dovrik_match_find(dovrik_arena_t* arena, const char* text, size_t text_len, 
 
 // Appends the text with the chosen match, or with replace_all every match of the region, replaced.
 // The replacement is inserted literally, but in a line that ends in CR LF its line feeds become CR
-// LF too. A replacement_len of 0 means strlen(replacement). Returns the number of replacements or a
-// negative code, and then `out` holds nothing of use. 0 means that nothing matched: callers must
-// not report that as an edit.
+// LF too. Returns the number of replacements or a negative code, and then `out` holds nothing of
+// use. 0 means that nothing matched: callers must not report that as an edit.
 int dovrik_match_replace(dovrik_arena_t* arena, const char* text, size_t text_len,
                          const char* needle, size_t needle_len, const char* replacement,
                          size_t replacement_len, dovrik_match_mode_t mode,

@@ -29,9 +29,8 @@ bool edits(const case_t& c, dovrik_arena_t* arena) {
   dovrik_match_mode_t mode;
   dovrik_match_options_t options;
   dovrik_match_location_t location;
-  if (dovrik_json_parse(c.args, 0, arena, &args) != 0 ||
-      dovrik_match_mode_parse(c.mode, &mode) != 0 || !dovrik_match_options_parse(args, &options) ||
-      !dovrik_match_location_parse(args, &location))
+  if (dovrik_json_parse(c.args, arena, &args) != 0 || dovrik_match_mode_parse(c.mode, &mode) != 0 ||
+      !dovrik_match_options_parse(args, &options) || !dovrik_match_location_parse(args, &location))
     return false;
   dovrik_match_result_t found;
   const int rc = dovrik_match_find(arena, c.text, strlen(c.text), c.needle, strlen(c.needle), mode,

@@ -121,7 +121,7 @@ bool says(const node_t& node, std::string_view bytes) {
   if (inside.find('\\') == inside.npos) return inside == bytes;
   const dovrik_arena_scope_t scratch(256);
   dovrik_json_t* decoded = nullptr;
-  return dovrik_json_parse(node.text, node.size, scratch, &decoded) == 0 &&
+  return dovrik_json_parse({node.text, node.size}, scratch, &decoded) == 0 &&
          std::string_view(decoded->string.bytes, decoded->string.length) == bytes;
 }
 

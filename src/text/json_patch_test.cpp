@@ -13,7 +13,7 @@ std::string run(std::string_view text, const char* request) {
   if (*request == '[') {
     const dovrik_arena_scope_t arena;
     dovrik_json_t* patch = nullptr;
-    if (dovrik_json_parse(request, 0, arena, &patch) != 0) return "bad test";
+    if (dovrik_json_parse(request, arena, &patch) != 0) return "bad test";
     if (dovrik_json_patch_apply(&document, {patch->array.items, patch->array.count}, &error) == 0)
       document.write(*document.root(), &out);
   } else {

@@ -144,7 +144,7 @@ class converter_t {
     bool control = false, ascii = true;
     for (const unsigned char c : line) control |= c < 0x20 && c != '\t', ascii &= c < 0x80;
     if (control) return fail("control character");
-    return ascii || dovrik_utf8_valid(line.data(), line.size()) || fail("invalid UTF-8");
+    return ascii || dovrik_utf8_valid(line) || fail("invalid UTF-8");
   }
 
   // Lists the lines up to the end of the document; its start marker becomes an empty one.

@@ -166,7 +166,7 @@ int dovrik_tools_state_class_row(size_t index, const char** name, int* klass) {
 bool dovrik_tools_bash_is_simple_read(const char* args_json) {
   const dovrik_arena_scope_t scratch;
   dovrik_json_t* args = nullptr;
-  if (!args_json || dovrik_json_parse(args_json, 0, scratch, &args) != 0) return false;
+  if (!args_json || dovrik_json_parse(args_json, scratch, &args) != 0) return false;
   std::string_view command = dovrik_json_str(dovrik_json_object_get(args, "command"), "");
   if (command.find_first_of(">;`\n") != command.npos) return false;
   for (const char* joint : {"&&", "||", "$("})

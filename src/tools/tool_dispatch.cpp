@@ -254,7 +254,7 @@ int road_t::find_tool() {
 
 int road_t::parse_arguments() {
   const char* text = call->arguments && *call->arguments ? call->arguments : "{}";
-  if (dovrik_json_parse(text, 0, arena, &args) != 0)
+  if (dovrik_json_parse(text, arena, &args) != 0)
     return stop(DOVRIK_ERR_TOOL_SCHEMA, "ARGS_INVALID",
                 "The arguments field could not be parsed as JSON.", next("tool_info"),
                 json_object(arena, {{"error", "invalid_arguments_json"},
@@ -280,7 +280,7 @@ int road_t::force_dry_run() {
       dovrik_tools_call_only_reads(def, args))
     return 0;
   dovrik_json_t* schema = nullptr;
-  dovrik_json_parse(def->parameters_schema, 0, arena, &schema);
+  dovrik_json_parse(def->parameters_schema, arena, &schema);
   if (!dovrik_json_object_get(dovrik_json_object_get(schema, "properties"), "dry_run"))
     return refuse(DENY, "PERMISSION_DENIED",
                   "This is a dry run and the tool has no preview.  Pick a tool with a dry_run "
@@ -400,7 +400,7 @@ int road_t::run_pre_hook() {
 
 int road_t::obey_pre_hook(int status, const char* out, const char* err) {
   dovrik_json_t* reply = nullptr;
-  if (*out) dovrik_json_parse(out, 0, arena, &reply);
+  dovrik_json_parse(out, arena, &reply);
   if (reply && reply->type != DOVRIK_JSON_OBJECT) reply = nullptr;
   const std::string_view decision = dovrik_json_str(dovrik_json_object_get(reply, "decision"), "");
   if (status == 1 || status < 0 || decision == "deny") {

@@ -84,8 +84,7 @@ void test_refusals(fixture_t& f) {
     const char* content = f.call(c.tool, c.args);
     dovrik_json_t* parsed = nullptr;
     dovrik_test_ok(f.result.is_error && strcmp(f.result.error_code, c.error_code) == 0 &&
-                       strstr(content, c.says) &&
-                       dovrik_json_parse(content, 0, f.arena, &parsed) == 0,
+                       strstr(content, c.says) && dovrik_json_parse(content, f.arena, &parsed) == 0,
                    c.says);
   }
   f.ctx.perm.mode = DOVRIK_PERMISSION_MODE_ASK;

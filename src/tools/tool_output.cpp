@@ -294,7 +294,7 @@ void dovrik_tools_arg_summary(char* out, size_t cap, const char* args_json) {
   // a guess.
   const dovrik_arena_scope_t scratch;
   dovrik_json_t* args = nullptr;
-  dovrik_json_parse(args_json, 0, scratch, &args);
+  dovrik_json_parse(args_json, scratch, &args);
   for (const char* key : {"command", "query", "path", "file_path", "pattern", "source",
                           "destination", "url", "title", "message"}) {
     const size_t n =

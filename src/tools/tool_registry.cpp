@@ -96,8 +96,7 @@ int optional_report(bool registered, char* out, size_t len) {
 
 int dovrik_tools_register(const dovrik_tool_def_t* def) {
   if (!def || !def->name || !def->handler || !def->parameters_schema) return DOVRIK_ERR_TOOL_SCHEMA;
-  if (!*def->parameters_schema || !dovrik_json_is_valid(def->parameters_schema, 0))
-    return DOVRIK_ERR_TOOL_SCHEMA;
+  if (!dovrik_json_is_valid(def->parameters_schema)) return DOVRIK_ERR_TOOL_SCHEMA;
   if (def->is_mcp && !strchr(def->name, ':')) return DOVRIK_ERR_TOOL_SCHEMA;
   if (registry_count == max_tools) return DOVRIK_ERR_TOOL_FULL;
   if (find_exact(def->name)) return DOVRIK_ERR_TOOL_DUPLICATE;

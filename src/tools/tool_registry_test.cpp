@@ -85,7 +85,7 @@ void test_names() {
   dovrik_arena_scope_t arena;
   const char* list = dovrik_tools_schema_array(arena);
   dovrik_json_t* parsed = nullptr;
-  dovrik_test_ok(list && dovrik_json_parse(list, 0, arena, &parsed) == 0 &&
+  dovrik_test_ok(list && dovrik_json_parse(list, arena, &parsed) == 0 &&
                      int(parsed->array.count) == dovrik_tools_count() &&
                      strstr(list, "\"srv__ping\"") && !strstr(list, "srv:"),
                  "the schema array offers every tool under an accepted name");

@@ -242,7 +242,7 @@ int dovrik_tools_validate_args(const dovrik_tool_def_t* def, const dovrik_json_t
                                dovrik_arena_t* arena, const char** out_msg) {
   if (!def || !def->parameters_schema || !*def->parameters_schema) return 0;
   dovrik_json_t* schema = nullptr;
-  if (dovrik_json_parse(def->parameters_schema, 0, arena, &schema) != 0) {
+  if (dovrik_json_parse(def->parameters_schema, arena, &schema) != 0) {
     *out_msg = dovrik_arena_sprintf(arena, "%s: internal tool schema is invalid", def->name);
     return DOVRIK_ERR_TOOL_SCHEMA;
   }

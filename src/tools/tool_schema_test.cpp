@@ -62,7 +62,7 @@ int test_tool_schema() {
     def.is_mcp = c.of_server;
     def.parameters_schema = c.schema;
     dovrik_json_t* args = nullptr;
-    dovrik_json_parse(c.args, 0, arena, &args);
+    dovrik_json_parse(c.args, arena, &args);
     const char* message = nullptr;
     const int rc = dovrik_tools_validate_args(&def, args, arena, &message);
     const bool as_expected =

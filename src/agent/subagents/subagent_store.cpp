@@ -92,7 +92,7 @@ int dovrik_subagent_store_load(const char* id, dovrik_context_t* context) {
   std::string text;
   dovrik_json_t* root;
   if (!arena || dovrik_fileio_read_text(path.c_str(), file_max, &text) != 0 ||
-      dovrik_json_parse(text.c_str(), text.size(), arena, &root) != 0)
+      dovrik_json_parse(text, arena, &root) != 0)
     return DOVRIK_ERR_SESSION_PARSE;
   const dovrik_json_t* messages = dovrik_json_object_get(root, "messages");
   if (dovrik_json_int(dovrik_json_object_get(root, "version"), 0) != 1 || !messages ||

@@ -35,8 +35,8 @@ int dovrik_pem_decode(const char* text, dovrik_arena_t* arena, uint8_t** out, si
   if (!close) return DOVRIK_ERR_PEM_ARMOR;
   if (label != std::string_view(end_label, close)) return DOVRIK_ERR_PEM_LABEL;
 
-  size_t len;  // the decoder takes a length of 0 for "up to the NUL"
-  void* bytes = dovrik_base64_decode(arena, end == body ? "" : body, end - body, &len);
+  size_t len;
+  void* bytes = dovrik_base64_decode(arena, {body, end}, &len);
   if (!bytes) return len == SIZE_MAX ? DOVRIK_ERR_PEM_BASE64 : -ENOMEM;
   *out = static_cast<uint8_t*>(bytes);
   if (out_len) *out_len = len;

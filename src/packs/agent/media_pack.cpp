@@ -107,7 +107,7 @@ int dovrik_tool_image_generate(const dovrik_json_t* args, dovrik_arena_t* arena,
   const dovrik_api_image_t image = made.count ? made.images[0] : dovrik_api_image_t{};
   if (dovrik_is_set(image.b64_json)) {
     size_t size;
-    const void* data = dovrik_base64_decode(scratch, image.b64_json, 0, &size);
+    const void* data = dovrik_base64_decode(scratch, image.b64_json, &size);
     if (data && size) return call.save("image", {static_cast<const char*>(data), size});
     return call.failed((std::string("failed to decode/write to ") + call.save_to).c_str(), -EINVAL);
   }

@@ -124,7 +124,7 @@ int test_meta_pack() {
         dovrik_test_tool_call(&result, c.tool, c.arguments.c_str(), arena, &ctx)->content;
     const bool fails = *c.shows == '!';
     dovrik_test_ok(result.is_error == fails && text.find(c.shows + fails) != text.npos &&
-                       text.find(c.hides) == text.npos && dovrik_utf8_valid(text.c_str(), 0),
+                       text.find(c.hides) == text.npos && dovrik_utf8_valid(text),
                    (c.tool + (" " + c.arguments.substr(0, 70))).c_str());
   }
   watches(arena, &ctx);

@@ -28,8 +28,7 @@ std::string hex(view_t bytes) {
 }
 
 bool is_text(view_t bytes) {
-  return bytes.empty() ||
-         (bytes.find('\0') == bytes.npos && dovrik_utf8_valid(bytes.data(), bytes.size()));
+  return bytes.find('\0') == bytes.npos && dovrik_utf8_valid(bytes);
 }
 
 // A result can carry only text.
@@ -55,7 +54,7 @@ int base64_encode(call_t call, view_t input) {
 
 int base64_decode(call_t call, view_t input) {
   size_t len = 0;
-  const void* bytes = dovrik_base64_decode(call.arena, input.data(), input.size(), &len);
+  const void* bytes = dovrik_base64_decode(call.arena, input, &len);
   if (bytes) return give_decoded(call, {static_cast<const char*>(bytes), len});
   return call.answer(-1,
                      len ? "base64_decode: invalid base64 input" : "text_transform: out of memory");
@@ -294,7 +293,7 @@ int dovrik_tool_json_validate(call_t call) {
   const dovrik_arena_scope_t scratch;
   if (!scratch) return call.answer(-1, "json_validate: arena_alloc failed");
   dovrik_json_t* root = nullptr;
-  int rc = dovrik_json_parse(text.data(), text.size(), scratch, &root);
+  int rc = dovrik_json_parse(text, scratch, &root);
   // The parser forgives what other readers don't: "-.5", "1e", bytes that are no UTF-8.
   if (rc == 0 && !(is_text(text) && dovrik_json_document_t().load(text)))
     rc = DOVRIK_ERR_JSON_SYNTAX;

@@ -62,10 +62,10 @@ int test_pdf_pack() {
   const dovrik_arena_scope_t arena;
   dovrik_json_t* args;
   char* text = nullptr;
-  dovrik_json_parse(R"({"path":"long.pdf","page_index":0})", 0, arena, &args);
+  dovrik_json_parse(R"({"path":"long.pdf","page_index":0})", arena, &args);
   dovrik_tools_find("pdf_read")->handler(args, arena, &project.ctx, &text, nullptr);
   dovrik_test_ok(
-      dovrik_utf8_valid(text, 0) &&
+      dovrik_utf8_valid(text) &&
           strstr(text, "€\n[dovrik-truncated: kind=output captured=1048576 total=1200001"),
       "a long page is cut between characters");
 

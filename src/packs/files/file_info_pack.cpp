@@ -227,7 +227,7 @@ const char* type_of(std::string_view sample) {
 // The sample's end may cut a character.
 bool is_utf8(std::string_view sample, bool is_cut) {
   for (size_t dropped = 0; dropped <= (is_cut ? 3 : 0); dropped++)
-    if (dovrik_utf8_valid(sample.data(), sample.size() - dropped)) return true;
+    if (dovrik_utf8_valid(sample.substr(0, sample.size() - dropped))) return true;
   return false;
 }
 

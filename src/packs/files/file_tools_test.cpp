@@ -440,7 +440,7 @@ void test_preview_of_new_file() {
   dovrik_json_t* args = nullptr;
   const std::string text =
       R"({"file_path":"unborn","content":"a\n)" + std::string(254, 'x') + "é; hidden\"}";
-  dovrik_json_parse(text.c_str(), 0, arena, &args);
+  dovrik_json_parse(text, arena, &args);
   dovrik_tools_find("write_file")->preview(args, arena, &ctx);
   dovrik_test_ok(shown == "a|" + std::string(254, 'x') + "…|",
                  "the preview of a new file marks where it cuts a line");
@@ -459,7 +459,7 @@ void test_preview_of_edit() {
   dovrik_json_t* args = nullptr;
   put("twice", "a 1\nb\na 2\n");
   dovrik_json_parse(R"({"file_path":"twice","old_string":"a","new_string":"x","replace_all":true})",
-                    0, arena, &args);
+                    arena, &args);
   dovrik_tools_find("edit_file")->preview(args, arena, &ctx);
   dovrik_test_ok(shown.ends_with("-a 1|+x 1| b|-a 2|+x 2|") && get("twice") == "a 1\nb\na 2\n",
                  "the preview of an edit is the file's diff");

@@ -86,7 +86,7 @@ void test_approval(fixture_t& f) {
   asking.presenter = &presenter;
   const std::string text = rename_args + std::string("}");
   dovrik_json_t* args = nullptr;
-  dovrik_json_parse(text.c_str(), 0, f.arena, &args);
+  dovrik_json_parse(text, f.arena, &args);
   const std::string in_a = f.uri("a.fake") + ":" + f.edits(0, 1, "z");
   f.reply("rename", R"({"changes":{)" + in_a + "}}");
   dovrik_tools_find("lsp_rename")->preview(args, f.arena, &asking);

@@ -86,7 +86,7 @@ int answer_json(call_t call, const page_t& page, view_t shown) {
   std::string out = R"({"status":)" + std::to_string(page.response.status);
   dovrik_json_append_quoted(out += R"(,"content_type":)", page.response.content_type);
   dovrik_json_append_quoted(out += R"(,"url":)", call.str("url"));
-  if (!shown.empty() && !dovrik_utf8_valid(shown.data(), shown.size()))
+  if (!dovrik_utf8_valid(shown))
     return call.answer(0, R"(%s,"error":"%s","body_bytes":%zu})", out.c_str(),
                        "binary body — use format=text and decode bytes manually; format=json "
                        "requires UTF-8 content per RFC 8259",

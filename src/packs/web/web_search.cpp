@@ -95,7 +95,7 @@ void hide(std::string& text, const std::string& key) {
 int search_t::read_rows(const char* section, const char* snippet_key) {
   const dovrik_arena_scope_t scratch;
   dovrik_json_t* root = nullptr;
-  dovrik_json_parse(answer.c_str(), answer.size(), scratch, &root);
+  dovrik_json_parse(answer, scratch, &root);
   const dovrik_json_t* rows =
       dovrik_json_object_get(section ? dovrik_json_object_get(root, section) : root, "results");
   if (!rows || rows->type != DOVRIK_JSON_ARRAY)

@@ -35,7 +35,7 @@ bool holds(const case_t& c) {
     });
     const dovrik_arena_scope_t arena;
     dovrik_json_t* args = nullptr;
-    dovrik_json_parse(c.arguments.c_str(), 0, arena, &args);
+    dovrik_json_parse(c.arguments, arena, &args);
     char* text = nullptr;
     const std::string origin = "http://127.0.0.1:" + std::to_string(server.port());
     if (dovrik_web_search_run({args, arena, nullptr, &text}, origin.c_str()) != 0) result = "!";

@@ -76,12 +76,12 @@ void check_exports(const std::vector<case_t>& cases, dovrik_arena_t* arena) {
                        {"integrity=\"sha384-", "well-known words"}),
                  "an equation brings a checked script");
   const std::string json = dovrik_pdf_converter_export_json(*convert(cases[2].content, arena));
-  dovrik_test_ok(dovrik_json_is_valid(json.c_str(), 0) &&
+  dovrik_test_ok(dovrik_json_is_valid(json) &&
                      holds(json, {R"([null, "Age", "City"],)", R"("text": "After\n")"}),
                  "JSON has the cells");
   const std::string chunks =
       dovrik_pdf_converter_export_chunks(*list, {.min_chars = 9, .doc_id = "\""});
-  dovrik_test_ok(dovrik_json_is_valid(chunks.c_str(), 0) && holds(chunks, {"-p1-ListItem"}) &&
+  dovrik_test_ok(dovrik_json_is_valid(chunks) && holds(chunks, {"-p1-ListItem"}) &&
                      chunks.find("Do:") == chunks.npos,
                  "blocks that are long enough give chunks");
 }

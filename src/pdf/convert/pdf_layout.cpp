@@ -53,7 +53,7 @@ bool is_filled(lines_t lines, const block_t& block) {
 size_t indentation(const line_t& line, const block_t& block) {
   const dovrik_pdf_span_t& first = line.spans[0];
   if (!block.is_fixed || first.width <= 0 || first.dx < 0.99) return 0;
-  const double columns = (line.x - block.x) * dovrik_utf8_strlen(first.text, 0) / first.width;
+  const double columns = (line.x - block.x) * dovrik_utf8_strlen(first.text) / first.width;
   return columns < 100 ? std::lround(columns) : 0;
 }
 

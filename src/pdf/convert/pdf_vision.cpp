@@ -55,7 +55,7 @@ int draw_page(const char* path, size_t page_index, dovrik_arena_t* arena, std::s
 const dovrik_json_t* parse_answer(std::string_view answer, dovrik_arena_t* arena) {
   const auto parse = [&](std::string_view text) {
     dovrik_json_t* json;
-    const bool parsed = !text.empty() && !dovrik_json_parse(text.data(), text.size(), arena, &json);
+    const bool parsed = !dovrik_json_parse(text, arena, &json);
     return parsed && json->type == DOVRIK_JSON_ARRAY ? json : nullptr;
   };
   if (const dovrik_json_t* json = parse(answer)) return json;

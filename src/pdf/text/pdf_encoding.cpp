@@ -66,7 +66,7 @@ std::u32string text_code_points(std::string bytes) {
     for (size_t at = 0; at + 1 < bytes.size(); at += 2) std::swap(bytes[at], bytes[at + 1]);
   if (bytes.starts_with("\xfe\xff")) return dovrik_pdf_utf16_decode(bytes).substr(1);
   std::u32string text;
-  if (dovrik_utf8_is_ascii(bytes) || !dovrik_utf8_valid(bytes.c_str(), bytes.size())) {
+  if (dovrik_utf8_is_ascii(bytes) || !dovrik_utf8_valid(bytes)) {
     for (const char byte : bytes) text += dovrik_pdf_decode_byte(DOVRIK_PDF_ENC_PDFDOC, byte);
     return text;
   }

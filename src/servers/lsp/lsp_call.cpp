@@ -15,7 +15,7 @@ std::string diagnostics_in(const dovrik_lsp_doc_t& doc, dovrik_lsp_position_t fr
                            dovrik_lsp_position_t to) {
   const dovrik_arena_scope_t scratch;
   dovrik_json_t* all = nullptr;
-  dovrik_json_parse(doc.diagnostics.c_str(), 0, scratch, &all);
+  dovrik_json_parse(doc.diagnostics, scratch, &all);
   std::string touching, near;
   for (const dovrik_json_t& item : dovrik_rpc_items(all)) {
     const auto start = dovrik_lsp_position_of(dovrik_rpc_get(&item, "range", "start")),

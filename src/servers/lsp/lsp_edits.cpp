@@ -60,7 +60,7 @@ int apply(call_t& call, const entries_t& entries, dovrik_lsp_edits_t* out) {
     if (file == files.end()) file = files.insert(file, {entry.path, doc.text.content(), doc.seen});
     const dovrik_arena_scope_t scratch;
     dovrik_json_t* edits = nullptr;
-    dovrik_json_parse(entry.edits.c_str(), 0, scratch, &edits);
+    dovrik_json_parse(entry.edits, scratch, &edits);
     if (const char* why = dovrik_lsp_apply_edits(dovrik_lsp_text_t(file->content), edits,
                                                  call.link.instance->units, &file->content))
       return refuse(call, entry.path + ": " + why);

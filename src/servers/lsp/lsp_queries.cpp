@@ -27,7 +27,7 @@ std::string dovrik_lsp_format_diagnostics(call_t& call, std::string_view filter)
   constexpr const char* labels[] = {"info", "error", "warning", "information", "hint"};
   const dovrik_arena_scope_t scratch;
   dovrik_json_t* all = nullptr;
-  dovrik_json_parse(call.doc->diagnostics.c_str(), 0, scratch, &all);
+  dovrik_json_parse(call.doc->diagnostics, scratch, &all);
   std::string rows;
   for (const dovrik_json_t& item : dovrik_rpc_items(all)) {
     const dovrik_json_t* start = dovrik_rpc_get(&item, "range", "start");

@@ -122,7 +122,7 @@ const char* dovrik_lsp_apply_edits(const dovrik_lsp_text_t& text, const dovrik_j
     const dovrik_lsp_text_edit_t edit = {text.offset(one.start, units), text.offset(one.end, units),
                                          one.text};
     if (edit.start < copied || edit.end < edit.start) return "the server's edits overlap";
-    if (edit.end > edit.start && !dovrik_utf8_valid(old.data() + edit.start, edit.end - edit.start))
+    if (!dovrik_utf8_valid(old.substr(edit.start, edit.end - edit.start)))
       return "the edit would replace bytes that are not UTF-8";
     result.append(old.substr(copied, edit.start - copied)).append(edit.text);
     copied = edit.end;

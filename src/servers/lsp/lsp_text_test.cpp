@@ -21,7 +21,7 @@ std::string edited(const char* text, const std::vector<edit_t>& edits, dovrik_ls
                              R"("end":{"line":%d,"character":%d}},"newText":"%s"})",
                              list.empty() ? "[" : ",", e.line, e.from, e.end_line, e.to, e.text);
   dovrik_json_t* tree = nullptr;
-  dovrik_json_parse((list + "]").c_str(), 0, arena, &tree);
+  dovrik_json_parse(list + "]", arena, &tree);
   std::string result;
   return dovrik_lsp_apply_edits(dovrik_lsp_text_t(text), tree, units, &result) ? "refused" : result;
 }

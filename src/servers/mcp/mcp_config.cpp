@@ -52,7 +52,7 @@ std::string dovrik_mcp_config_path() {
 int dovrik_mcp_config_parse(std::string_view text, dovrik_arena_t* arena, dovrik_json_t** root) {
   if (text.find_first_not_of(" \t\r\n") == text.npos) text = R"({"servers":[]})";
   dovrik_json_t* tree;
-  const int rc = dovrik_json_parse(text.data(), text.size(), arena, &tree);
+  const int rc = dovrik_json_parse(text, arena, &tree);
   if (rc != 0) return fail(rc == DOVRIK_ERR_JSON_NOMEM ? ENOMEM : EIO);
   if (!dovrik_rpc_is(dovrik_rpc_get(tree, "servers"), DOVRIK_JSON_ARRAY)) return fail(EIO);
   *root = tree;

@@ -65,7 +65,7 @@ bool is_authorized(const dovrik_webmirror_t& mirror, request_t req) {
   if (!value || strncasecmp(value, "Basic", 5) != 0 || !strspn(value + 5, " \t")) return false;
   size_t length;
   const void* given =
-      dovrik_base64_decode(req->arena, value + 5 + strspn(value + 5, " \t"), 0, &length);
+      dovrik_base64_decode(req->arena, value + 5 + strspn(value + 5, " \t"), &length);
   return given && same_secret({static_cast<const char*>(given), length}, mirror.credentials);
 }
 

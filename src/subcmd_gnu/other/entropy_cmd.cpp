@@ -188,7 +188,7 @@ int read_samples(const settings_t& s, dovrik_buffer_t* samples) {
   } else if (s.input_kind == b64) {
     const dovrik_arena_scope_t arena;
     size_t length;
-    const void* bytes = dovrik_base64_decode(arena, s.input, text.size(), &length);
+    const void* bytes = dovrik_base64_decode(arena, text, &length);
     if (!bytes) return command.fail("invalid base64 input");
     samples->append({static_cast<const char*>(bytes), length});
   } else {

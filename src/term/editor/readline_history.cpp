@@ -35,8 +35,8 @@ std::string unescaped(std::string_view line) {
 
 bool dovrik_readline_history_push(dovrik_readline_history_t* history, std::string text) {
   auto& entries = history->entries;
-  if (text.empty() || text.find('\0') != text.npos ||
-      !dovrik_utf8_valid(text.data(), text.size()) || (!entries.empty() && entries.back() == text))
+  if (text.empty() || text.find('\0') != text.npos || !dovrik_utf8_valid(text) ||
+      (!entries.empty() && entries.back() == text))
     return false;
   if (entries.size() == DOVRIK_READLINE_HISTORY_MAX) entries.pop_front();
   entries.push_back(std::move(text));

@@ -35,8 +35,7 @@ std::vector<std::string> dovrik_readline_complete_path(std::string_view typed,
   dovrik_platform_dir_t dir(folder);
   while (const auto* entry = dir.next()) {
     const std::string_view name = entry->name;
-    if (!name.starts_with(start) || (name[0] == '.' && !hidden_too) ||
-        !dovrik_utf8_valid(name.data(), name.size()))
+    if (!name.starts_with(start) || (name[0] == '.' && !hidden_too) || !dovrik_utf8_valid(name))
       continue;
     const std::string path = folder + entry->name;
     dovrik_platform_stat_t target;

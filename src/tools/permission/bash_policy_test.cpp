@@ -90,7 +90,7 @@ int test_bash_policy() {
     dovrik_arena_scope_t arena;
     const char* text = dovrik_arena_sprintf(arena, "{\"command\":\"%s\"}", c.command);
     dovrik_json_t* args = nullptr;
-    dovrik_json_parse(text, 0, arena, &args);
+    dovrik_json_parse(text, arena, &args);
     dovrik_test_ok(dovrik_tool_bash_check(args, nullptr) == c.answer, c.command);
   }
   for (const auto& c : names)
@@ -98,8 +98,8 @@ int test_bash_policy() {
 
   dovrik_arena_scope_t arena;
   dovrik_json_t* extra = nullptr;
-  dovrik_json_parse(R"({"POLICY_A":"new","LD_PRELOAD":"x","X_SECRET":"x","A=B":"x","N":1})", 0,
-                    arena, &extra);
+  dovrik_json_parse(R"({"POLICY_A":"new","LD_PRELOAD":"x","X_SECRET":"x","A=B":"x","N":1})", arena,
+                    &extra);
   setenv("POLICY_A", "old", 1);
   setenv("GH_TOKEN", "s3cret", 1);
   char** env = dovrik_bash_build_env(arena, extra);

@@ -395,7 +395,7 @@ bool gate_t::edit() {
     dovrik_tools_progress_printf(ctx, "✗ The edited arguments are longer than 1 MiB.");
     return true;
   }
-  if (text.empty() || dovrik_json_parse(text.data(), text.size(), arena, &edited) != 0) {
+  if (dovrik_json_parse(text, arena, &edited) != 0) {
     dovrik_tools_progress_printf(ctx, "✗ JSON parse error — fix and try again.");
     return true;
   }

@@ -217,7 +217,7 @@ const char* dovrik_tools_perm_stray_subject(const dovrik_tool_def_t* def,
                                             const dovrik_json_t* args) {
   const dovrik_arena_scope_t scratch;
   dovrik_json_t* schema = nullptr;
-  dovrik_json_parse(def->parameters_schema, 0, scratch, &schema);
+  dovrik_json_parse(def->parameters_schema, scratch, &schema);
   const dovrik_json_t* known = dovrik_json_object_get(schema, "properties");
   if (!known || known->type != DOVRIK_JSON_OBJECT || !known->object.count) return nullptr;
   for (const char* key : subject_keys)

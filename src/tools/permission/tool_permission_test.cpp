@@ -48,7 +48,7 @@ struct trial_t {
   }
   int decide(const char* args) {
     dovrik_json_t* parsed = nullptr;
-    dovrik_json_parse(args, 0, arena, &parsed);
+    dovrik_json_parse(args, arena, &parsed);
     return dovrik_tools_check_permission(&def, parsed, &ctx);
   }
 };

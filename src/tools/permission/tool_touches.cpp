@@ -125,7 +125,7 @@ bool dovrik_tools_touches_declared(const dovrik_tool_def_t* def) {
 std::string dovrik_tools_touches_mismatch(const dovrik_tool_def_t* def) {
   const dovrik_arena_scope_t scratch;
   dovrik_json_t* schema = nullptr;
-  dovrik_json_parse(def->parameters_schema, 0, scratch, &schema);
+  dovrik_json_parse(def->parameters_schema, scratch, &schema);
   std::vector<argument_t> arguments;
   list_arguments(schema, "", &arguments);
   const std::set<text_t> declared = declared_names(def->touches);

@@ -188,7 +188,7 @@ int test_tool_touches() {
     const user_t user(c.rules);
     const dovrik_arena_scope_t arena;
     dovrik_json_t* args = nullptr;
-    dovrik_json_parse(c.args, 0, arena, &args);
+    dovrik_json_parse(c.args, arena, &args);
     dovrik_test_ok(dovrik_tools_check_permission(c.def, args, &user.ctx) == c.answer, c.args);
   }
   test_found_while_working();
