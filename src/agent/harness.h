@@ -135,6 +135,3 @@ int dovrik_harness_run(dovrik_session_t* session, dovrik_harness_config_t* confi
 
 // What the configured model can do, with the provider's own settings on top.
 void dovrik_harness_model_caps(const dovrik_api_config_t* api, dovrik_api_caps_t* out);
-
-// Tools whose calls may run side by side on threads; ends with null.
-extern const char* const dovrik_agent_parallel_read_tools[];

@@ -20,12 +20,14 @@
 using dovrik_test_tool_fn = std::function<std::string(const std::string& x, dovrik_tool_ctx_t*)>;
 
 // Registers a tool for the rest of the process. Tools that only read may run side by side.
-inline void dovrik_test_register_tool(const char* name, bool reads, dovrik_test_tool_fn fn) {
+inline dovrik_tool_def_t* dovrik_test_register_tool(const char* name, bool reads,
+                                                    dovrik_test_tool_fn fn) {
   auto* def = new dovrik_tool_def_t{};
   def->name = name;
   def->description = "A tool. For tests.";
   def->parameters_schema =
       R"({"type":"object","properties":{"x":{"type":"string","description":"what"}}})";
+  def->state = reads ? FS_READ : FS_WRITE;
   def->concurrency_safe = def->is_read_only = reads;
   def->user = new dovrik_test_tool_fn(std::move(fn));
   def->handler = [](const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
@@ -36,6 +38,7 @@ inline void dovrik_test_register_tool(const char* name, bool reads, dovrik_test_
     return 0;
   };
   dovrik_tools_register(def);
+  return def;
 }
 
 struct dovrik_test_turn_t {

@@ -21,7 +21,7 @@
 namespace {
 
 bool is_allowed(const dovrik_harness_config_t* config, const dovrik_tool_def_t* def) {
-  if (config->no_network && state_class(def) == NETWORK) return false;
+  if (config->no_network && dovrik_tools_uses_network(def)) return false;
   if (config->permission_mode == DOVRIK_PERMISSION_MODE_PLAN && (!def->is_read_only || def->hidden))
     return false;
   return dovrik_tools_is_listed(def, config->whitelist, config->whitelist_count);
@@ -39,29 +39,11 @@ bool exists_above(const char* name) {
 
 using tools_t = std::vector<const dovrik_tool_def_t*>;
 
-bool is_of_server(const dovrik_tool_def_t* def) {
-  return def->is_mcp || std::string_view(def->name).starts_with("lsp_");
-}
-
-bool is_rarely_needed(const dovrik_tool_def_t* def) {
-  constexpr std::string_view families[] = {"image_", "audio_", "video_", "pdf_", "archive_"};
-  const std::string_view name = def->name;
-  return !def->is_mcp && std::any_of(std::begin(families), std::end(families),
-                                     [name](auto family) { return name.starts_with(family); });
-}
-
-// Without these the model can't work at all, whatever its servers offer.
-bool is_essential(const dovrik_tool_def_t* def) {
-  constexpr std::string_view names[] = {"bash",         "read_file",       "write_file",
-                                        "edit_file",    "list_dir",        "glob",
-                                        "search_files", "read_tool_result"};
-  return std::count(std::begin(names), std::end(names), def->name);
-}
-
-// Takes such tools out, from the end, while there are too many, and adds their names to `left_out`.
-void cut(tools_t* tools, bool (*may_go)(const dovrik_tool_def_t*), std::string* left_out) {
+// Takes tools of these places out, from the end, while there are too many, and adds their names to
+// `left_out`.
+void cut(tools_t* tools, std::initializer_list<int> places, std::string* left_out) {
   for (size_t i = tools->size(); i-- > 0 && tools->size() > DOVRIK_TOOL_OFFER_MAX;) {
-    if (!may_go((*tools)[i])) continue;
+    if (std::count(places.begin(), places.end(), (*tools)[i]->place) == 0) continue;
     left_out->append(left_out->empty() ? "" : ", ").append((*tools)[i]->name);
     tools->erase(tools->begin() + ptrdiff_t(i));
   }
@@ -71,20 +53,18 @@ void cut(tools_t* tools, bool (*may_go)(const dovrik_tool_def_t*), std::string* 
 // them. Those of servers go last: the user has asked for them.
 void make_room(tools_t* tools) {
   static constexpr struct {
-    const char *prefix, *folder;
-  } systems[] = {{"svn_", ".svn"}, {"git_", ".git"}};
+    int place;
+    const char* folder;
+  } systems[] = {{DOVRIK_PLACE_SVN, ".svn"}, {DOVRIK_PLACE_GIT, ".git"}};
   for (const auto& system : systems) {
     if (tools->size() <= DOVRIK_TOOL_OFFER_MAX) return;
     if (exists_above(system.folder)) continue;
-    std::erase_if(*tools, [&system](const dovrik_tool_def_t* def) {
-      return !def->is_mcp && strncmp(def->name, system.prefix, strlen(system.prefix)) == 0;
-    });
+    std::erase_if(*tools, [&system](auto* def) { return def->place == system.place; });
   }
   std::string left_out;
-  cut(tools, is_rarely_needed, &left_out);
-  cut(
-      tools, [](auto* def) { return !is_of_server(def) && !is_essential(def); }, &left_out);
-  cut(tools, is_of_server, &left_out);
+  cut(tools, {DOVRIK_PLACE_RARE}, &left_out);
+  cut(tools, {DOVRIK_PLACE_USUAL, DOVRIK_PLACE_GIT, DOVRIK_PLACE_SVN}, &left_out);
+  cut(tools, {DOVRIK_PLACE_SERVED}, &left_out);
   static std::atomic<bool> told;
   if (!left_out.empty() && !told.exchange(true))
     dovrik_platform_notice(

@@ -16,9 +16,9 @@ namespace {
 
 // What is offered of 3 named and 100 further built-in tools, and so many of a server.
 std::set<std::string> offered(int server_tools) {
-  std::vector<std::string> names = {"pdf_offer"};
+  std::vector<std::string> names = {"rare"};
   for (int i = 0; i < 100; i++) names.push_back("offer" + std::to_string(i));
-  names.insert(names.end(), {"read_file", "offer_last"});
+  names.insert(names.end(), {"essential", "offer_last"});
   for (int i = 0; i < server_tools; i++) names.push_back("offer:t" + std::to_string(i));
   std::deque<dovrik_tool_def_t> defs;
   std::vector<const char*> listed, ours;
@@ -27,6 +27,10 @@ std::set<std::string> offered(int server_tools) {
                     .description = "",
                     .parameters_schema = "{}",
                     .handler = [](auto*, auto*, auto*, auto*, auto*) { return 0; },
+                    .place = name == "rare"                ? DOVRIK_PLACE_RARE
+                             : name == "essential"         ? DOVRIK_PLACE_ESSENTIAL
+                             : name.find(':') != name.npos ? DOVRIK_PLACE_SERVED
+                                                           : DOVRIK_PLACE_USUAL,
                     .is_mcp = name.find(':') != name.npos});
     if (dovrik_tools_register(&defs.back()) == 0) ours.push_back(name.c_str());
     listed.push_back(name.c_str());
@@ -50,15 +54,15 @@ std::set<std::string> offered(int server_tools) {
 int test_tool_offer() {
   dovrik_test_plan(3);
   auto names = offered(26);
-  dovrik_test_ok(names.size() == 128 && !names.count("pdf_offer") && names.count("offer_last") &&
+  dovrik_test_ok(names.size() == 128 && !names.count("rare") && names.count("offer_last") &&
                      names.count("offer__t25"),
-                 "tools for documents and media make room first");
+                 "tools that are rarely needed make room first");
   names = offered(28);
   dovrik_test_ok(names.size() == 128 && !names.count("offer_last") && !names.count("offer99") &&
                      names.count("offer98") && names.count("offer__t27"),
                  "then other built-in ones, from the end");
   names = offered(130);
-  dovrik_test_ok(names.size() == 128 && names.count("read_file") && !names.count("offer__t129"),
+  dovrik_test_ok(names.size() == 128 && names.count("essential") && !names.count("offer__t129"),
                  "servers never push out the tools that all work needs");
   return dovrik_test_done();
 }

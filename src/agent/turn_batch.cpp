@@ -1,7 +1,6 @@
 #include "agent/turn_batch.h"
 
 #include <algorithm>
-#include <cstring>
 #include <memory>
 #include <vector>
 
@@ -16,68 +15,9 @@
 #include "tools/permission/tool_permission.h"
 #include "tools/tool_class.h"
 
-const char* const dovrik_agent_parallel_read_tools[] = {"read_file",
-                                                        "hex_dump",
-                                                        "list_dir",
-                                                        "tree",
-                                                        "glob",
-                                                        "search_files",
-                                                        "diff_files",
-                                                        "diff_dirs",
-                                                        "file_stat",
-                                                        "file_hash",
-                                                        "resolve_path",
-                                                        "file_meta",
-                                                        "wc",
-                                                        "archive_list",
-                                                        "pdf_read",
-                                                        "pdf_metadata",
-                                                        "pdf_info",
-                                                        "pdf_image_extract",
-                                                        "pdf_convert",
-                                                        "repository_map",
-                                                        "attach_file",
-                                                        "git_blame",
-                                                        "git_diff",
-                                                        "git_log",
-                                                        "git_show",
-                                                        "git_status",
-                                                        "svn_diff",
-                                                        "svn_info",
-                                                        "svn_status",
-                                                        "svn_log",
-                                                        "now",
-                                                        "read_env",
-                                                        "string_hash",
-                                                        "crc_string",
-                                                        "random_bytes",
-                                                        "uuid_v4",
-                                                        "calculate",
-                                                        "json_extract",
-                                                        "json_validate",
-                                                        "yaml_validate",
-                                                        "yaml_to_json",
-                                                        "text_transform",
-                                                        "web_search",
-                                                        "web_fetch",
-                                                        "memory_read",
-                                                        "memory_search",
-                                                        "list_tools",
-                                                        "tool_info",
-                                                        "session_status",
-                                                        "read_tool_result",
-                                                        "search_tool_result",
-                                                        nullptr};
-
 namespace {
 
 constexpr size_t threads_max = 8;
-
-bool is_listed(const char* name) {
-  for (const char* const* listed = dovrik_agent_parallel_read_tools; *listed; listed++)
-    if (strcmp(*listed, name) == 0) return true;
-  return false;
-}
 
 bool needs_no_answer(const dovrik_turn_call_t& call, const dovrik_tool_ctx_t* ctx) {
   const dovrik_arena_scope_t scratch;
@@ -171,16 +111,17 @@ bool dovrik_turn_batch_fits(dovrik_turn_t* turn, std::span<const dovrik_turn_cal
   if (calls.size() < 2 || config->no_tools || (config->hook_pre && *config->hook_pre)) return false;
   char note[DOVRIK_TURN_NOTE_CAP];
   const dovrik_tool_ctx_t ctx = worker_ctx(turn, note);
-  int attachments = 0, maps = 0;  // their state has no lock
+  std::vector<const dovrik_tool_def_t*> alone;
   for (const dovrik_turn_call_t& call : calls) {
-    if (!call.def || !call.valid || !call.def->concurrency_safe || !is_listed(call.def->name) ||
-        !dovrik_tools_is_parallel_candidate(call.def) || !needs_no_answer(call, &ctx))
+    if (!call.valid || !dovrik_tools_is_parallel_candidate(call.def) ||
+        !needs_no_answer(call, &ctx))
       return false;
-    if (config->no_network && state_class(call.def) == NETWORK) return false;
-    attachments += strcmp(call.def->name, "attach_file") == 0;
-    maps += strcmp(call.def->name, "repository_map") == 0;
+    if (config->no_network && dovrik_tools_uses_network(call.def)) return false;
+    if (!call.def->one_at_a_time) continue;
+    if (std::find(alone.begin(), alone.end(), call.def) != alone.end()) return false;
+    alone.push_back(call.def);
   }
-  return attachments < 2 && maps < 2;
+  return true;
 }
 
 size_t dovrik_turn_run_batch(dovrik_turn_t* turn, std::span<const dovrik_turn_call_t> calls) {

@@ -73,7 +73,7 @@ const refusal_t* refusal_of(const dovrik_turn_t* turn, const dovrik_turn_call_t&
       "blocked by review mode"};
   if (turn->config->no_tools) return &no_tools;
   if (call.cut) return &cut;
-  if (turn->config->no_network && call.def && state_class(call.def) == NETWORK) return &no_network;
+  if (turn->config->no_network && dovrik_tools_uses_network(call.def)) return &no_network;
   return review_allows(turn, call) ? nullptr : &review;
 }
 
@@ -85,7 +85,6 @@ bool is_preview(const dovrik_turn_t* turn, const dovrik_json_t* args) {
 }
 
 void note_files(dovrik_turn_t* turn, const dovrik_turn_call_t& call, const dovrik_json_t* args) {
-  const bool reads = is_named(call, "read_file") || is_named(call, "hex_dump");
   for (const dovrik_touch_t& touch : dovrik_tools_touches(call.def, args)) {
     char path[DOVRIK_PATH_CAP];
     if (!dovrik_touch_is_file(touch.kind) ||
@@ -93,7 +92,7 @@ void note_files(dovrik_turn_t* turn, const dovrik_turn_call_t& call, const dovri
       continue;
     if (!dovrik_touch_changes_file(touch.kind))
       dovrik_context_note_file(turn->context, path,
-                               reads ? DOVRIK_NOTED_READ : DOVRIK_NOTED_LISTED);
+                               call.def->shows_file ? DOVRIK_NOTED_READ : DOVRIK_NOTED_LISTED);
     else if (!is_preview(turn, args))
       dovrik_turn_note_change(turn, path);
   }

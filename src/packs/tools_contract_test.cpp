@@ -4,54 +4,16 @@
 #include <cstdio>
 #include <cstring>
 #include <memory>
+#include <string>
 #include <string_view>
 
+#include "packs/files/lsp_pack.h"
 #include "packs/pack_testing.h"
 #include "tools/permission/tool_touches.h"
 #include "tools/tool_class.h"
 #include "tools/tool_registry.h"
 
 namespace {
-
-// Tools that change something and can tell beforehand what.
-constexpr std::string_view previewing[] = {
-    "write_file",
-    "edit_file",
-    "multi_edit",
-    "edit_files",
-    "apply_context_patch",
-    "apply_unified_diff",
-    "copy_file",
-    "move_file",
-    "delete_file",
-    "mkdir",
-    "chmod",
-    "symlink",
-    "json_patch",
-    "archive_extract",
-    "archive_create",
-    "memory_write",
-    "memory_delete",
-    "agent_shared_memory_set",
-    "agent_broadcast",
-    "agent_barrier",
-    "web_save",
-    "lsp_format",
-    "lsp_rename",
-    "lsp_apply_code_action",
-    "git_commit",
-    "git_push",
-    "git_fetch",
-    "pdf_create",
-    "pdf_embed_image",
-};
-
-bool has_class(const char* name) {
-  const char* row = nullptr;
-  for (size_t i = 0; dovrik_tools_state_class_row(i, &row, nullptr) == 0; i++)
-    if (strcmp(row, name) == 0) return true;
-  return false;
-}
 
 constexpr struct {
   const char* name;
@@ -66,11 +28,10 @@ constexpr struct {
      [](const dovrik_tool_def_t& def) {
        return (def.is_read_only && !def.is_destructive) || def.risk_level != DOVRIK_RISK_NONE;
      }},
-    {"changing tools have a dry run",
+    {"what changes files has a dry run, except in version control",
      [](const dovrik_tool_def_t& def) {
-       return std::find(std::begin(previewing), std::end(previewing), def.name) ==
-                  std::end(previewing) ||
-              strstr(def.parameters_schema, "\"dry_run\"");
+       return (def.state != FS_WRITE && !def.touches.writes) || def.place == DOVRIK_PLACE_GIT ||
+              def.place == DOVRIK_PLACE_SVN || strstr(def.parameters_schema, "\"dry_run\"");
      }},
     {"names are snake_case",
      [](const dovrik_tool_def_t& def) {
@@ -88,8 +49,8 @@ constexpr struct {
        if (!name.empty()) printf("# %s: look at the argument \"%s\"\n", def.name, name.c_str());
        return name.empty();
      }},
-    {"the tool has a state class",
-     [](const dovrik_tool_def_t& def) { return has_class(def.name); }},
+    {"the record says what the tool works on (.state, see tools/tool.h)",
+     [](const dovrik_tool_def_t& def) { return def.state != DOVRIK_TOOL_UNCLASSED; }},
     {"no name is too long for endpoints",
      [](const dovrik_tool_def_t& def) { return strlen(def.name) <= 64; }},
 };
@@ -126,24 +87,28 @@ void test_unreadable_files() {
 
 int test_tools_contract() {
   const int count = dovrik_tools_register_builtins();
+  dovrik_lsp_tools_register();
   dovrik_test_plan(1 + std::size(rules) + std::size(unreadable));
   dovrik_test_ok(count >= 0 && dovrik_tools_count() > 0 && dovrik_tools_register_builtins() == 0,
                  "the built-in tools register once");
   for (const auto& rule : rules) {
     struct search_t {
       bool (*holds)(const dovrik_tool_def_t& def);
-      const char* offender;
+      const dovrik_tool_def_t* offender;
     } search = {rule.holds, nullptr};
     dovrik_tools_foreach(
         [](const dovrik_tool_def_t* def, void* user) {
           auto* s = static_cast<search_t*>(user);
-          if (!def->is_mcp && !s->offender && !s->holds(*def)) s->offender = def->name;
+          if (!def->is_mcp && !s->offender && !s->holds(*def)) s->offender = def;
         },
         &search);
-    char text[160];
-    snprintf(text, sizeof text, "%s%s%s", rule.name, search.offender ? ": not so in " : "",
-             search.offender ? search.offender : "");
-    dovrik_test_ok(!search.offender, text);
+    std::string text = rule.name;
+    if (const auto* def = search.offender) {
+      const std::string_view file = def->file;
+      text.append(": not so in ").append(def->name).append(", see ");
+      text += file.substr(std::min(file.size(), file.rfind("src/")));
+    }
+    dovrik_test_ok(!search.offender, text.c_str());
   }
   test_unreadable_files();
   return dovrik_test_done();

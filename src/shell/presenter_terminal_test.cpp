@@ -6,6 +6,7 @@
 #include <cstring>
 #include <string>
 
+#include "packs/builtins.h"
 #include "selftest/pty.h"
 #include "selftest/screen_model.h"
 #include "selftest/tap.h"
@@ -56,6 +57,7 @@ int turn() {
 }
 
 int tool_results() {
+  dovrik_tools_register_builtins();
   dovrik_presenter_terminal_t& p = presenter();
   std::string ten;
   for (int i = 1; i <= 10; i++) ten += std::to_string(i) + "\n";

@@ -48,6 +48,29 @@ enum {
   DOVRIK_RISK_PRIVILEGED = 3,
 };
 
+// What a tool works on.
+enum {
+  DOVRIK_TOOL_UNCLASSED = -1,  // not said: trusted with nothing; no built-in tool may leave it so
+  PURE = 0,                    // its arguments alone
+  FS_READ = 1,
+  FS_WRITE = 2,
+  PROCESS = 3,
+  SESSION = 4,
+  NETWORK = 5,
+};
+
+// Its claim to a place in a request, which holds 128 tools. When there are more, the tools of a
+// version control system that the project doesn't use go first, then the rare ones, the usual ones
+// and those of servers.
+enum {
+  DOVRIK_PLACE_USUAL = 0,
+  DOVRIK_PLACE_ESSENTIAL,  // never left out: no work gets done without it
+  DOVRIK_PLACE_SERVED,     // needs a server that the user has set up
+  DOVRIK_PLACE_RARE,
+  DOVRIK_PLACE_GIT,
+  DOVRIK_PLACE_SVN,
+};
+
 // Does the work. `args` is an object that fits the tool's schema; `ctx` is the call's own copy and
 // NULL for calls without one. Leaves the result text, or on failure its explanation in words, in
 // *out_text (arena memory or static; NULL counts as ""). 0, or a negative code when the tool
@@ -84,9 +107,13 @@ struct dovrik_tool_def_t {
   const char* description;        // for the model, see dovrik_tools_describe; may be NULL
   const char* parameters_schema;  // JSON Schema of the arguments, as text
   dovrik_tool_handler_fn handler;
-  bool concurrency_safe = false;  // may run beside other calls
-  bool is_read_only = false;      // changes nothing outside the process
-  bool is_destructive = false;    // deletes or overwrites: approval never defaults to yes
+  int state = DOVRIK_TOOL_UNCLASSED;  // what it works on: PURE, FS_READ, …
+  int place = DOVRIK_PLACE_USUAL;     // DOVRIK_PLACE_…
+  bool concurrency_safe = false;      // may run beside other calls
+  bool one_at_a_time = false;         // but not beside one of its own kind
+  bool main_thread_only = false;      // not for subagents on threads: it waits for a person, say
+  bool is_read_only = false;          // changes nothing outside the process
+  bool is_destructive = false;        // deletes or overwrites: approval never defaults to yes
   dovrik_tool_check_fn check_permission = nullptr;  // may be NULL
   void* user = nullptr;                             // handed to the handler
   bool is_mcp = false;                              // comes from a tool server
@@ -104,6 +131,10 @@ struct dovrik_tool_def_t {
   // Asked about only where a rule says so: it changes nothing but what the agents of the run share,
   // or only through further calls, each of which is decided on its own.
   bool needs_no_approval = false;
+  bool for_every_subagent = false;  // the agents of a run work together through it
+  bool shows_file = false;          // its result is what the file holds, not only facts about it
+  bool shows_whole_result = false;  // to the user, who else sees the first lines
+  const char* file = __builtin_FILE();  // where the record stands, for whoever has to mend it
 };
 
 struct dovrik_tool_call_t {

@@ -21,16 +21,22 @@ int test_tool_class() {
     dovrik_test_ok(dovrik_tools_bash_is_simple_read(c.args) == c.only_reads,
                    c.args ? c.args : "no arguments");
 
-  dovrik_tool_def_t def = {};
-  def.name = "web_fetch";
-  def.is_read_only = def.concurrency_safe = true;
-  const bool fetch = dovrik_tools_is_parallel_candidate(&def);
-  def.name = "memory_read";
-  const bool memory = dovrik_tools_is_parallel_candidate(&def);
-  def.name = "server:tool";
-  def.is_read_only = false;
-  dovrik_test_ok(fetch && !memory && !dovrik_tools_is_parallel_candidate(&def),
-                 "only reads without session state run side by side");
-  dovrik_test_ok(state_class(nullptr) == PURE && state_class(&def) == PURE, "unknown tools");
+  constexpr dovrik_tool_def_t fetch = {.name = "fetch",
+                                       .description = "",
+                                       .parameters_schema = "",
+                                       .handler = nullptr,
+                                       .state = NETWORK,
+                                       .concurrency_safe = true};
+  dovrik_tool_def_t save = fetch, memory = fetch, unclassed = fetch;
+  save.touches.writes = "path";
+  memory.state = SESSION;
+  unclassed.state = DOVRIK_TOOL_UNCLASSED;
+  dovrik_test_ok(dovrik_tools_is_parallel_candidate(&fetch) &&
+                     !dovrik_tools_is_parallel_candidate(&save) &&
+                     !dovrik_tools_is_parallel_candidate(&memory),
+                 "what changes files or the conversation never runs beside others");
+  dovrik_test_ok(!dovrik_tools_is_parallel_candidate(&unclassed) &&
+                     dovrik_tools_uses_network(&unclassed) && !dovrik_tools_uses_network(&memory),
+                 "a tool that names no class is trusted with nothing");
   return dovrik_test_done();
 }

@@ -37,10 +37,12 @@ std::string planned(const dovrik_subagent_task_t& task, std::vector<const char*>
 }
 
 void test_plans() {
-  for (const char* name : {"read_file", "git_log", "watch_files"})
-    dovrik_test_register_tool(name, true, nullptr);
-  for (const char* name : {"edit_file", "bash", "agent_barrier"})
-    dovrik_test_register_tool(name, false, nullptr);
+  dovrik_test_register_tool("read_file", true, nullptr);
+  dovrik_test_register_tool("git_log", true, nullptr)->place = DOVRIK_PLACE_GIT;
+  dovrik_test_register_tool("watch_files", true, nullptr)->main_thread_only = true;
+  dovrik_test_register_tool("edit_file", false, nullptr);
+  dovrik_test_register_tool("bash", false, nullptr)->state = PROCESS;
+  dovrik_test_register_tool("agent_barrier", false, nullptr)->for_every_subagent = true;
   dovrik_test_write_file(".dovrik/agents/plain.md",
                          "---\nmodel: small\nmax_rounds: 7\n---\nBe plain.");
   dovrik_test_write_file(".dovrik/agents/shell.md", "---\ntools: Bash\ndepth_limit: 1\n---\nRun.");

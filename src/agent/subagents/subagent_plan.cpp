@@ -15,7 +15,6 @@
 #include "state/system_prompt.h"
 #include "state/transcript.h"
 #include "tools/tool_advice.h"
-#include "tools/tool_class.h"
 #include "tools/tool_registry.h"
 
 namespace {
@@ -25,22 +24,16 @@ constexpr char subagent_section[] =
     "You are a subagent. Do only the task below, ask nobody, and end with your findings as short "
     "points with path:line. Your last message is all that the caller sees.\n";
 
-bool coordinates(const dovrik_tool_def_t* def) {
-  return !def->is_mcp && std::string_view(def->name).starts_with("agent_");
-}
-
-// They wait for a person or use state that has no lock.
 bool needs_main_thread(const dovrik_tool_def_t* def) {
-  const std::string_view name = def->name;
-  return name == "ask_user_question" || name == "watch_files" || state_class(def) == PROCESS;
+  return def->main_thread_only || def->state == PROCESS || def->state == DOVRIK_TOOL_UNCLASSED;
 }
 
+// Tools of servers and of version control only go to subagents whose whitelist names them.
 bool is_default(const dovrik_tool_def_t* def, bool changes_files) {
-  const std::string_view name = def->name;
-  if (def->is_mcp || name == "suggestion" || needs_main_thread(def)) return false;
-  for (const char* family : {"git_", "svn_", "lsp_"})
-    if (name.starts_with(family)) return false;
-  return def->is_read_only || coordinates(def) || (changes_files && state_class(def) == FS_WRITE);
+  const bool is_common = def->place == DOVRIK_PLACE_USUAL || def->place == DOVRIK_PLACE_ESSENTIAL ||
+                         def->place == DOVRIK_PLACE_RARE;
+  if (!is_common || def->hidden || needs_main_thread(def)) return false;
+  return def->is_read_only || def->for_every_subagent || (changes_files && def->state == FS_WRITE);
 }
 
 template <class Names>
@@ -153,6 +146,6 @@ bool dovrik_subagent_plan_fits_thread(const dovrik_subagent_plan_t& plan) {
   return plan.task.explore &&
          std::all_of(plan.tools.begin(), plan.tools.end(), [](const char* name) {
            const dovrik_tool_def_t* def = dovrik_tools_find(name);
-           return coordinates(def) || (def->is_read_only && !needs_main_thread(def));
+           return def->for_every_subagent || (def->is_read_only && !needs_main_thread(def));
          });
 }

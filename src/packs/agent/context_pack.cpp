@@ -73,6 +73,7 @@ constexpr dovrik_tool_def_t compact_tool = {
 "reason":{"type":"string","description":"For the audit trail"}
 },"additionalProperties":false})json",
     .handler = dovrik_tool_context_compact,
+    .state = SESSION,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "memory",
 };

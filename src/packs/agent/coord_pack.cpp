@@ -156,9 +156,11 @@ constexpr dovrik_tool_def_t coord_tools[] = {
 "dry_run":{"type":"boolean"}
 },"required":["key","value"],"additionalProperties":false})json",
         .handler = dovrik_tool_agent_shared_memory_set,
+        .state = SESSION,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "write",
         .needs_no_approval = true,
+        .for_every_subagent = true,
     },
     {
         .name = "agent_shared_memory_get",
@@ -167,9 +169,11 @@ constexpr dovrik_tool_def_t coord_tools[] = {
 "key":{"type":"string","minLength":1,"maxLength":256}
 },"required":["key"],"additionalProperties":false})json",
         .handler = dovrik_tool_agent_shared_memory_get,
+        .state = SESSION,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
+        .for_every_subagent = true,
     },
     {
         .name = "agent_broadcast",
@@ -180,10 +184,12 @@ constexpr dovrik_tool_def_t coord_tools[] = {
 "dry_run":{"type":"boolean"}
 },"required":["payload"],"additionalProperties":false})json",
         .handler = dovrik_tool_agent_broadcast,
+        .state = SESSION,
         .concurrency_safe = true,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "write",
         .needs_no_approval = true,
+        .for_every_subagent = true,
     },
     {
         .name = "agent_barrier",
@@ -195,10 +201,12 @@ constexpr dovrik_tool_def_t coord_tools[] = {
 "dry_run":{"type":"boolean"}
 },"required":["barrier_id","count"],"additionalProperties":false})json",
         .handler = dovrik_tool_agent_barrier,
+        .state = SESSION,
         .concurrency_safe = true,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "write",
         .needs_no_approval = true,
+        .for_every_subagent = true,
     },
     {
         .name = "agent_reduce",
@@ -209,9 +217,11 @@ constexpr dovrik_tool_def_t coord_tools[] = {
 "inputs":{"type":"array","items":{"type":"string"}}
 },"required":["operation","inputs"],"additionalProperties":false})json",
         .handler = dovrik_tool_agent_reduce,
+        .state = SESSION,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
+        .for_every_subagent = true,
     },
 };
 

@@ -78,6 +78,7 @@ constexpr dovrik_tool_def_t env_tools[] = {
 "names":{"type":"array","items":{"type":"string"},"maxItems":64}
 },"required":["names"],"additionalProperties":false})json",
         .handler = dovrik_tool_read_env,
+        .state = PURE,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -91,6 +92,7 @@ constexpr dovrik_tool_def_t env_tools[] = {
 "timezone":{"type":"string","enum":["local","utc"],"default":"local"}
 },"additionalProperties":false})json",
         .handler = dovrik_tool_now,
+        .state = PURE,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",

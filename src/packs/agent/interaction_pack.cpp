@@ -224,6 +224,8 @@ constexpr dovrik_tool_def_t interaction_tools[] = {
 "timeout_ms":{"type":"integer","minimum":0,"default":0,"description":"Take the default after this long; 0 waits for ever"}
 },"required":["question"],"additionalProperties":false})json",
         .handler = dovrik_tool_ask_user_question,
+        .state = SESSION,
+        .main_thread_only = true,
         .is_read_only = true,
         .permission_group = "read",
     },
@@ -239,6 +241,7 @@ constexpr dovrik_tool_def_t interaction_tools[] = {
 "level":{"type":"string","enum":["info","warning","error"],"default":"warning"}
 },"required":["message"],"additionalProperties":false})json",
         .handler = dovrik_tool_notify_user,
+        .state = SESSION,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",

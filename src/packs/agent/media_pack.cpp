@@ -193,6 +193,8 @@ constexpr dovrik_tool_def_t media_tools[] = {
 "dry_run":{"type":"boolean"}
 },"required":["prompt","save_to_path"],"additionalProperties":false})json",
         .handler = dovrik_tool_image_generate,
+        .state = NETWORK,
+        .place = DOVRIK_PLACE_RARE,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "media",
         .touches = {.writes = "save_to_path"},
@@ -212,6 +214,8 @@ constexpr dovrik_tool_def_t media_tools[] = {
 "dry_run":{"type":"boolean"}
 },"required":["input","save_to_path"],"additionalProperties":false})json",
         .handler = dovrik_tool_audio_speak,
+        .state = NETWORK,
+        .place = DOVRIK_PLACE_RARE,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "media",
         .touches = {.writes = "save_to_path"},
@@ -231,6 +235,8 @@ constexpr dovrik_tool_def_t media_tools[] = {
 "dry_run":{"type":"boolean"}
 },"required":["prompt"],"additionalProperties":false})json",
         .handler = dovrik_tool_video_generate,
+        .state = NETWORK,
+        .place = DOVRIK_PLACE_RARE,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "media",
         .touches = {.writes = "save_to_path"},

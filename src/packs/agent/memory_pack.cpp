@@ -234,6 +234,7 @@ constexpr dovrik_tool_def_t memory_tools[] = {
         .parameters_schema = R"({"type":"object","properties":{)" SCOPE "," TYPE "," NAME
                              R"(},"additionalProperties":false})",
         .handler = dovrik_tool_memory_read,
+        .state = SESSION,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -248,6 +249,7 @@ constexpr dovrik_tool_def_t memory_tools[] = {
 "dry_run":{"type":"boolean"}
 },"required":["scope","type","name","body"],"additionalProperties":false})json",
         .handler = dovrik_tool_memory_write,
+        .state = SESSION,
         .risk_level = DOVRIK_RISK_WRITE,
         .preview = preview_write,
         .permission_group = "edit",
@@ -260,6 +262,7 @@ constexpr dovrik_tool_def_t memory_tools[] = {
 "dry_run":{"type":"boolean"}
 },"required":["scope","name"],"additionalProperties":false})json",
         .handler = dovrik_tool_memory_delete,
+        .state = SESSION,
         .is_destructive = true,
         .risk_level = DOVRIK_RISK_DESTRUCTIVE,
         .permission_group = "edit",
@@ -274,6 +277,7 @@ constexpr dovrik_tool_def_t memory_tools[] = {
 "max_results":{"type":"integer","minimum":1,"maximum":500,"default":100}
 },"required":["query"],"additionalProperties":false})json",
         .handler = dovrik_tool_memory_search,
+        .state = SESSION,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",

@@ -226,6 +226,7 @@ constexpr dovrik_tool_def_t meta_tools[] = {
 "text":{"type":"string","minLength":1,"description":"For prompt: an input that the user can send as it is, in their language; not a question"}
 },"required":["type","text"],"additionalProperties":false})json",
         .handler = dovrik_tool_suggestion,
+        .state = PURE,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -242,7 +243,9 @@ constexpr dovrik_tool_def_t meta_tools[] = {
 "query":{"type":"string","description":"A symbol's name, or keywords of names and paths; omit for an overview"}
 },"additionalProperties":false})json",
         .handler = dovrik_tool_repository_map,
+        .state = FS_READ,
         .concurrency_safe = true,
+        .one_at_a_time = true,  // its cache has no lock
         .is_read_only = true,
         .permission_group = "read",
         .touches = {.list = [](const dovrik_json_t*,
@@ -256,6 +259,7 @@ constexpr dovrik_tool_def_t meta_tools[] = {
             "time.",
         .parameters_schema = R"({"type":"object","properties":{},"additionalProperties":false})",
         .handler = dovrik_tool_session_status,
+        .state = SESSION,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -272,6 +276,7 @@ constexpr dovrik_tool_def_t meta_tools[] = {
 "verbose":{"type":"boolean","default":false,"description":"Whole descriptions, not their first 240 characters"}
 },"additionalProperties":false})json",
         .handler = dovrik_tool_list_tools,
+        .state = SESSION,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -286,6 +291,7 @@ constexpr dovrik_tool_def_t meta_tools[] = {
 "format":{"type":"string","enum":["text","json"],"default":"text","description":"json: one object with the schema inlined, for json_extract"}
 },"required":["name"],"additionalProperties":false})json",
         .handler = dovrik_tool_tool_info,
+        .state = SESSION,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",

@@ -175,6 +175,8 @@ constexpr dovrik_tool_def_t result_tools[] = {
 "max_bytes":{"type":"integer","minimum":1,"maximum":262144,"default":16384,"description":"Most bytes to return"}
 },"required":["id"],"additionalProperties":false})json",
         .handler = dovrik_tool_read_tool_result,
+        .state = SESSION,
+        .place = DOVRIK_PLACE_ESSENTIAL,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -192,6 +194,7 @@ constexpr dovrik_tool_def_t result_tools[] = {
 "max_results":{"type":"integer","minimum":1,"maximum":1000,"default":100,"description":"Most lines to return"}
 },"required":["id","query"],"additionalProperties":false})json",
         .handler = dovrik_tool_search_tool_result,
+        .state = SESSION,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",

@@ -167,9 +167,11 @@ constexpr dovrik_tool_def_t task_tools[] = {
                              R"json(},"required":["prompt"],"additionalProperties":false}}
 },"required":["tasks"],"additionalProperties":false})json",
         .handler = dovrik_tool_tool_task_run_batch,
+        .state = SESSION,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "edit",
         .needs_no_approval = true,
+        .shows_whole_result = true,
     },
     {
         .name = "tool_task_run",
@@ -187,9 +189,11 @@ constexpr dovrik_tool_def_t task_tools[] = {
 "resume_id":{"type":"string","minLength":1,"maxLength":64,"description":"Id of an earlier subagent to go on from"},)json" OUTPUT_MODE
                              R"json(},"required":["prompt"],"additionalProperties":false})json",
         .handler = dovrik_tool_tool_task_run,
+        .state = SESSION,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "edit",
         .needs_no_approval = true,
+        .shows_whole_result = true,
     },
     {
         .name = "tool_task_run_chain",
@@ -205,9 +209,11 @@ constexpr dovrik_tool_def_t task_tools[] = {
                              R"json(},"required":["prompt"],"additionalProperties":false}}
 },"required":["chain"],"additionalProperties":false})json",
         .handler = dovrik_tool_tool_task_run_chain,
+        .state = SESSION,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "edit",
         .needs_no_approval = true,
+        .shows_whole_result = true,
     },
 };
 

@@ -49,8 +49,10 @@ constexpr dovrik_tool_def_t todo_tool = {
 },"required":["content","status"]}}
 },"required":["todos"],"additionalProperties":false})json",
     .handler = dovrik_tool_todo_write,
+    .state = SESSION,
     .is_read_only = true,
     .permission_group = "read",
+    .shows_whole_result = true,
 };
 
 }  // namespace

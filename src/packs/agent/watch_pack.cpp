@@ -130,6 +130,8 @@ constexpr dovrik_tool_def_t watch_tool = {
 "token":{"type":"integer","description":"changes: the previous token"}
 },"required":["action"],"additionalProperties":false})json",
     .handler = dovrik_tool_watch_files,
+    .state = FS_READ,
+    .main_thread_only = true,
     .is_read_only = true,
     .permission_group = "read",
     .touches = {.others = "paths"},  // judged one by one: a refused path does not stop the others

@@ -366,6 +366,8 @@ constexpr dovrik_tool_def_t bash_tool = {
 "expected_exit_codes":{"type":"array","items":{"type":"integer","minimum":0,"maximum":255},"maxItems":16,"description":"Exit codes treated as success.  When set, the [exit code: N] trailer gets ' ; expected: ...' and a ' ; status: accepted|rejected' marker so the caller can tell whether the run met expectations without re-parsing.  Default semantics (unset) keep the legacy trailer unchanged."}
 },"required":["command"],"additionalProperties":false})json",
     .handler = dovrik_tool_bash,
+    .state = PROCESS,
+    .place = DOVRIK_PLACE_ESSENTIAL,
     .check_permission = dovrik_tool_bash_check,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "bash",

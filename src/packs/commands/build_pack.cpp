@@ -209,6 +209,7 @@ constexpr dovrik_tool_def_t run_tests = {
 "timeout_ms":{"type":"integer","minimum":1000,"maximum":1800000,"default":600000,"description":"Time limit in milliseconds."}
 },"additionalProperties":false})json",
     .handler = dovrik_pack_handler<dovrik_tool_run_tests>,
+    .state = PROCESS,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "edit",
     .touches = {.list = list_command<test_frameworks>},
@@ -227,6 +228,7 @@ constexpr dovrik_tool_def_t build = {
 "timeout_ms":{"type":"integer","minimum":1000,"maximum":3600000,"default":600000,"description":"Time limit in milliseconds."}
 },"additionalProperties":false})json",
     .handler = dovrik_pack_handler<dovrik_tool_build>,
+    .state = PROCESS,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "edit",
     .touches = {.list = list_command<build_frameworks>},

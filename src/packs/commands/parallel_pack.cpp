@@ -204,6 +204,7 @@ constexpr dovrik_tool_def_t parallel_tool = {
 "halt":{"type":"string","description":"Halt policy (now,fail=N / soon,success=N)."}
 },"required":["command"],"additionalProperties":false})json",
     .handler = dovrik_tool_parallel,
+    .state = PROCESS,
     .risk_level = DOVRIK_RISK_WRITE,
     .precheck = precheck,
     .unstable_primary_arg = true,

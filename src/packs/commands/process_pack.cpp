@@ -259,6 +259,7 @@ constexpr dovrik_tool_def_t process_tools[] = {
             "PIDs to pass to process_output or process_kill.",
         .parameters_schema = R"({"type":"object","properties":{},"additionalProperties":false})",
         .handler = dovrik_tool_process_list,
+        .state = PROCESS,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -275,6 +276,7 @@ constexpr dovrik_tool_def_t process_tools[] = {
 "offset":{"type":"integer","minimum":0,"default":0,"description":"Byte offset into the captured log to start reading from. Pass the previous next_offset for incremental reads."}
 },"required":["pid"],"additionalProperties":false})json",
         .handler = dovrik_tool_process_output,
+        .state = PROCESS,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -293,6 +295,7 @@ constexpr dovrik_tool_def_t process_tools[] = {
 "signal":{"type":"string","enum":["SIGHUP","SIGINT","SIGQUIT","SIGUSR1","SIGUSR2","SIGTERM","SIGKILL","SIGCONT"],"default":"SIGTERM","description":"POSIX signal to deliver.  SIGTERM (default) asks the process to terminate gracefully; SIGKILL forces it.  The non-fatal signals (SIGHUP/USR1/USR2/CONT) are useful for daemon reload tests or resuming a stopped child.  SIGSTOP is intentionally excluded because the bg reaper cannot wait(2) on a stopped child and the entry would leak in the registry."}
 },"required":["pid"],"additionalProperties":false})json",
         .handler = dovrik_tool_process_kill,
+        .state = PROCESS,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "edit",
     },
@@ -308,6 +311,7 @@ constexpr dovrik_tool_def_t process_tools[] = {
 "close":{"type":"boolean","description":"After writing, close the parent's stdin pipe so the child observes EOF (default false)."}
 },"required":["pid","data"],"additionalProperties":false})json",
         .handler = dovrik_tool_process_input,
+        .state = PROCESS,
         .risk_level = DOVRIK_RISK_WRITE,
         .unstable_primary_arg = true,  // to a shell, each input is another command
         .permission_group = "edit",
@@ -325,6 +329,7 @@ constexpr dovrik_tool_def_t process_tools[] = {
 "timeout_ms":{"type":"integer","minimum":0,"maximum":300000,"description":"Max time to block in milliseconds. Default 30000 (30 s). 0 returns the current state immediately. Capped at 300000 (5 min)."}
 },"required":["pid"],"additionalProperties":false})json",
         .handler = dovrik_tool_process_wait,
+        .state = PROCESS,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -342,6 +347,7 @@ constexpr dovrik_tool_def_t process_tools[] = {
 "pid":{"type":"integer","description":"PID of a background process started via bash run_in_background.  Must be in the dovrik registry; external PIDs are rejected (no /proc snooping of unrelated processes)."}
 },"required":["pid"],"additionalProperties":false})json",
         .handler = dovrik_tool_process_status,
+        .state = PROCESS,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",

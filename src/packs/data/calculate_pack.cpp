@@ -150,6 +150,7 @@ const dovrik_tool_def_t tool = {
         R"(selected mode and limits. Does not produce a step-by-step proof."})"
         R"(},"required":["expression"]})",
     .handler = dovrik_pack_handler<dovrik_tool_calculate>,
+    .state = PURE,
     .concurrency_safe = true,
     .is_read_only = true,
     .permission_group = "read"};

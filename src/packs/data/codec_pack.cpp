@@ -108,6 +108,7 @@ const dovrik_tool_def_t tools[] = {
          R"(instead."})"
          R"(},"required":["input"]})",
      .handler = dovrik_pack_handler<dovrik_tool_string_hash>,
+     .state = PURE,
      .concurrency_safe = true,
      .is_read_only = true,
      .permission_group = "read"},
@@ -125,6 +126,7 @@ const dovrik_tool_def_t tools[] = {
          R"(crc16-ibm=ARC/IBM, crc16-ccitt=X.25, crc64-iso=ECMA-182."})"
          R"(},"required":["input","algorithm"]})",
      .handler = dovrik_pack_handler<dovrik_tool_crc_string>,
+     .state = PURE,
      .concurrency_safe = true,
      .is_read_only = true,
      .permission_group = "read"},
@@ -143,6 +145,7 @@ const dovrik_tool_def_t tools[] = {
          R"(alphabet with =padding), base64url (URL-safe alphabet, padded)."})"
          R"(},"required":["length"]})",
      .handler = dovrik_pack_handler<dovrik_tool_random_bytes>,
+     .state = PURE,
      .concurrency_safe = true,
      .is_read_only = true,
      .permission_group = "read"},
@@ -158,6 +161,7 @@ const dovrik_tool_def_t tools[] = {
          R"(to mint (1..64).  Default 1.  Output is one UUID per line."})"
          R"(}})",
      .handler = dovrik_pack_handler<dovrik_tool_uuid_v4>,
+     .state = PURE,
      .concurrency_safe = true,
      .is_read_only = true,
      .permission_group = "read"},

@@ -98,6 +98,7 @@ const dovrik_tool_def_t tools[] = {
          R"(array if nothing matched). Examples: items.0.name, items.*.name, *.email"})"
          R"(},"required":["input","path"]})",
      .handler = dovrik_pack_handler<dovrik_tool_json_extract>,
+     .state = PURE,
      .concurrency_safe = true,
      .is_read_only = true,
      .permission_group = "read",
@@ -123,6 +124,7 @@ const dovrik_tool_def_t tools[] = {
          R"(document but do not touch the filesystem.  Returns the would-be content."})"
          R"(},"required":["path","patch"]})",
      .handler = dovrik_pack_handler<dovrik_tool_json_patch>,
+     .state = FS_WRITE,
      .risk_level = DOVRIK_RISK_WRITE,
      .permission_group = "edit",
      .touches = {.reads = "path", .writes = "path", .others = "patch"}},

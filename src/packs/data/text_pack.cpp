@@ -328,6 +328,7 @@ const dovrik_tool_def_t tools[] = {
          R"(with a schema error."})"
          R"(},"required":["op","input"]})",
      .handler = dovrik_pack_handler<dovrik_tool_text_transform>,
+     .state = PURE,
      .concurrency_safe = true,
      .is_read_only = true,
      .permission_group = "read"},
@@ -354,6 +355,7 @@ const dovrik_tool_def_t tools[] = {
          R"("icase":{"type":"boolean","description":"Case-insensitive matching (REG_ICASE)."})"
          R"(},"required":["pattern","text"]})",
      .handler = dovrik_pack_handler<dovrik_tool_regex_test>,
+     .state = PURE,
      .is_read_only = true,
      .permission_group = "read"},
     {.name = "regex_replace",
@@ -380,6 +382,7 @@ const dovrik_tool_def_t tools[] = {
          R"("description":"Safety cap for replace_all=true."})"
          R"(},"required":["pattern","replacement","text"]})",
      .handler = dovrik_pack_handler<dovrik_tool_regex_replace>,
+     .state = PURE,
      .is_read_only = true,
      .permission_group = "read"},
     {.name = "json_validate",
@@ -395,6 +398,7 @@ const dovrik_tool_def_t tools[] = {
          R"(type, or 'invalid' with the error code name."})"
          R"(},"required":["text"]})",
      .handler = dovrik_pack_handler<dovrik_tool_json_validate>,
+     .state = PURE,
      .concurrency_safe = true,
      .is_read_only = true,
      .permission_group = "read"},

@@ -171,6 +171,8 @@ constexpr dovrik_tool_def_t image_convert = {
 "dry_run":{"type":"boolean","description":"Report the plan without writing."}
 },"required":["input_path","output_path"],"additionalProperties":false})json",
     .handler = dovrik_pack_handler<dovrik_tool_image_convert>,
+    .state = FS_WRITE,
+    .place = DOVRIK_PLACE_RARE,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "edit",
     .touches = {.reads = "input_path", .writes = "output_path"},

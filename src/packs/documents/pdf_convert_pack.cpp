@@ -158,6 +158,8 @@ constinit const dovrik_tool_def_t dovrik_tool_pdf_convert_def = {
 "password":{"type":"string","description":"Password of an encrypted PDF; may be empty."}
 },"required":["path"],"additionalProperties":false})json",
     .handler = dovrik_pack_handler<dovrik_tool_pdf_convert>,
+    .state = FS_READ,
+    .place = DOVRIK_PLACE_RARE,
     .concurrency_safe = true,
     .is_read_only = true,
     .permission_group = "read",
@@ -178,6 +180,8 @@ constinit const dovrik_tool_def_t dovrik_tool_pdf_image_extract_def = {
 "native":{"type":"boolean","description":"Keep JPEG streams as .jpg files; other images still become .png. Default false."}
 },"required":["path"],"additionalProperties":false})json",
     .handler = dovrik_pack_handler<dovrik_tool_pdf_image_extract>,
+    .state = FS_READ,
+    .place = DOVRIK_PLACE_RARE,
     .concurrency_safe = true,
     .is_read_only = true,
     .permission_group = "read",

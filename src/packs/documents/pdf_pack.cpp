@@ -246,6 +246,8 @@ constexpr dovrik_tool_def_t pdf_read = {
 "password":{"type":"string","description":"Password of an encrypted PDF; may be empty."}
 },"required":["path"],"additionalProperties":false})json",
     .handler = dovrik_pack_handler<dovrik_tool_pdf_read>,
+    .state = FS_READ,
+    .place = DOVRIK_PLACE_RARE,
     .concurrency_safe = true,
     .is_read_only = true,
     .permission_group = "read",
@@ -262,6 +264,8 @@ constexpr dovrik_tool_def_t pdf_info = {
 "path":{"type":"string","description":"Absolute or CWD-relative path to a .pdf file."}
 },"required":["path"],"additionalProperties":false})json",
     .handler = dovrik_pack_handler<dovrik_tool_pdf_info>,
+    .state = FS_READ,
+    .place = DOVRIK_PLACE_RARE,
     .concurrency_safe = true,
     .is_read_only = true,
     .permission_group = "read",
@@ -279,6 +283,8 @@ constexpr dovrik_tool_def_t pdf_metadata = {
 "section":{"type":"string","enum":["links","outlines","form","all"],"description":"Which category to list; default all."}
 },"required":["path"],"additionalProperties":false})json",
     .handler = dovrik_pack_handler<dovrik_tool_pdf_metadata>,
+    .state = FS_READ,
+    .place = DOVRIK_PLACE_RARE,
     .concurrency_safe = true,
     .is_read_only = true,
     .permission_group = "read",

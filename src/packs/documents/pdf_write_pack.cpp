@@ -195,6 +195,8 @@ constinit const dovrik_tool_def_t dovrik_tool_pdf_create_def = {
 "dry_run":{"type":"boolean","description":"Report a plan without writing."}
 },"required":["path"],"additionalProperties":false})json",
     .handler = dovrik_pack_handler<dovrik_tool_pdf_create>,
+    .state = FS_WRITE,
+    .place = DOVRIK_PLACE_RARE,
     .risk_level = DOVRIK_RISK_WRITE,
     .unstable_primary_arg = true,
     .permission_group = "edit",
@@ -212,6 +214,8 @@ constinit const dovrik_tool_def_t dovrik_tool_pdf_embed_image_def = {
 "dry_run":{"type":"boolean","description":"Report a plan without writing."}
 },"required":["path","image_path"],"additionalProperties":false})json",
     .handler = dovrik_pack_handler<dovrik_tool_pdf_embed_image>,
+    .state = FS_WRITE,
+    .place = DOVRIK_PLACE_RARE,
     .risk_level = DOVRIK_RISK_WRITE,
     .unstable_primary_arg = true,
     .permission_group = "edit",

@@ -42,6 +42,8 @@ constexpr dovrik_tool_def_t tools[] = {
 "dry_run":{"type":"boolean","description":"Run the first pass only; creates nothing."}
 },"required":["archive_path","dest_dir"],"additionalProperties":false})json",
         .handler = dovrik_pack_handler<dovrik_tool_archive_extract>,
+        .state = FS_WRITE,
+        .place = DOVRIK_PLACE_RARE,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "edit",
         .touches = {.reads = "archive_path", .writes = "dest_dir"},
@@ -62,6 +64,8 @@ constexpr dovrik_tool_def_t tools[] = {
 "dry_run":{"type":"boolean","description":"Validate only; the result starts with [dry_run]."}
 },"required":["archive_path","source"],"additionalProperties":false})json",
         .handler = dovrik_pack_handler<dovrik_tool_archive_create>,
+        .state = FS_WRITE,
+        .place = DOVRIK_PLACE_RARE,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "edit",
         .touches = {.reads = "source", .writes = "archive_path"},
@@ -77,6 +81,8 @@ constexpr dovrik_tool_def_t tools[] = {
 "max_files":{"type":"integer","minimum":1,"maximum":100000,"description":"Reject archives with more members. Default 10000."}
 },"required":["archive_path"],"additionalProperties":false})json",
         .handler = dovrik_pack_handler<dovrik_tool_archive_list>,
+        .state = FS_READ,
+        .place = DOVRIK_PLACE_RARE,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",

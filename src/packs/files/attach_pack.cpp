@@ -209,7 +209,9 @@ constexpr dovrik_tool_def_t attach_file = {
 "hint":{"type":"string","description":"Optional caption emitted as the leading text part of the synthetic next-user-turn message."}
 },"required":["path"],"additionalProperties":false})json",
     .handler = dovrik_pack_handler<dovrik_tool_attach_file>,
+    .state = FS_READ,
     .concurrency_safe = true,
+    .one_at_a_time = true,  // the queue has no lock
     .is_read_only = true,
     .permission_group = "read",
     .touches = {.reads = "path"},

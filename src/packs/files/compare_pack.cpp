@@ -256,6 +256,7 @@ constexpr dovrik_tool_def_t diff_files = {
 "context_lines":{"type":"integer","minimum":0,"maximum":32,"description":"Context lines around each hunk (default 3)."}
 },"required":["path_a"],"additionalProperties":false})json",
     .handler = dovrik_pack_handler<dovrik_tool_diff_files>,
+    .state = FS_READ,
     .concurrency_safe = true,
     .is_read_only = true,
     .permission_group = "read",
@@ -283,6 +284,7 @@ constexpr dovrik_tool_def_t diff_dirs = {
 "follow_symlinks":{"type":"boolean","description":"Follow symlinks during the walk (stat instead of lstat).  Default false — symlinks are recorded as files of their own size."}
 },"required":["path_a","path_b"],"additionalProperties":false})json",
     .handler = dovrik_pack_handler<dovrik_tool_diff_dirs>,
+    .state = FS_READ,
     .concurrency_safe = true,
     .is_read_only = true,
     .permission_group = "read",

@@ -277,6 +277,8 @@ constexpr dovrik_tool_def_t list_dir_tool = {
 "depth":{"type":"number","description":"Maximum depth (default 1)"}
 },"required":["path"],"additionalProperties":false})json",
     .handler = dovrik_tool_list_dir,
+    .state = FS_READ,
+    .place = DOVRIK_PLACE_ESSENTIAL,
     .concurrency_safe = true,
     .is_read_only = true,
     .check_permission = dovrik_tool_read_check,
@@ -295,6 +297,8 @@ constexpr dovrik_tool_def_t glob_tool = {
 "max_results":{"type":"number","description":"Maximum entries to return (default 1000)"}
 },"required":["pattern"],"additionalProperties":false})json",
     .handler = dovrik_tool_glob,
+    .state = FS_READ,
+    .place = DOVRIK_PLACE_ESSENTIAL,
     .concurrency_safe = true,
     .is_read_only = true,
     .check_permission = dovrik_tool_read_check,
@@ -320,6 +324,7 @@ constexpr dovrik_tool_def_t tree_tool = {
 "exclude":{"oneOf":[{"type":"string"},{"type":"array","items":{"type":"string"}}],"description":"Additional fnmatch patterns to exclude (string CSV or array of strings). Matched against the basename only."}
 }})json",
     .handler = dovrik_tool_tree,
+    .state = FS_READ,
     .concurrency_safe = true,
     .is_read_only = true,
     .check_permission = dovrik_tool_read_check,

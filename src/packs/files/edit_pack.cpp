@@ -270,6 +270,8 @@ constexpr dovrik_tool_def_t edit_tools[] = {
 "dry_run":{"type":"boolean","description":"If true, return the diff (or new-file preview) without touching the filesystem."}
 },"required":["file_path","content"],"additionalProperties":false})json",
         .handler = dovrik_tool_write_file,
+        .state = FS_WRITE,
+        .place = DOVRIK_PLACE_ESSENTIAL,
         .check_permission = dovrik_tool_write_check,
         .risk_level = DOVRIK_RISK_WRITE,
         .preview = dovrik_tool_write_file_preview,
@@ -300,6 +302,8 @@ constexpr dovrik_tool_def_t edit_tools[] = {
 "dry_run":{"type":"boolean","description":"If true, return the diff without touching the file."}
 },"required":["file_path","old_string","new_string"],"additionalProperties":false})json",
         .handler = dovrik_tool_edit_file,
+        .state = FS_WRITE,
+        .place = DOVRIK_PLACE_ESSENTIAL,
         .check_permission = dovrik_tool_write_check,
         .risk_level = DOVRIK_RISK_WRITE,
         .precheck = precheck_edit,

@@ -388,6 +388,7 @@ constexpr dovrik_tool_def_t tools[] = {
 "dry_run":{"type":"boolean","description":"If true, report the planned mutation without touching the filesystem."}
 },"required":["path"],"additionalProperties":false})json",
         .handler = dovrik_pack_handler<dovrik_tool_mkdir>,
+        .state = FS_WRITE,
         .concurrency_safe = true,
         .risk_level = DOVRIK_RISK_WRITE,
         .preview = dovrik_pack_preview<dovrik_tool_mkdir_preview>,
@@ -405,6 +406,7 @@ constexpr dovrik_tool_def_t tools[] = {
 "dry_run":{"type":"boolean","description":"If true, report the planned mutation without touching the filesystem."}
 },"required":["file_path"],"additionalProperties":false})json",
         .handler = dovrik_pack_handler<dovrik_tool_delete_file>,
+        .state = FS_WRITE,
         .is_destructive = true,
         .risk_level = DOVRIK_RISK_DESTRUCTIVE,
         .preview = dovrik_pack_preview<dovrik_tool_delete_file_preview>,
@@ -425,6 +427,7 @@ constexpr dovrik_tool_def_t tools[] = {
 "dry_run":{"type":"boolean","description":"If true, report the planned mutation without touching the filesystem."}
 },"required":["source","destination"],"additionalProperties":false})json",
         .handler = dovrik_pack_handler<dovrik_tool_move_file>,
+        .state = FS_WRITE,
         .is_destructive = true,
         .risk_level = DOVRIK_RISK_WRITE,
         .preview = dovrik_pack_preview<dovrik_tool_move_file_preview>,
@@ -443,6 +446,7 @@ constexpr dovrik_tool_def_t tools[] = {
 "dry_run":{"type":"boolean","description":"If true, report the planned mutation without touching the filesystem."}
 },"required":["source","destination"],"additionalProperties":false})json",
         .handler = dovrik_pack_handler<dovrik_tool_copy_file>,
+        .state = FS_WRITE,
         .is_destructive = true,
         .risk_level = DOVRIK_RISK_WRITE,
         .preview = dovrik_pack_preview<dovrik_tool_copy_file_preview>,
@@ -466,6 +470,7 @@ constexpr dovrik_tool_def_t tools[] = {
 "dry_run":{"type":"boolean","description":"If true, report what would change without touching the filesystem."}
 },"required":["path","mode"],"additionalProperties":false})json",
         .handler = dovrik_pack_handler<dovrik_tool_chmod>,
+        .state = FS_WRITE,
         .is_destructive = true,
         .risk_level = DOVRIK_RISK_DESTRUCTIVE,
         .preview = dovrik_pack_preview<dovrik_tool_chmod_preview>,
@@ -488,6 +493,7 @@ constexpr dovrik_tool_def_t tools[] = {
 "dry_run":{"type":"boolean","description":"If true, report what would be created without touching the filesystem."}
 },"required":["target","link_path"],"additionalProperties":false})json",
         .handler = dovrik_pack_handler<dovrik_tool_symlink>,
+        .state = FS_WRITE,
         .is_destructive = true,
         .risk_level = DOVRIK_RISK_DESTRUCTIVE,
         .preview = dovrik_pack_preview<dovrik_tool_symlink_preview>,

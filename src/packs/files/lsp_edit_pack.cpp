@@ -234,6 +234,8 @@ const dovrik_tool_def_t dovrik_lsp_format_tool = {
 "dry_run":{"type":"boolean","description":"If true, query clangd for the formatted body but do not write the file.  Returns a preview prefixed with [dry_run]."}
 },"required":["path"],"additionalProperties":false})json",
     .handler = run<formatting>,
+    .state = FS_WRITE,
+    .place = DOVRIK_PLACE_SERVED,
     .risk_level = DOVRIK_RISK_WRITE,
     .precheck = precheck<formatting>,
     .preview = preview<formatting>,
@@ -257,6 +259,8 @@ const dovrik_tool_def_t dovrik_lsp_rename_tool = {
 "dry_run":{"type":"boolean","description":"If true, query clangd for the WorkspaceEdit and run the pre-flight write deny-list check, but do not touch any file.  Returns a per-file summary prefixed with [dry_run]."}
 },"required":["path","line","character","new_name"],"additionalProperties":false})json",
     .handler = run<renaming>,
+    .state = FS_WRITE,
+    .place = DOVRIK_PLACE_SERVED,
     .is_destructive = true,
     .risk_level = DOVRIK_RISK_DESTRUCTIVE,
     .precheck = precheck<renaming>,
@@ -282,6 +286,8 @@ const dovrik_tool_def_t dovrik_lsp_apply_code_action_tool = {
 "dry_run":{"type":"boolean","description":"If true, resolve the WorkspaceEdit and run the pre-flight write deny-list check, but do not touch any file.  Returns a per-file summary prefixed with [dry_run]."}
 },"required":["path","line","character","title"],"additionalProperties":false})json",
     .handler = run<acting>,
+    .state = FS_WRITE,
+    .place = DOVRIK_PLACE_SERVED,
     .is_destructive = true,
     .risk_level = DOVRIK_RISK_DESTRUCTIVE,
     .precheck = precheck<acting>,

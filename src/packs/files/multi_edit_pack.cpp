@@ -273,6 +273,7 @@ constexpr dovrik_tool_def_t tools[] = {
 "dry_run":{"type":"boolean","description":"If true, apply edits in-memory and return the resulting diff without touching the file."}
 },"required":["file_path","edits"],"additionalProperties":false})json",
         .handler = dovrik_pack_handler<dovrik_tool_multi_edit>,
+        .state = FS_WRITE,
         .risk_level = DOVRIK_RISK_WRITE,
         .precheck = dovrik_pack_handler<precheck_multi_edit>,
         .preview = dovrik_pack_preview<dovrik_tool_multi_edit_preview>,
@@ -306,6 +307,7 @@ constexpr dovrik_tool_def_t tools[] = {
 "dry_run":{"type":"boolean","description":"If true, validate edits and show preview diffs without writing to disk. Default false."}
 },"required":["edits"],"additionalProperties":false})json",
         .handler = dovrik_pack_handler<dovrik_tool_edit_files>,
+        .state = FS_WRITE,
         .risk_level = DOVRIK_RISK_WRITE,
         .precheck = dovrik_pack_handler<precheck_edit_files>,
         .permission_group = "edit",

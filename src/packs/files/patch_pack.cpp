@@ -402,6 +402,7 @@ constexpr dovrik_tool_def_t tools[] = {
 "dry_run":{"type":"boolean","description":"If true, validate the patch and report which ADD/UPDATE/DELETE operations would run, without touching any file."}
 },"required":["patch"],"additionalProperties":false})json",
         .handler = dovrik_pack_handler<dovrik_tool_apply_context_patch>,
+        .state = FS_WRITE,
         .is_destructive = true,
         .risk_level = DOVRIK_RISK_WRITE,
         .preview = dovrik_pack_preview<show_patch>,
@@ -425,6 +426,7 @@ constexpr dovrik_tool_def_t tools[] = {
 "dry_run":{"type":"boolean","description":"If true, verify the patch applies cleanly without modifying any file. Default false."}
 },"required":["patch"],"additionalProperties":false})json",
         .handler = dovrik_pack_handler<dovrik_tool_apply_unified_diff>,
+        .state = FS_WRITE,
         .is_destructive = true,
         .risk_level = DOVRIK_RISK_WRITE,
         .preview = dovrik_pack_preview<show_patch>,

@@ -528,11 +528,14 @@ constexpr dovrik_tool_def_t read_tools[] = {
 "ranges":{"type":"array","maxItems":16,"items":{"type":"array","minItems":2,"maxItems":2,"items":{"type":"integer","minimum":1}},"description":"Multiple disjoint line ranges as [start,end] pairs (1-indexed, inclusive). Up to 16 ranges; output emits each range with a `---` separator between non-adjacent ones, line numbers preserved. Overrides offset/limit.","examples":[[[1,50],[200,260]]]}
 },"required":["file_path"],"additionalProperties":false})json",
         .handler = dovrik_tool_read_file,
+        .state = FS_READ,
+        .place = DOVRIK_PLACE_ESSENTIAL,
         .concurrency_safe = true,
         .is_read_only = true,
         .check_permission = dovrik_tool_read_check,
         .permission_group = "read",
         .touches = {.reads = "file_path"},
+        .shows_file = true,
     },
     {
         .name = "hex_dump",
@@ -554,11 +557,13 @@ constexpr dovrik_tool_def_t read_tools[] = {
 "squeeze_repeated":{"type":"boolean","default":false,"description":"Emit a single '*' line for adjacent identical rows, like hexdump without -v.  Default false so repeated bytes remain visible to the LLM."}
 },"required":["file_path"],"additionalProperties":false})json",
         .handler = dovrik_tool_hex_dump,
+        .state = FS_READ,
         .concurrency_safe = true,
         .is_read_only = true,
         .check_permission = dovrik_tool_read_check,
         .permission_group = "read",
         .touches = {.reads = "file_path"},
+        .shows_file = true,
     },
 };
 

@@ -232,6 +232,8 @@ constinit const dovrik_tool_def_t dovrik_tool_search_files_def = {
 "files_with_matches":{"type":"boolean","description":"If true, emit only the path of each matched file (grep -l equivalent). Mutually exclusive with count_only — count_only wins if both are set."}
 },"required":["path","pattern"],"additionalProperties":false})json",
     .handler = dovrik_tool_search_files,
+    .state = FS_READ,
+    .place = DOVRIK_PLACE_ESSENTIAL,
     .concurrency_safe = true,
     .is_read_only = true,
     .check_permission = dovrik_tool_read_check,

@@ -228,6 +228,8 @@ constexpr dovrik_tool_def_t dovrik_git_status = {
 "ahead_behind":{"type":"boolean","description":"Compute full ahead/behind values (--ahead-behind)"}
 }})json",
     .handler = dovrik_pack_handler<dovrik_tool_git_status>,
+    .state = FS_READ,
+    .place = DOVRIK_PLACE_GIT,
     .concurrency_safe = true,
     .is_read_only = true,
     .permission_group = "read",
@@ -255,6 +257,8 @@ constexpr dovrik_tool_def_t dovrik_git_diff = {
 "find":{"type":"string","description":"Find filepairs whose only one side contains the string (-S<value>, pickaxe). CR/LF rejected. Max 256 chars."}
 }})json",
     .handler = dovrik_pack_handler<dovrik_tool_git_diff>,
+    .state = FS_READ,
+    .place = DOVRIK_PLACE_GIT,
     .concurrency_safe = true,
     .is_read_only = true,
     .permission_group = "read",
@@ -290,6 +294,8 @@ constexpr dovrik_tool_def_t dovrik_git_log = {
 "diff_filter":{"type":"string","description":"Select files by diff status letters (--diff-filter=VALUE). CR/LF rejected. Max 64 chars."}
 }})json",
     .handler = dovrik_pack_handler<dovrik_tool_git_log>,
+    .state = FS_READ,
+    .place = DOVRIK_PLACE_GIT,
     .concurrency_safe = true,
     .is_read_only = true,
     .permission_group = "read",
@@ -310,6 +316,8 @@ constexpr dovrik_tool_def_t dovrik_git_show = {
 "diff_filter":{"type":"string","description":"Select files by diff status letters (--diff-filter=VALUE). CR/LF rejected. Max 64 chars."}
 }})json",
     .handler = dovrik_pack_handler<dovrik_tool_git_show>,
+    .state = FS_READ,
+    .place = DOVRIK_PLACE_GIT,
     .concurrency_safe = true,
     .is_read_only = true,
     .permission_group = "read",
@@ -336,6 +344,8 @@ constexpr dovrik_tool_def_t dovrik_git_blame = {
 "abbrev":{"type":"integer","description":"Use <n> digits to display object names (--abbrev=<n>). -1 (default) = git's default."}
 }})json",
     .handler = dovrik_pack_handler<dovrik_tool_git_blame>,
+    .state = FS_READ,
+    .place = DOVRIK_PLACE_GIT,
     .concurrency_safe = true,
     .is_read_only = true,
     .permission_group = "read",

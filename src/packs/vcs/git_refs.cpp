@@ -142,6 +142,8 @@ constexpr dovrik_tool_def_t dovrik_git_branch = {
 "contains":{"type":"string","description":"List branches that contain <commit> (--contains=<value>). (list op) CR/LF rejected. Max 256 chars."}
 }})json",
     .handler = dovrik_pack_handler<dovrik_tool_git_branch>,
+    .state = FS_WRITE,
+    .place = DOVRIK_PLACE_GIT,
     .is_read_only = true,
     .check_permission = dovrik_tool_git_branch_check,
     .risk_level = DOVRIK_RISK_WRITE,
@@ -165,6 +167,8 @@ constexpr dovrik_tool_def_t dovrik_git_stash = {
 "quiet":{"type":"boolean","description":"Suppress informational messages (-q / --quiet, for pop/apply/drop)"}
 }})json",
     .handler = dovrik_pack_handler<dovrik_tool_git_stash>,
+    .state = FS_WRITE,
+    .place = DOVRIK_PLACE_GIT,
     .is_read_only = true,
     .check_permission = dovrik_tool_git_stash_check,
     .risk_level = DOVRIK_RISK_WRITE,
@@ -193,6 +197,8 @@ constexpr dovrik_tool_def_t dovrik_git_tag = {
 "sort":{"type":"string","description":"Field name to sort on (--sort=<value>). (list op) CR/LF rejected. Max 256 chars."}
 }})json",
     .handler = dovrik_pack_handler<dovrik_tool_git_tag>,
+    .state = FS_WRITE,
+    .place = DOVRIK_PLACE_GIT,
     .is_read_only = true,
     .check_permission = dovrik_tool_git_tag_check,
     .risk_level = DOVRIK_RISK_WRITE,

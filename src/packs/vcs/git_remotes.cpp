@@ -182,6 +182,8 @@ constexpr dovrik_tool_def_t dovrik_git_remote = {
 "dry_run":{"type":"boolean","description":"Dry run for prune (-n / --dry-run). Output is prefixed with [dry_run]."}
 }})json",
     .handler = dovrik_pack_handler<dovrik_tool_git_remote>,
+    .state = FS_WRITE,
+    .place = DOVRIK_PLACE_GIT,
     .is_read_only = true,
     .check_permission = dovrik_tool_git_remote_check,
     .risk_level = DOVRIK_RISK_WRITE,
@@ -210,6 +212,8 @@ constexpr dovrik_tool_def_t dovrik_git_fetch = {
 "dry_run":{"type":"boolean","description":"Pass --dry-run to git fetch.  Connects to the remote and reports which refs would change, but updates no local refs.  Output is prefixed with [dry_run]."}
 }})json",
     .handler = dovrik_pack_handler<dovrik_tool_git_fetch>,
+    .state = NETWORK,
+    .place = DOVRIK_PLACE_GIT,
     .is_read_only = true,
     .check_permission = dovrik_tool_git_fetch_check,
     .permission_group = "read",
@@ -241,6 +245,8 @@ constexpr dovrik_tool_def_t dovrik_git_push = {
 "dry_run":{"type":"boolean","description":"Pass --dry-run to git push.  Connects to the remote and reports what would be sent, but writes no refs.  Output is prefixed with [dry_run]."}
 }})json",
     .handler = dovrik_pack_handler<dovrik_tool_git_push>,
+    .state = NETWORK,
+    .place = DOVRIK_PLACE_GIT,
     .is_destructive = true,
     .check_permission = dovrik_tool_git_push_check,
     .risk_level = DOVRIK_RISK_WRITE,

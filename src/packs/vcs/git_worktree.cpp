@@ -148,6 +148,8 @@ constexpr dovrik_tool_def_t dovrik_git_add = {
 "verbose":{"type":"boolean","description":"Be verbose (-v / --verbose)"}
 }})json",
     .handler = dovrik_pack_handler<dovrik_tool_git_add>,
+    .state = FS_WRITE,
+    .place = DOVRIK_PLACE_GIT,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "edit",
     .touches = {.others = "paths"},
@@ -172,6 +174,8 @@ constexpr dovrik_tool_def_t dovrik_git_commit = {
 "reuse_message":{"type":"string","description":"Reuse message from specified commit (-C <commit>). Must not start with '-'. CR/LF rejected. Max 256 chars."}
 }})json",
     .handler = dovrik_pack_handler<dovrik_tool_git_commit>,
+    .state = FS_WRITE,
+    .place = DOVRIK_PLACE_GIT,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "edit",
 };
@@ -189,6 +193,8 @@ constexpr dovrik_tool_def_t dovrik_git_checkout = {
 "quiet":{"type":"boolean","description":"Suppress progress reporting (-q / --quiet)"}
 }})json",
     .handler = dovrik_pack_handler<dovrik_tool_git_checkout>,
+    .state = FS_WRITE,
+    .place = DOVRIK_PLACE_GIT,
     .is_destructive = true,
     .check_permission = dovrik_tool_git_checkout_check,
     .risk_level = DOVRIK_RISK_WRITE,
@@ -208,6 +214,8 @@ constexpr dovrik_tool_def_t dovrik_git_reset = {
 "paths":{"oneOf":[{"type":"string"},{"type":"array","items":{"type":"string"}}],"description":"File path(s) to reset (string or array; performs git reset HEAD -- paths)"}
 }})json",
     .handler = dovrik_pack_handler<dovrik_tool_git_reset>,
+    .state = FS_WRITE,
+    .place = DOVRIK_PLACE_GIT,
     .is_destructive = true,
     .check_permission = dovrik_tool_git_reset_check,
     .risk_level = DOVRIK_RISK_DESTRUCTIVE,
@@ -242,6 +250,8 @@ constexpr dovrik_tool_def_t dovrik_git_merge = {
 "quiet":{"type":"boolean","description":"Be more quiet (-q / --quiet)"}
 }})json",
     .handler = dovrik_pack_handler<dovrik_tool_git_merge>,
+    .state = FS_WRITE,
+    .place = DOVRIK_PLACE_GIT,
     .is_destructive = true,
     .check_permission = dovrik_tool_git_merge_check,
     .risk_level = DOVRIK_RISK_WRITE,

@@ -327,6 +327,8 @@ constexpr dovrik_tool_def_t tools[] = {
 "new":{"type":"string","description":"New target for cross-target diff (--new=NEW-TGT). CR/LF rejected. Max 512 chars. Must not start with '-'."}
 }})json",
         .handler = dovrik_pack_handler<dovrik_tool_svn_diff>,
+        .state = FS_READ,
+        .place = DOVRIK_PLACE_SVN,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -346,6 +348,8 @@ constexpr dovrik_tool_def_t tools[] = {
 "xml":{"type":"boolean","description":"Output in XML (--xml)"}
 }})json",
         .handler = dovrik_pack_handler<dovrik_tool_svn_status>,
+        .state = FS_READ,
+        .place = DOVRIK_PLACE_SVN,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -366,6 +370,8 @@ constexpr dovrik_tool_def_t tools[] = {
 "xml":{"type":"boolean","description":"Output in XML (--xml)"}
 }})json",
         .handler = dovrik_pack_handler<dovrik_tool_svn_log>,
+        .state = NETWORK,
+        .place = DOVRIK_PLACE_SVN,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -382,6 +388,8 @@ constexpr dovrik_tool_def_t tools[] = {
 "show_item":{"type":"string","description":"Show only one item of the info output (--show-item=VALUE, e.g. 'revision','url','kind'). CR/LF rejected. Max 64 chars."}
 }})json",
         .handler = dovrik_pack_handler<dovrik_tool_svn_info>,
+        .state = FS_READ,
+        .place = DOVRIK_PLACE_SVN,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -400,6 +408,8 @@ constexpr dovrik_tool_def_t tools[] = {
 "dry_run":{"type":"boolean","description":"If true, report the planned mutation without touching the filesystem."}
 }})json",
         .handler = dovrik_pack_handler<dovrik_tool_svn_add>,
+        .state = FS_WRITE,
+        .place = DOVRIK_PLACE_SVN,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "edit",
         .touches = {.list = list_added, .others = "paths"},
@@ -418,6 +428,8 @@ constexpr dovrik_tool_def_t tools[] = {
 "dry_run":{"type":"boolean","description":"If true, report the planned mutation without touching the filesystem."}
 }})json",
         .handler = dovrik_pack_handler<dovrik_tool_svn_revert>,
+        .state = FS_WRITE,
+        .place = DOVRIK_PLACE_SVN,
         .is_destructive = true,
         .check_permission = must_ask,
         .risk_level = DOVRIK_RISK_DESTRUCTIVE,
@@ -438,6 +450,8 @@ constexpr dovrik_tool_def_t tools[] = {
 "dry_run":{"type":"boolean","description":"If true, report the planned mutation without touching the filesystem."}
 }})json",
         .handler = dovrik_pack_handler<dovrik_tool_svn_delete>,
+        .state = FS_WRITE,
+        .place = DOVRIK_PLACE_SVN,
         .is_destructive = true,
         .check_permission = dovrik_tool_svn_delete_check,
         .risk_level = DOVRIK_RISK_DESTRUCTIVE,
@@ -458,6 +472,8 @@ constexpr dovrik_tool_def_t tools[] = {
 "dry_run":{"type":"boolean","description":"If true, report the planned mutation without touching the filesystem."}
 }})json",
         .handler = dovrik_pack_handler<dovrik_tool_svn_commit>,
+        .state = NETWORK,
+        .place = DOVRIK_PLACE_SVN,
         .check_permission = must_ask,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "edit",
@@ -477,6 +493,8 @@ constexpr dovrik_tool_def_t tools[] = {
 "parents":{"type":"boolean","description":"Make intermediate directories (--parents)"}
 }})json",
         .handler = dovrik_pack_handler<dovrik_tool_svn_update>,
+        .state = NETWORK,
+        .place = DOVRIK_PLACE_SVN,
         .is_destructive = true,
         .check_permission = must_ask,
         .risk_level = DOVRIK_RISK_WRITE,
@@ -498,6 +516,8 @@ constexpr dovrik_tool_def_t tools[] = {
 "dry_run":{"type":"boolean","description":"If true, report the planned mutation without touching the filesystem."}
 }})json",
         .handler = dovrik_pack_handler<dovrik_tool_svn_move>,
+        .state = FS_WRITE,
+        .place = DOVRIK_PLACE_SVN,
         .is_destructive = true,
         .check_permission = dovrik_tool_svn_move_check,
         .risk_level = DOVRIK_RISK_WRITE,
@@ -513,6 +533,8 @@ constexpr dovrik_tool_def_t tools[] = {
 "include_externals":{"type":"boolean","description":"Also clean up external working copies (--include-externals)"}
 }})json",
         .handler = dovrik_pack_handler<dovrik_tool_svn_cleanup>,
+        .state = FS_WRITE,
+        .place = DOVRIK_PLACE_SVN,
         .is_read_only = true,
         .permission_group = "svn",
         .touches = {.others = "path"},
@@ -531,6 +553,8 @@ constexpr dovrik_tool_def_t tools[] = {
 "dry_run":{"type":"boolean","description":"If true, report the planned mutation without touching the filesystem."}
 }})json",
         .handler = dovrik_pack_handler<dovrik_tool_svn_copy>,
+        .state = FS_WRITE,
+        .place = DOVRIK_PLACE_SVN,
         .check_permission = dovrik_tool_svn_copy_check,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "edit",

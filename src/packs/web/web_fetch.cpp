@@ -226,6 +226,7 @@ const dovrik_tool_def_t dovrik_web_fetch_def = {
         R"(the standard error envelope whatever the format."})"
         R"(},"required":["url"]})",
     .handler = dovrik_pack_handler<dovrik_tool_web_fetch>,
+    .state = NETWORK,
     .concurrency_safe = true,
     .check_permission = dovrik_tool_web_fetch_check,
     .risk_level = DOVRIK_RISK_WRITE,

@@ -214,6 +214,7 @@ const dovrik_tool_def_t dovrik_web_save_def = {
         R"([dry_run]."})"
         R"(},"required":["url","save_to_path"]})",
     .handler = dovrik_pack_handler<dovrik_tool_web_save>,
+    .state = NETWORK,
     .concurrency_safe = true,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "web",

@@ -197,6 +197,7 @@ const dovrik_tool_def_t tool = {
         R"j((1000-600000, default 600000)"})j"
         R"(},"required":["query"]})",
     .handler = dovrik_pack_handler<dovrik_tool_web_search>,
+    .state = NETWORK,
     .concurrency_safe = true,
     .is_read_only = true,
     .permission_group = "web",

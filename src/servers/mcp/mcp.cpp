@@ -104,6 +104,8 @@ int register_tools(dovrik_mcp_server_t* server) {
                 .description = tool.description.c_str(),
                 .parameters_schema = tool.schema.c_str(),
                 .handler = dovrik_mcp_tool_call,
+                .state = PURE,  // or --no-network would take them all away
+                .place = DOVRIK_PLACE_SERVED,
                 .user = &tool,
                 .is_mcp = true,
                 .unstable_primary_arg = true,
