@@ -324,6 +324,15 @@ void test_additions() {
                        "u:hi a:echo r:<1> u:[verify failed: exit 3]\nchecked\n a:echo r:<2> "
                        "u:[verify failed again, with the same output] a:done",
                    "each failure of the verify command is told, the same output once");
+    setenv("GH_TOKEN", "a secret", 1);
+    setenv("DOVRIK_BASH_WRAP", "env WRAPPED=yes", 1);
+    dovrik_test_turn_t confined({call("echo", "1"), {.text = "done"}});
+    confined.config.verify_command = "echo $WRAPPED$GH_TOKEN; exit 3";
+    confined.run("hi");
+    dovrik_test_ok(confined.conversation().find("\nyes\n") != std::string::npos,
+                   "it runs as the model's own commands do, and sees no more");
+    unsetenv("GH_TOKEN");
+    unsetenv("DOVRIK_BASH_WRAP");
     dovrik_test_turn_t refused({call("echo", "1"), {.text = "done"}});
     refused.config.verify_command = "exit 3";
     refused.config.hook_pre = "exit 1";
@@ -370,7 +379,7 @@ void test_additions() {
 }  // namespace
 
 int test_harness() {
-  dovrik_test_plan(34);
+  dovrik_test_plan(35);
   register_tools();
   test_turns();
   test_refused_calls();

@@ -4,12 +4,14 @@
 #include <span>
 #include <string>
 
+#include "agent/turn_calls.h"
 #include "agent/turn_output.h"
 #include "base/arena.h"
 #include "base/fnmatch.h"
 #include "platform/fswatch.h"
 #include "platform/program_run.h"
 #include "state/context.h"
+#include "tools/permission/confinement.h"
 #include "tools/tools_hooks.h"
 
 namespace {
@@ -25,7 +27,7 @@ const char* change_payload(std::span<const dovrik_fswatch_event_t> events, dovri
 }
 
 // The end of a build's output tells what went wrong, however long it was.
-dovrik_program_result_t run_shell(const char* command) {
+dovrik_program_result_t run_shell(dovrik_program_t program) {
   const auto keep_end = [](const char* line, size_t len, void* user) {
     auto* output = static_cast<std::string*>(user);
     output->append(line, len).push_back('\n');
@@ -33,10 +35,10 @@ dovrik_program_result_t run_shell(const char* command) {
     return 0;
   };
   std::string output;
-  dovrik_program_result_t outcome = dovrik_program_run({.words = {"/bin/sh", "-c", command},
-                                                        .timeout_ms = verify_timeout_ms,
-                                                        .line_fn = keep_end,
-                                                        .user = &output});
+  program.timeout_ms = verify_timeout_ms;
+  program.line_fn = keep_end;
+  program.user = &output;
+  dovrik_program_result_t outcome = dovrik_program_run(program);
   if (output.size() > output_max) {
     size_t from = output.size() - output_max;
     while (from < output.size() && (output[from] & 0xC0) == 0x80) from++;  // a whole character
@@ -77,7 +79,16 @@ void dovrik_turn_verify(dovrik_turn_t* turn) {
   if (!command || !*command || !turn->changed_files) return;
   turn->changed_files = false;
   dovrik_turn_info(turn, 0, ("Verifying: " + std::string(command)).c_str());
-  const dovrik_program_result_t outcome = run_shell(command);
+  // What it runs, such as a Makefile, may be the model's work.
+  const dovrik_arena_scope_t arena;
+  char note[DOVRIK_TURN_NOTE_CAP];
+  const dovrik_tool_ctx_t ctx = dovrik_turn_tool_ctx(turn, note);
+  dovrik_program_t program = {.words = {"/bin/sh", "-c", command}};
+  if (const char* error = dovrik_confine(&program, &ctx, arena)) {
+    dovrik_turn_info(turn, 1, (std::string("Not verified: ") + error).c_str());
+    return;
+  }
+  const dovrik_program_result_t outcome = run_shell(std::move(program));
   if (outcome.status == DOVRIK_PROC_INTERRUPTED) return;
   if (outcome.status != DOVRIK_PROC_TIMEOUT && outcome.exit_code == 0) {
     turn->verify_output.clear();

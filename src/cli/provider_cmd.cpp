@@ -23,7 +23,7 @@
 #include "state/run_config.h"
 #include "term/output.h"
 #include "term/text_layout.h"
-#include "tools/permission/bash_policy.h"
+#include "tools/permission/confinement.h"
 
 namespace {
 

@@ -27,9 +27,8 @@ enum { DOVRIK_PARALLEL_BAR = 1, DOVRIK_PARALLEL_ETA, DOVRIK_PARALLEL_COUNTER };
 
 // What runs a command: `words`, then the command.
 struct dovrik_parallel_shell_t {
-  const char* program = "/bin/sh";
+  const char* program = "/bin/sh";  // looked up on PATH, unless it has a "/"
   std::vector<const char*> words = {"sh", "-c"};
-  bool use_path = false;
   char* const* envp = nullptr;
 };
 

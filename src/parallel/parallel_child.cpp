@@ -96,9 +96,8 @@ dovrik_parallel_outcome_t dovrik_parallel_child_t::run(const dovrik_parallel_att
   dovrik_proc_t* proc;
   running_t job;
   int in, out, err;
-  if (dovrik_platform_proc_spawn_bidi(attempt.shell.program, const_cast<char**>(argv.data()),
-                                      attempt.shell.use_path, &opts, &proc, &in, &out, &err,
-                                      &job.pid) != 0)
+  if (dovrik_platform_proc_spawn_bidi(attempt.shell.program, const_cast<char**>(argv.data()), true,
+                                      &opts, &proc, &in, &out, &err, &job.pid) != 0)
     return {.exit_code = 127, .start_error = errno};
   job.input.reset(in);
   job.outputs[0].reset(out);

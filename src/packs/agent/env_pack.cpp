@@ -10,7 +10,7 @@
 
 #include "base/json.h"
 #include "base/utf8.h"
-#include "tools/permission/bash_policy.h"
+#include "tools/permission/confinement.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 

@@ -11,6 +11,7 @@
 #include <cstring>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "base/arena.h"
 #include "base/json.h"
@@ -20,6 +21,7 @@
 #include "platform/shim.h"
 #include "term/keys.h"
 #include "tools/permission/bash_policy.h"
+#include "tools/permission/confinement.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
@@ -51,10 +53,10 @@ class foreground_t {
   }
 
   // 0, or -1 with errno.
-  int start(const dovrik_bash_argv_t& how, const dovrik_proc_opts_t& opts) {
+  int start(char* const* argv, const dovrik_proc_opts_t& opts) {
     int in = -1, out = -1, err = -1;
-    if (dovrik_platform_proc_spawn_bidi(how.program, how.argv, how.use_path, &opts, &proc_, &in,
-                                        &out, &err, &pid_) != 0)
+    if (dovrik_platform_proc_spawn_bidi(argv[0], argv, true, &opts, &proc_, &in, &out, &err,
+                                        &pid_) != 0)
       return -1;
     close(in);
     out_.reset(out);
@@ -250,13 +252,23 @@ int answer(dovrik_arena_t* arena, char** out_text, int rc, const std::string& te
 struct command_t {
   const char* text;
   const char* workdir;  // NULL: ours
-  dovrik_bash_argv_t how;
-  dovrik_proc_opts_t opts;
+  dovrik_program_t program;
+
+  std::vector<char*> argv() const {
+    std::vector<char*> words;
+    for (const std::string& word : program.words) words.push_back(const_cast<char*>(word.c_str()));
+    words.push_back(nullptr);
+    return words;
+  }
+
+  dovrik_proc_opts_t opts() const {
+    return {.stderr_mode = 0, .envp = program.environment, .cwd = workdir};
+  }
 
   std::string start_error() const {
     std::string error = strerror(errno);
-    if (how.use_path)
-      return std::string("DOVRIK_BASH_WRAP exec failed: ") + how.program + ": " + error;
+    if (program.words.size() > 3)
+      return "DOVRIK_BASH_WRAP exec failed: " + program.words[0] + ": " + error;
     if (workdir) error += std::string(" (workdir ") + workdir + ")";
     return "posix_spawn failed: " + error;
   }
@@ -267,7 +279,7 @@ int run_foreground(const command_t& command, const dovrik_json_t* args, dovrik_a
   const int timeout_ms = timeout_of(args);
   foreground_t run(timeout_ms, ctx);
   if (!run.allocate()) return answer(arena, out_text, -1, "out of memory");
-  if (run.start(command.how, command.opts) != 0)
+  if (run.start(command.argv().data(), command.opts()) != 0)
     return answer(arena, out_text, -1, command.start_error());
   const stop_t stop = run.run();
   bool failed;
@@ -305,8 +317,10 @@ int run_background(const command_t& command, bool keep_stdin, dovrik_arena_t* ar
                   std::string("failed to create background log file: ") + strerror(errno));
 
   int pid = -1, stdin_w = -1;
-  if (dovrik_platform_proc_spawn_bg(command.how.program, command.how.argv, command.how.use_path,
-                                    &command.opts, log, true, keep_stdin, &stdin_w, &pid) != 0) {
+  const std::vector<char*> argv = command.argv();
+  const dovrik_proc_opts_t opts = command.opts();
+  if (dovrik_platform_proc_spawn_bg(argv[0], argv.data(), true, &opts, log, true, keep_stdin,
+                                    &stdin_w, &pid) != 0) {
     const std::string error = command.start_error();
     unlink(log);
     return answer(arena, out_text, -1, error);
@@ -319,7 +333,7 @@ int run_background(const command_t& command, bool keep_stdin, dovrik_arena_t* ar
 int dovrik_tool_bash(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
                      char** out_text, void*) {
   const auto* node = dovrik_json_object_get(args, "command");
-  command_t command = {dovrik_json_str(node, ""), nullptr, {}, {}};
+  command_t command = {dovrik_json_str(node, ""), nullptr, {}};
   const size_t length = node && node->type == DOVRIK_JSON_STRING ? node->string.length : 0;
   const char* error = nullptr;
   if (length == 0)
@@ -334,11 +348,10 @@ int dovrik_tool_bash(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_to
   const char* workdir = dovrik_tools_arg_str(args, "workdir");
   if (*workdir)
     command.workdir = dovrik_tools_path_normalize(workdir, folder) == 0 ? folder : workdir;
-  if (dovrik_bash_build_argv(command.text, command.workdir, ctx, arena, &command.how, &error) != 0)
-    return answer(arena, out_text, -1, error);
-  command.opts.cwd = command.workdir;
-  command.opts.envp = dovrik_bash_build_env(arena, dovrik_json_object_get(args, "env"));
-  if (!command.opts.envp) return answer(arena, out_text, -1, "out of memory");
+  command.program.words = {"/bin/sh", "-c", command.text};
+  error = dovrik_confine(&command.program, ctx, arena,
+                         {.workdir = command.workdir, .env = dovrik_json_object_get(args, "env")});
+  if (error) return answer(arena, out_text, -1, error);
   if (!dovrik_json_bool(dovrik_json_object_get(args, "run_in_background"), 0))
     return run_foreground(command, args, arena, ctx, out_text);
   const bool keep_stdin = dovrik_json_bool(dovrik_json_object_get(args, "keep_stdin"), 0);

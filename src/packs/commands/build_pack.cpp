@@ -10,7 +10,7 @@
 #include "packs/commands/program_text.h"
 #include "packs/pack_call.h"
 #include "parallel/shell_writer.h"
-#include "tools/permission/bash_policy.h"
+#include "tools/permission/confinement.h"
 #include "tools/permission/tool_touches.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
@@ -144,18 +144,13 @@ int prepare(const call_t& call, const job_t& job, const framework_t& framework,
   if (!dovrik_tools_command_on_path(framework.name))
     return call.answer(-1, "%s: %s not found in PATH (framework=%s)", job.tool, framework.name,
                        framework.name);
-  const std::string line = "exec " + command_line(call.args, framework);
-  dovrik_bash_argv_t shell;
-  const char* error;
-  if (dovrik_bash_build_argv(line.c_str(), nullptr, call.ctx, call.arena, &shell, &error) != 0)
+  program->words = {"/bin/sh", "-c", "exec " + command_line(call.args, framework)};
+  if (const char* error = dovrik_confine(program, call.ctx, call.arena))
     return call.answer(-1, "%s: %s", job.tool, error);
-  program->words = {shell.program};
-  for (char** word = shell.argv + 1; *word; word++) program->words.push_back(*word);
-  program->environment = dovrik_bash_build_env(call.arena, nullptr);
   program->cap = 1 << 20;
   program->timeout_ms =
       std::clamp(dovrik_tools_arg_int(call.args, "timeout_ms", 600000), 1000, job.max_timeout_ms);
-  return program->environment ? 0 : call.answer(-1, "%s: out of memory", job.tool);
+  return 0;
 }
 
 int run(const call_t& call, const job_t& job) {

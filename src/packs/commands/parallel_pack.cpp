@@ -12,7 +12,7 @@
 #include "parallel/parallel.h"
 #include "parallel/parallel_jobs.h"
 #include "tools/files/file_access.h"
-#include "tools/permission/bash_policy.h"
+#include "tools/permission/confinement.h"
 #include "tools/permission/tool_touches.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
@@ -115,17 +115,6 @@ class capture_t {
   FILE* const file = open_memstream(&bytes_, &length_);
 };
 
-// The bash tool's sandbox or wrapper, and its environment. Null, or why not.
-const char* choose_shell(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena,
-                         dovrik_parallel_shell_t* shell) {
-  dovrik_bash_argv_t how;
-  const char* error = nullptr;
-  if (dovrik_bash_build_argv(":", nullptr, ctx, arena, &how, &error) != 0) return error;
-  *shell = {how.program, {}, how.use_path, dovrik_bash_build_env(arena, nullptr)};
-  for (char** word = how.argv; word[1]; word++) shell->words.push_back(*word);
-  return shell->envp ? nullptr : "out of memory";
-}
-
 std::string cut_notes(const dovrik_parallel_opts_t& opts, dovrik_arena_t* arena) {
   std::string notes;
   const auto add = [&](size_t captured, size_t total, const std::string& hint) {
@@ -154,8 +143,11 @@ int dovrik_tool_parallel(const dovrik_json_t* args, dovrik_arena_t* arena, dovri
   };
   if (const int rc = resolve("results_dir", &request.opts.results_dir, places[0])) return rc;
   if (const int rc = resolve("joblog", &request.opts.joblog, places[1])) return rc;
-  if (const char* error = choose_shell(ctx, arena, &request.opts.shell))
+  dovrik_program_t shell = {.words = {"/bin/sh", "-c"}};
+  if (const char* error = dovrik_confine(&shell, ctx, arena))
     return dovrik_tools_answer(arena, out_text, -1, "parallel: %s", error);
+  request.opts.shell = {shell.words[0].c_str(), {}, shell.environment};
+  for (const std::string& word : shell.words) request.opts.shell.words.push_back(word.c_str());
   const std::unique_ptr<dovrik_parallel_opts_t, decltype(&dovrik_parallel_opts_free)> opts(
       dovrik_parallel_opts_new(&request.opts), dovrik_parallel_opts_free);
   if (!opts) return dovrik_tools_answer(arena, out_text, -ENOMEM, "parallel: out of memory");

@@ -78,7 +78,7 @@ int dovrik_tool_git_remote(const call_t& call) {
         0, "[dry_run] git_remote %s: would run 'git remote %s'. Run without dry_run=true to apply.",
         op->name.data(), op->subcommand);
   return dovrik_git_answer(
-      git, DOVRIK_GIT_TRUSTED,
+      git, DOVRIK_GIT_PUBLISHING,
       previews ? "[dry_run] git_remote prune: --dry-run output below; no refs pruned.\n" : "");
 }
 
@@ -143,11 +143,11 @@ int dovrik_tool_git_push(const call_t& call) {
       .operand("remote", {}, "origin");
   if (!call.flag("tags") && !call.flag("all")) git.operand("branch");
   if (!git.error() && dovrik_vcs_wants_summary(call)) {
-    const auto ahead = dovrik_git_run({"log", "@{u}..", "--oneline"}, DOVRIK_GIT_TRUSTED, 10000);
+    const auto ahead = dovrik_git_run({"log", "@{u}..", "--oneline"}, 10000);
     if (ahead.code == 0) dovrik_vcs_leave_summary(call, ahead.text);
   }
   return dovrik_git_answer(
-      git, DOVRIK_GIT_TRUSTED,
+      git, DOVRIK_GIT_PUBLISHING,
       call.dry_run() ? "[dry_run] git_push: --dry-run output below; no refs updated on remote.\n"
                      : "");
 }

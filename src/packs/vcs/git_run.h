@@ -9,14 +9,16 @@
 #include "packs/vcs/vcs_command.h"
 
 enum dovrik_git_trust_t {
-  DOVRIK_GIT_TRUSTED,    // git does what the repository says
-  DOVRIK_GIT_READING,    // none of the repository's programs runs; the user's own filters do
-  DOVRIK_GIT_CONNECTING  // the same, but for those that reach a remote: the caller has seen to them
+  DOVRIK_GIT_TRUSTED,     // git does what the repository says; its hooks are confined
+  DOVRIK_GIT_PUBLISHING,  // the same, and git gets the tokens that remotes ask for
+  DOVRIK_GIT_READING,     // none of the repository's programs runs; the user's own filters do
+  DOVRIK_GIT_CONNECTING,  // the same, but for those that reach a remote: the caller has seen to
+                          // them
 };
 
-// Whatever the trust, fails in a repository that puts its work tree outside the project.
-dovrik_vcs_output_t dovrik_git_run(const dovrik_vcs_words_t& words, dovrik_git_trust_t trust,
-                                   int timeout_ms = 60000);
+// Runs a reading command. As all of these, it fails in a repository that puts its work tree outside
+// the project.
+dovrik_vcs_output_t dovrik_git_run(const dovrik_vcs_words_t& words, int timeout_ms = 60000);
 
 // Hands each line of a reading command to `each`. False when it was refused or failed.
 bool dovrik_git_read_lines(const dovrik_vcs_words_t& words, int timeout_ms,

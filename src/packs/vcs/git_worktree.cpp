@@ -50,8 +50,7 @@ int dovrik_tool_git_commit(const call_t& call) {
       .joined("cleanup", "--cleanup=", {64});
   if (!*call.str("reuse_message")) git.separate("message", "-m");
   if (!git.error() && dovrik_vcs_wants_summary(call)) {
-    const auto staged =
-        dovrik_git_run({"diff", "--cached", "--stat", "--no-color"}, DOVRIK_GIT_TRUSTED, 10000);
+    const auto staged = dovrik_git_run({"diff", "--cached", "--stat"}, 10000);
     if (staged.code == 0) dovrik_vcs_leave_summary(call, staged.text);
   }
   return dovrik_git_answer(
@@ -125,7 +124,7 @@ int dovrik_tool_git_merge_check(const dovrik_json_t* args, const dovrik_tool_ctx
   if (*branch == '-' || strchr(branch, ':')) return DENY;
   if (merge_step(args)) return ASK;
   // The full name is the same also beside a tag called "main". Exit code 1: on no branch.
-  const auto head = dovrik_git_run({"symbolic-ref", "-q", "HEAD"}, DOVRIK_GIT_TRUSTED, 10000);
+  const auto head = dovrik_git_run({"symbolic-ref", "-q", "HEAD"}, 10000);
   if (head.code == 1) return ASK;
   const std::string name = head.text.substr(0, head.text.find('\n'));
   return name.starts_with("refs/") && !dovrik_git_is_protected_branch(name.c_str()) ? ASK

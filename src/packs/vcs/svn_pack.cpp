@@ -5,8 +5,10 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/arena.h"
 #include "packs/vcs/secret_hunks.h"
 #include "packs/vcs/vcs_command.h"
+#include "tools/permission/confinement.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_permission.h"
 #include "tools/tool_output.h"
@@ -34,7 +36,12 @@ bool names_url(const dovrik_json_t* args, const char* key) {
 
 dovrik_vcs_output_t dovrik_svn_run(words_t words, int timeout_ms) {
   words.insert(words.begin(), {"svn", "--non-interactive", "--no-auth-cache"});
-  return dovrik_vcs_run(dovrik_vcs_program(std::move(words), timeout_ms), "--limit");
+  dovrik_program_t program = dovrik_vcs_program(std::move(words), timeout_ms);
+  const dovrik_arena_scope_t arena;
+  if (const char* error =
+          dovrik_confine(&program, nullptr, arena, {.is_harmless = true, .logs_in = true}))
+    return {-1, error};
+  return dovrik_vcs_run(program, "--limit");
 }
 
 int answer(const command_t& svn, int timeout_ms) {

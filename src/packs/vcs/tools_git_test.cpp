@@ -1,8 +1,9 @@
-// needs: git
+// needs: git bubblewrap
 #include <thread>
 
 #include "base/io_interrupt.h"
 #include "packs/pack_testing.h"
+#include "tools/permission/confinement.h"
 #include "tools/tool_output.h"
 
 namespace {
@@ -83,6 +84,26 @@ constexpr dovrik_pack_case_t secrets[] = {
      "git reset -q --hard HEAD^; git config --unset color.diff; seq 200000 >src/f"},
 };
 
+// Hooks that change what is committed, and try the rest.
+constexpr char hooks[] = R"sh(
+  cat >.git/hooks/pre-commit <<'H'
+#!/bin/sh
+echo formatted >src/f; git add src/f; echo "keys: $GH_TOKEN$OPENAI_API_KEY."
+touch ../outside .git/config.worktree; echo x >.git/commondir; echo x >.git/hooks/post-commit
+exit 0
+H
+  echo 'echo "keys: $GH_TOKEN$OPENAI_API_KEY."' >.git/hooks/pre-push
+  chmod +x .git/hooks/*)sh";
+
+constexpr dovrik_pack_case_t confined[] = {
+    {"a hook sees no keys", hooks, "git_commit", R"({"message":"m","all":true})", "keys: .\n"},
+    {"may change the commit", "", "git_show", "{}", "+formatted"},
+    {"and nothing that would run later", "", "git_status", "{}", "-fatal",
+     "test ! -e ../outside && ! ls .git/hooks/post-commit .git/commondir .git/config.worktree"},
+    {"a push has the tokens of remotes", "", "git_push",
+     R"({"branch":"side"})", "keys: for git.\n"},
+};
+
 constexpr char traps[] = R"sh(
   printf '#!/bin/sh\necho "$0 $*" >>%s/../sprung\n' "$PWD" >../trap; chmod +x ../trap
   trap=$PWD/../trap
@@ -158,11 +179,25 @@ bool interrupt_leaves_no_lock(dovrik_pack_project_t* project) {
          access(".git/index.lock", F_OK) != 0;
 }
 
+void run_confined(dovrik_pack_project_t* project) {
+  setenv("DOVRIK_SANDBOX", "on", 1);
+  setenv("GH_TOKEN", "for git", 1);
+  setenv("OPENAI_API_KEY", "for the model", 1);
+  if (dovrik_confinement_sandboxes(&project->ctx))
+    project->run(confined);
+  else
+    for (const auto& c : confined) dovrik_test_skip(c.what, "bubblewrap does not work here");
+  unsetenv("GH_TOKEN");
+  unsetenv("OPENAI_API_KEY");
+  setenv("DOVRIK_SANDBOX", "off", 1);
+  project->shell("rm .git/hooks/pre-*; seq 200000 >src/f");
+}
+
 }  // namespace
 
 int test_tools_git() {
   if (!dovrik_tools_command_on_path("git")) return dovrik_test_skip_all("git binary not found");
-  dovrik_test_plan(std::size(work) + std::size(secrets) + std::size(hostile) +
+  dovrik_test_plan(std::size(work) + std::size(secrets) + std::size(confined) + std::size(hostile) +
                    std::size(decisions) + 4);
   dovrik_pack_project_t project(
       "git init -qb main; git config user.name T; git config user.email t@t; mkdir src;"
@@ -184,6 +219,7 @@ int test_tools_git() {
   dovrik_test_ok(project.shell("git rev-parse v1 origin/main"), "a dry session changes nothing");
 
   project.run(secrets);
+  run_confined(&project);
   project.run(hostile);
   dovrik_test_ok(interrupt_leaves_no_lock(&project), "an interrupt leaves no lock");
   project.ctx.perm.auto_approve = false;

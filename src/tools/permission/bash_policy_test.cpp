@@ -1,10 +1,6 @@
 #include "tools/permission/bash_policy.h"
 
-#include <cstdlib>
-#include <cstring>
 #include <iterator>
-#include <string>
-#include <string_view>
 
 #include "base/arena.h"
 #include "base/json.h"
@@ -61,31 +57,10 @@ constexpr struct {
     {"cryptsetup open x y", ASK},
 };
 
-constexpr struct {
-  const char* name;
-  bool blocked;
-} names[] = {
-    {"MY_TOKEN", true},       {"AUTH_TOKEN_VALUE", true}, {"PASSWORD_HASH", true},
-    {"SSH_PASSPHRASE", true}, {"WALLET_MNEMONIC", true},  {"OPENAI_ORG_ID", true},
-    {"LD_PRELOAD", true},     {"DOVRIK_BASH_WRAP", true}, {"PATH", false},
-    {"LANG", false},          {"OLD_VALUE", false},
-};
-
-// Every value that the environment gives to the name, joined by "|".
-std::string values(char** env, std::string_view name) {
-  std::string found;
-  for (; *env; env++) {
-    const std::string_view entry = *env;
-    if (entry.starts_with(name) && entry[name.size()] == '=')
-      found.append(entry.substr(name.size() + 1)).append("|");
-  }
-  return found;
-}
-
 }  // namespace
 
 int test_bash_policy() {
-  dovrik_test_plan(std::size(commands) + std::size(names) + 3);
+  dovrik_test_plan(std::size(commands));
   for (const auto& c : commands) {
     dovrik_arena_scope_t arena;
     const char* text = dovrik_arena_sprintf(arena, "{\"command\":\"%s\"}", c.command);
@@ -93,23 +68,5 @@ int test_bash_policy() {
     dovrik_json_parse(text, arena, &args);
     dovrik_test_ok(dovrik_tool_bash_check(args, nullptr) == c.answer, c.command);
   }
-  for (const auto& c : names)
-    dovrik_test_ok(dovrik_bash_env_name_blocked(c.name) == c.blocked, c.name);
-
-  dovrik_arena_scope_t arena;
-  dovrik_json_t* extra = nullptr;
-  dovrik_json_parse(R"({"POLICY_A":"new","LD_PRELOAD":"x","X_SECRET":"x","A=B":"x","N":1})", arena,
-                    &extra);
-  setenv("POLICY_A", "old", 1);
-  setenv("GH_TOKEN", "s3cret", 1);
-  char** env = dovrik_bash_build_env(arena, extra);
-  dovrik_test_ok(values(env, "POLICY_A") == "new|", "the call's variables replace ours");
-  dovrik_test_ok(values(env, "GH_TOKEN") + values(env, "LD_PRELOAD") + values(env, "X_SECRET") +
-                         values(env, "A") + values(env, "N") ==
-                     "",
-                 "secrets, loader variables and odd names never get through");
-  dovrik_test_ok(values(env, "TMPDIR") != "", "there is always a folder for temporary files");
-  unsetenv("POLICY_A");
-  unsetenv("GH_TOKEN");
   return dovrik_test_done();
 }

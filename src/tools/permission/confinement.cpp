@@ -1,0 +1,338 @@
+#include "tools/permission/confinement.h"
+
+#include <strings.h>
+#include <sys/prctl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <climits>
+#include <cstdlib>
+#include <cstring>
+#include <initializer_list>
+#include <iterator>
+#include <mutex>
+
+#include "base/arena.h"
+#include "base/io_interrupt.h"
+#include "base/json.h"
+#include "base/split.h"
+#include "config/config_provider.h"
+#include "platform/shim.h"
+#include "tools/permission/sandbox_guard.h"
+#include "tools/permission/tool_paths.h"
+#include "tools/tool_output.h"
+#include "tools/tool_registry.h"
+
+namespace {
+
+using text_t = std::string_view;
+using words_t = std::vector<std::string>;
+
+// ---- What they see of the environment
+
+constexpr text_t secret_names[] = {
+    "OPENAI_API_KEY",
+    "OPENAI_ORG_ID",
+    "OPENAI_ORGANIZATION",
+    "ANTHROPIC_API_KEY",
+    "ANTHROPIC_AUTH_TOKEN",
+    "AWS_ACCESS_KEY_ID",
+    "AWS_SECRET_ACCESS_KEY",
+    "AWS_SESSION_TOKEN",
+    "GOOGLE_APPLICATION_CREDENTIALS",
+    "GOOGLE_API_KEY",
+    "AZURE_OPENAI_API_KEY",
+    "AZURE_OPENAI_KEY",
+    "GH_TOKEN",
+    "GITHUB_TOKEN",
+    "GITLAB_TOKEN",
+    "NPM_TOKEN",
+    "PYPI_TOKEN",
+    "HF_TOKEN",
+    "HUGGINGFACE_TOKEN",
+    "HUGGINGFACEHUB_API_TOKEN",
+    "GEMINI_API_KEY",
+    "MISTRAL_API_KEY",
+    "COHERE_API_KEY",
+    "TOGETHER_API_KEY",
+    "REPLICATE_API_TOKEN",
+    "FIREWORKS_API_KEY",
+    "GROQ_API_KEY",
+    "DEEPSEEK_API_KEY",
+    "PERPLEXITY_API_KEY",
+    "XAI_API_KEY",
+    "OPENROUTER_API_KEY",
+};
+
+bool has(text_t name, std::initializer_list<text_t> parts) {
+  return std::any_of(parts.begin(), parts.end(),
+                     [&](text_t part) { return name.find(part) != name.npos; });
+}
+
+bool is_in(text_t name, const words_t& names) {
+  return std::find(names.begin(), names.end(), name) != names.end();
+}
+
+// The variables that hold no token of any other service, whatever they are called.
+words_t own_secrets() {
+  words_t names = {"DOVRIK_WEB_PASS", getenv("DOVRIK_WEB_PASS_ENV") ?: ""};
+  std::vector<dovrik_provider_t> providers(DOVRIK_CONFIG_MAX_PROVIDERS);
+  size_t count = providers.size();
+  if (dovrik_config_load_providers(nullptr, providers.data(), &count) != 0) count = 0;
+  for (size_t i = 0; i < count; i++) names.emplace_back(providers[i].api_key_env);
+  return names;
+}
+
+bool sounds_secret(text_t name) {
+  return std::find(std::begin(secret_names), std::end(secret_names), name) !=
+             std::end(secret_names) ||
+         has(name, {"TOKEN", "SECRET", "PASSWORD", "PASSWD", "PASSPHRASE", "API_KEY", "PRIVATE_KEY",
+                    "CREDENTIAL", "BEARER", "OAUTH", "MNEMONIC"});
+}
+
+bool is_blocked(text_t name, const words_t& own, bool logs_in = false) {
+  if (name.starts_with("DOVRIK_") || name.starts_with("LD_") || is_in(name, own)) return true;
+  return sounds_secret(name) && (!logs_in || has(name, {"API_KEY", "OPENAI", "ANTHROPIC"}));
+}
+
+bool env_passthrough() {
+  static const bool on = dovrik_tools_switched_on("DOVRIK_BASH_ENV_PASSTHROUGH");
+  return on;
+}
+
+bool is_env_key(text_t key, const words_t& own) {
+  return !key.empty() && !is_blocked(key, own) && std::none_of(key.begin(), key.end(), [](char c) {
+    return c == '=' || static_cast<unsigned char>(c) < ' ' || c == 127;
+  });
+}
+
+// NULL when memory runs out.
+char** dovrik_bash_build_env(dovrik_arena_t* arena, const dovrik_confinement_t& needs) {
+  const dovrik_json_t* extra = needs.env;
+  const size_t extra_count = extra && extra->type == DOVRIK_JSON_OBJECT ? extra->object.count : 0;
+  // What is withheld here could else be read in /proc/PID/environ of ours.
+  if (!env_passthrough()) prctl(PR_SET_DUMPABLE, 0);
+  if (env_passthrough() && extra_count == 0) return environ;
+  const words_t own = own_secrets();
+  size_t inherited = 0;
+  while (environ && environ[inherited]) inherited++;
+  auto** entries = dovrik_arena_array<char*>(arena, inherited + extra_count + 2);
+  if (!entries) return nullptr;
+
+  size_t count = 0;
+  for (size_t i = 0; i < inherited; i++) {
+    const text_t entry = environ[i];
+    const size_t length = entry.find('=');
+    if (length != entry.npos) {
+      const std::string name(entry.substr(0, length));
+      if (length > 127 || (!env_passthrough() && is_blocked(name, own, needs.logs_in)) ||
+          dovrik_json_object_get(extra, name.c_str()))
+        continue;
+    }
+    entries[count++] = environ[i];
+  }
+  for (size_t i = 0; i < extra_count; i++) {
+    const auto& [key, node] = extra->object.members[i];
+    const char* value = dovrik_json_str(&node, nullptr);
+    if (!value || !is_env_key(key, own)) continue;
+    if (!(entries[count++] = dovrik_arena_sprintf(arena, "%s=%s", key, value))) return nullptr;
+  }
+
+  char scratch[PATH_MAX];
+  const bool has_tmpdir = std::any_of(entries, entries + count, [](const char* entry) {
+    return text_t(entry).starts_with("TMPDIR=");
+  });
+  if (!has_tmpdir && dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0 &&
+      !(entries[count++] = dovrik_arena_sprintf(arena, "TMPDIR=%s", scratch)))
+    return nullptr;
+  return entries;
+}
+
+// ---- Sandbox and wrapper
+
+constexpr text_t system_dirs[] = {"/",     "/bin",   "/boot",  "/dev",    "/etc",
+                                  "/lib",  "/lib32", "/lib64", "/libx32", "/proc",
+                                  "/root", "/run",   "/sbin",  "/sys",    "/usr"};
+
+void append(words_t& words, std::initializer_list<text_t> more) {
+  words.insert(words.end(), more.begin(), more.end());
+}
+
+std::string dovrik_bash_find_bwrap() {
+  const char* path = getenv("PATH");
+  return dovrik_tools_find_program("bwrap", path && *path ? path : "/usr/local/bin:/usr/bin:/bin");
+}
+
+// What every sandbox starts with. The private /tmp comes before the writable folders, which may lie
+// in it. Processes outside stay out of sight: through their /proc/PID/root the whole disk is
+// writable. With its capabilities, root could mount it anew; even without them it may change the
+// kernel's settings, some of which name programs to run.
+void begin_sandbox(words_t& words, const std::string& bwrap) {
+  append(words, {bwrap, "--ro-bind", "/", "/", "--dev", "/dev", "--unshare-pid", "--proc", "/proc",
+                 "--ro-bind", "/proc/sys", "/proc/sys", "--tmpfs", "/tmp", "--cap-drop", "ALL"});
+}
+
+// Containers often have the program but forbid what it does. Tried once for each program.
+bool can_sandbox(const std::string& bwrap) {
+  static std::mutex lock;
+  static std::string tried;
+  static bool usable;
+  const std::lock_guard hold(lock);
+  if (tried == bwrap) return usable;
+  words_t words;
+  begin_sandbox(words, bwrap);
+  append(words, {"--unshare-net", "--die-with-parent", "--", "/bin/sh", "-c", ":"});
+  const dovrik_interrupt_scope_t unbound(nullptr);  // the answer is kept: Ctrl-C is none
+  usable = dovrik_program_run({.words = std::move(words), .timeout_ms = 5000}).exit_code == 0;
+  tried = bwrap;
+  return usable;
+}
+
+// Shows a folder in the sandbox, unless it does not exist or belongs to the system.
+bool bind_folder(words_t& words, const char* path, bool writable = true) {
+  char real[PATH_MAX];
+  if (!dovrik_platform_realpath(path, real) ||
+      std::find(std::begin(system_dirs), std::end(system_dirs), text_t(real)) !=
+          std::end(system_dirs))
+    return false;
+  append(words, {writable ? "--bind" : "--ro-bind", real, real});
+  return true;
+}
+
+// The model picks the folder: outside the project it is writable only when the user was asked about
+// it, or every folder would be.
+bool may_write(const char* workdir, const dovrik_tool_ctx_t* ctx) {
+  if (!workdir || !*workdir) return true;
+  const int scope = dovrik_tools_path_write_scope(workdir, nullptr);
+  return scope == 0 || scope == SCRATCH_SAFE ||
+         (ctx && ctx->perm.mode == DOVRIK_PERMISSION_MODE_ASK && !ctx->perm.auto_approve);
+}
+
+bool network_allowed() {
+  const char* value = getenv("DOVRIK_SANDBOX_ALLOW_NET");
+  const text_t word = value ? value : "";
+  return word == "1" || word == "true" || word == "on";
+}
+
+enum { SANDBOXED, NO_SANDBOX, REFUSED, UNGUARDED };
+
+// The folders that these words make writable.
+words_t writable_folders(const words_t& words, size_t from) {
+  words_t folders;
+  for (size_t i = from; i + 1 < words.size(); i++)
+    if (words[i] == "--bind") folders.push_back(words[i + 1]);
+  return folders;
+}
+
+int dovrik_bash_sandbox_argv(words_t& words, const dovrik_confinement_t& needs,
+                             const dovrik_tool_ctx_t* ctx) {
+  const char* workdir = needs.workdir;
+  const std::string bwrap = dovrik_bash_find_bwrap();
+  if (bwrap.empty() || !can_sandbox(bwrap)) return NO_SANDBOX;
+  begin_sandbox(words, bwrap);
+  if (!bind_folder(words, workdir && *workdir ? workdir : ".", may_write(workdir, ctx)))
+    return REFUSED;
+  char scratch[PATH_MAX];
+  if (dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0 && bind_folder(words, scratch))
+    append(words, {"--setenv", "TMPDIR", scratch});
+  const size_t chosen = words.size();
+  for (const text_t folder : dovrik_split_trimmed(getenv("DOVRIK_SANDBOX_BIND_RW") ?: "", ','))
+    if (!bind_folder(words, std::string(folder).c_str())) return REFUSED;
+  for (const std::string& folder : needs.writable)
+    if (!bind_folder(words, folder.c_str())) return REFUSED;
+  dovrik_sandbox_guard_t guarded;
+  if (!dovrik_sandbox_guarded_places(writable_folders(words, 0), writable_folders(words, chosen),
+                                     &guarded))
+    return UNGUARDED;
+  for (const std::string& folder : guarded.pinned) append(words, {"--bind", folder, folder});
+  for (const words_t& places : {guarded.read_only, needs.read_only})
+    for (const std::string& place : places) append(words, {"--ro-bind", place, place});
+  if (!network_allowed()) append(words, {"--unshare-net"});
+  // No --new-session: the command already leads a session without a terminal, and it must stay in
+  // the process group that gets the signals.
+  append(words, {"--die-with-parent", "--"});
+  return SANDBOXED;
+}
+
+int sandbox_mode(const dovrik_tool_ctx_t* ctx) {
+  constexpr struct {
+    const char* word;
+    int mode;
+  } modes[] = {{"auto", DOVRIK_SANDBOX_AUTO}, {"on", DOVRIK_SANDBOX_ON},
+               {"1", DOVRIK_SANDBOX_ON},      {"true", DOVRIK_SANDBOX_ON},
+               {"off", DOVRIK_SANDBOX_OFF},   {"0", DOVRIK_SANDBOX_OFF},
+               {"false", DOVRIK_SANDBOX_OFF}};
+  const char* value = getenv("DOVRIK_SANDBOX");
+  for (const auto& row : modes)
+    if (value && strcasecmp(value, row.word) == 0) return row.mode;
+  return ctx ? ctx->sandbox : DOVRIK_SANDBOX_OFF;
+}
+
+const char* wrapper() {
+  return getenv("DOVRIK_BASH_WRAP") ?: "";
+}
+
+// The words of the operator's wrapper, split at blanks. False when there are too many.
+bool add_wrapper(words_t& words, text_t text) {
+  constexpr size_t max_length = 4095, max_words = 96;
+  if (text.size() > max_length) return false;
+  for (const text_t word : dovrik_split(text, ' '))
+    if (!word.empty()) words.emplace_back(word);
+  return words.size() <= max_words;
+}
+
+// What stands in front of the program, nothing for a plain run. NULL, or why it can't run.
+const char* build_prefix(words_t& words, const dovrik_confinement_t& needs,
+                         const dovrik_tool_ctx_t* ctx) {
+  if (*wrapper())
+    return add_wrapper(words, wrapper())
+               ? nullptr
+               : "DOVRIK_BASH_WRAP too long (exceeds buffer or token limit)";
+  const int mode = sandbox_mode(ctx);
+  if (mode == DOVRIK_SANDBOX_OFF) return nullptr;
+  const int result = dovrik_bash_sandbox_argv(words, needs, ctx);
+  if (result == SANDBOXED) return nullptr;
+  if (result == REFUSED) return "bash sandbox argv setup failed";
+  if (result == UNGUARDED) return "the sandbox can't guard a .git or .dovrik that is a link";
+  if (mode == DOVRIK_SANDBOX_ON)
+    return "bash sandbox requested but bwrap is not available or usable";
+  static std::atomic<bool> warned;
+  if (!warned.exchange(true))
+    dovrik_tools_progress_printf(
+        ctx, "warning: bash sandbox auto disabled: bwrap not available or usable");
+  return nullptr;
+}
+
+}  // namespace
+
+int dovrik_bash_sandbox_backend(char* buf, size_t cap) {
+  const bool found = !dovrik_bash_find_bwrap().empty();
+  if (buf && cap) snprintf(buf, cap, "%s", found ? "bwrap" : "");
+  return found;
+}
+
+bool dovrik_bash_env_name_blocked(const char* name) {
+  return is_blocked(name, own_secrets());
+}
+
+bool dovrik_bash_env_name_is_secret(std::string_view name) {
+  return sounds_secret(name) || is_in(name, own_secrets());
+}
+
+bool dovrik_confinement_sandboxes(const dovrik_tool_ctx_t* ctx) {
+  const std::string bwrap = dovrik_bash_find_bwrap();
+  return !*wrapper() && sandbox_mode(ctx) != DOVRIK_SANDBOX_OFF && !bwrap.empty() &&
+         can_sandbox(bwrap);
+}
+
+const char* dovrik_confine(dovrik_program_t* program, const dovrik_tool_ctx_t* ctx,
+                           dovrik_arena_t* arena, const dovrik_confinement_t& needs) {
+  words_t words;
+  if (const char* error = needs.is_harmless ? nullptr : build_prefix(words, needs, ctx))
+    return error;
+  program->environment = dovrik_bash_build_env(arena, needs);
+  if (!program->environment) return "out of memory";
+  program->words.insert(program->words.begin(), words.begin(), words.end());
+  return nullptr;
+}

@@ -1,0 +1,42 @@
+// tools/permission/confinement.h — how every program starts that may run what the model has
+// written: commands, builds and tests, the verify command, git with its hooks.
+//
+// Such a program sees no keys and tokens, and runs in the sandbox or in the operator's wrapper. The
+// user's own hooks, tool servers and language servers start without this.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/program_run.h"
+#include "tools/tool.h"
+
+// What one program needs beyond that.
+struct dovrik_confinement_t {
+  // It runs nothing that the model could have written: no sandbox, but this environment.
+  bool is_harmless = false;
+  const char* workdir = nullptr;       // the folder that it works in; NULL: ours
+  const dovrik_json_t* env = nullptr;  // an object of further variables
+  // It logs in to other repositories: it gets the tokens for that, but never a model's key.
+  bool logs_in = false;
+  // Real paths. What the sandbox guards in the first stays guarded; the second come last.
+  std::vector<std::string> writable = {}, read_only = {};
+};
+
+// Puts what confines the program in front of its words, and gives it an environment that lives in
+// the arena. NULL, or a sentence that says why it can't run.
+const char* dovrik_confine(dovrik_program_t* program, const dovrik_tool_ctx_t* ctx,
+                           dovrik_arena_t* arena, const dovrik_confinement_t& needs = {});
+
+// Would the sandbox be used now?
+bool dovrik_confinement_sandboxes(const dovrik_tool_ctx_t* ctx);
+
+// 1 with the backend's name when a sandbox program is on PATH, else 0. `buf` may be NULL.
+int dovrik_bash_sandbox_backend(char* buf, size_t cap);
+
+// Must these programs never see a variable of this name?
+bool dovrik_bash_env_name_blocked(const char* name);
+
+// Because it holds a secret?
+bool dovrik_bash_env_name_is_secret(std::string_view name);

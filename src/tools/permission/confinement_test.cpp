@@ -1,0 +1,76 @@
+#include "tools/permission/confinement.h"
+
+#include <unistd.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <initializer_list>
+#include <iterator>
+
+#include "base/arena.h"
+#include "base/json.h"
+#include "config/config.h"
+#include "config/config_provider.h"
+#include "selftest/tap.h"
+
+namespace {
+
+constexpr struct {
+  const char* name;
+  bool blocked;
+} names[] = {
+    {"MY_TOKEN", true},       {"AUTH_TOKEN_VALUE", true}, {"PASSWORD_HASH", true},
+    {"SSH_PASSPHRASE", true}, {"WALLET_MNEMONIC", true},  {"OPENAI_ORG_ID", true},
+    {"LD_PRELOAD", true},     {"DOVRIK_BASH_WRAP", true}, {"PATH", false},
+    {"LANG", false},          {"OLD_VALUE", false},
+};
+
+// Every value that the environment gives to the names, each followed by "|".
+std::string values(const dovrik_confinement_t& needs,
+                   std::initializer_list<std::string_view> names) {
+  const dovrik_arena_scope_t arena;
+  dovrik_program_t program;
+  if (dovrik_confine(&program, nullptr, arena, needs)) return "refused";
+  std::string found;
+  for (char* const* entry = program.environment; *entry; entry++) {
+    const std::string_view text = *entry;
+    for (const std::string_view name : names)
+      if (text.starts_with(name) && text[name.size()] == '=')
+        found.append(text.substr(name.size() + 1)).append("|");
+  }
+  return found;
+}
+
+}  // namespace
+
+int test_confinement() {
+  dovrik_test_plan(std::size(names) + 5);
+  for (const auto& c : names)
+    dovrik_test_ok(dovrik_bash_env_name_blocked(c.name) == c.blocked, c.name);
+
+  const dovrik_arena_scope_t arena;
+  dovrik_json_t* extra = nullptr;
+  dovrik_json_parse(R"({"POLICY_A":"new","LD_PRELOAD":"x","X_SECRET":"x","A=B":"x","N":1})",
+                    arena, &extra);
+  setenv("POLICY_A", "old", 1);
+  setenv("GH_TOKEN", "for git", 1);
+  setenv("OPENAI_API_KEY", "for the model", 1);
+  setenv("POLICY_B", "for another model", 1);
+  dovrik_provider_t provider = {};
+  strcpy(provider.name, "other");
+  strcpy(provider.api_key_env, "POLICY_B");
+  dovrik_config_save_provider(nullptr, &provider);
+  dovrik_test_ok(values({.env = extra}, {"POLICY_A"}) == "new|",
+                 "the call's variables replace ours");
+  dovrik_test_ok(values({.env = extra}, {"LD_PRELOAD", "X_SECRET", "A", "N"}) == "",
+                 "but are no way past the rules");
+  dovrik_test_ok(values({}, {"GH_TOKEN", "OPENAI_API_KEY", "POLICY_B"}) == "",
+                 "no secret gets through, whatever name the configuration gives a key");
+  dovrik_test_ok(
+      values({.logs_in = true}, {"GH_TOKEN", "OPENAI_API_KEY", "POLICY_B"}) == "for git|",
+      "who logs in gets tokens, but no model's key");
+  dovrik_test_ok(values({}, {"TMPDIR"}) != "", "there is always a folder for temporary files");
+  for (const char* name : {"POLICY_A", "POLICY_B", "GH_TOKEN", "OPENAI_API_KEY"}) unsetenv(name);
+  unlink(dovrik_config_path());
+  return dovrik_test_done();
+}
