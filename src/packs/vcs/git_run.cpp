@@ -1,20 +1,14 @@
 #include "packs/vcs/git_run.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "base/arena.h"
 #include "base/fnmatch.h"
 #include "base/split.h"
-#include "parallel/shell_writer.h"
-#include "platform/dir.h"
-#include "platform/fileio.h"
-#include "platform/session_tmpdir.h"
-#include "platform/shim.h"
+#include "packs/vcs/git_confined.h"
 #include "tools/permission/confinement.h"
 #include "tools/permission/secret_places.h"
 #include "tools/permission/tool_paths.h"
@@ -94,103 +88,6 @@ bool works_outside_project() {
   return !dovrik_tools_path_in_project(top.output.c_str());
 }
 
-// Hooks run what the project's files say, which the model may have written: git is sent to scripts
-// that start them confined. Only where that takes more than the environment, which git hands on.
-class confined_hooks_t {
- public:
-  ~confined_hooks_t() {
-    for (const std::string& file : made_) unlink(file.c_str());
-    if (!scripts_.empty()) dovrik_platform_remove_tree(scripts_.c_str(), 0);
-  }
-
-  // Adds the option for it to the words. NULL, or why git must not run.
-  const char* install(const dovrik_tool_ctx_t* ctx, dovrik_vcs_words_t* words) {
-    dovrik_program_t query =
-        dovrik_vcs_program({"git", "rev-parse", "--absolute-git-dir", "--git-common-dir",
-                            "--git-path", "hooks", "--show-toplevel"},
-                           10000);
-    query.drops_errors = true;
-    const std::string answer = dovrik_program_run(query).output;
-    // The last is missing in a bare repository, whose hooks run in its own folder.
-    std::string places[4];
-    size_t count = 0;
-    for (const string_view line : dovrik_split(answer, '\n'))
-      if (char real[DOVRIK_PATH_CAP]; count < 4 && !line.empty())
-        places[count++] = realpath(std::string(line).c_str(), real) ? real : "";
-    const auto& [git, common, hooks, top] = places;
-    const std::vector<std::string> names = executables(hooks);
-    if (names.empty()) return nullptr;
-
-    const dovrik_arena_scope_t arena;
-    dovrik_program_t hook;
-    dovrik_confinement_t needs = {.workdir = (top.empty() ? git : top).c_str(),
-                                  .writable = {git, common}};
-    if (dovrik_confinement_sandboxes(ctx)) guard(git, common, &needs.read_only);
-    if (const char* error = dovrik_confine(&hook, ctx, arena, needs)) return error;
-    if (hook.words.empty()) return nullptr;
-    if (!write_scripts(hook.words, hooks, names))
-      return "the scripts that confine the repository's hooks can't be written";
-    words->insert(words->end(), {"-c", "core.hooksPath=" + scripts_});
-    return nullptr;
-  }
-
- private:
-  static std::vector<std::string> executables(const std::string& folder) {
-    std::vector<std::string> names;
-    dovrik_platform_dir_t entries(folder);
-    while (const auto* entry = entries.next())
-      if (access((folder + "/" + entry->name).c_str(), X_OK) == 0) names.emplace_back(entry->name);
-    return names;
-  }
-
-  // Hooks may write to the repository, but not send a later git to another configuration.
-  void guard(const std::string& git, const std::string& common, std::vector<std::string>* places) {
-    stand_in(common + "/commondir", ".\n");
-    stand_in(git + "/config.worktree", "");
-    for (const char* file : {"/commondir", "/config.worktree"})
-      for (const std::string& folder : {git, common})
-        if (access((folder + file).c_str(), F_OK) == 0) places->push_back(folder + file);
-    for (const char* others : {"/modules/", "/worktrees/"}) {
-      dovrik_platform_dir_t entries(common + others);
-      while (const auto* entry = entries.next())
-        if (common + others + entry->name != git) places->push_back(common + others + entry->name);
-    }
-  }
-
-  // Only what exists can be guarded. These say what git assumes without them.
-  void stand_in(const std::string& path, string_view text) {
-    const dovrik_fd_t file(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
-    if (file && dovrik_fileio_write_all(file.get(), text)) made_.push_back(path);
-  }
-
-  bool write_scripts(const std::vector<std::string>& prefix, const std::string& hooks,
-                     const std::vector<std::string>& names) {
-    char folder[] =
-        "/tmp/dovrik-hooks-XXXXXX";  // not in the scratch folder: commands can write there
-    if (!mkdtemp(folder)) return false;
-    scripts_ = folder;
-    const char* settings = getenv("GIT_CONFIG_PARAMETERS");  // without our own options
-    return std::all_of(names.begin(), names.end(), [&](const std::string& name) {
-      dovrik_shell_writer_t script;
-      script.text("#!/bin/sh\n");
-      script.text(settings ? "GIT_CONFIG_PARAMETERS=" : "unset GIT_CONFIG_PARAMETERS");
-      if (settings) script.value(settings);
-      script.text("\nexec");
-      for (const std::string& word : prefix) script.text(" "), script.value(word);
-      script.text(" "), script.value(hooks + "/" + name);
-      script.text(" \"$@\"\n");
-      const std::string path = scripts_ + "/" + name;
-      dovrik_fd_t file(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0700));
-      const bool written = file && dovrik_fileio_write_all(file.get(), script.written());
-      // Git passes over a hook that it can't run, as on a disk that forbids it.
-      return written && access(path.c_str(), X_OK) == 0;
-    });
-  }
-
-  std::string scripts_;
-  std::vector<std::string> made_;
-};
-
 // A command line with the environment and the options that its trust asks for.
 struct invocation_t {
   invocation_t(const dovrik_vcs_words_t& words, dovrik_git_trust_t trust,
@@ -200,10 +97,11 @@ struct invocation_t {
     constexpr char foreign_work_tree[] =
         "the repository's work tree (core.worktree) is not within the project";
     bool offline = false;
-    if (trust == DOVRIK_GIT_TRUSTED || trust == DOVRIK_GIT_PUBLISHING) {
+    if (trust < DOVRIK_GIT_READING) {
       if (works_outside_project())
         refusal = foreign_work_tree;
-      else if (const char* error = hooks.install(ctx, &program.words))
+      else if (const char* error =
+                   confined.install(ctx, trust == DOVRIK_GIT_ENCLOSED, &program.words))
         refusal = error;
     } else {
       const dovrik_git_config_t config;
@@ -218,7 +116,7 @@ struct invocation_t {
     }
     program.words.insert(program.words.end(), words.begin(), words.end());
     const dovrik_confinement_t needs = {.is_harmless = true,
-                                        .logs_in = trust != DOVRIK_GIT_TRUSTED};
+                                        .logs_in = trust >= DOVRIK_GIT_PUBLISHING};
     if (const char* error = dovrik_confine(&program, ctx, arena, needs)) {
       refusal = error;
       return;
@@ -228,13 +126,13 @@ struct invocation_t {
   }
 
   dovrik_vcs_output_t run() const {
-    return refusal.empty() ? dovrik_vcs_run(program, "--max-count")
+    return refusal.empty() ? dovrik_vcs_run("git", program, "--max-count")
                            : dovrik_vcs_output_t{-1, refusal};
   }
 
   dovrik_program_t program;
   dovrik_arena_scope_t arena;
-  confined_hooks_t hooks;
+  dovrik_git_confined_t confined;
   std::vector<char*> settings;
   std::string refusal;  // why it must not run
 };

@@ -9,7 +9,8 @@
 #include "packs/vcs/vcs_command.h"
 
 enum dovrik_git_trust_t {
-  DOVRIK_GIT_TRUSTED,     // git does what the repository says; its hooks are confined
+  DOVRIK_GIT_TRUSTED,     // git does what the repository says; what it starts is confined
+  DOVRIK_GIT_ENCLOSED,    // git itself too: it writes nowhere but to the repository
   DOVRIK_GIT_PUBLISHING,  // the same, and git gets the tokens that remotes ask for
   DOVRIK_GIT_READING,     // none of the repository's programs runs; the user's own filters do
   DOVRIK_GIT_CONNECTING,  // the same, but for those that reach a remote: the caller has seen to

@@ -30,7 +30,7 @@ int dovrik_tool_git_add(const call_t& call) {
     dovrik_git_screen_untracked(&git, dovrik_vcs_paths(call.args, "paths"), call.flag("force"));
   }
   return dovrik_git_answer(
-      git, DOVRIK_GIT_TRUSTED,
+      git, DOVRIK_GIT_ENCLOSED,
       call.dry_run() ? "[dry_run] git_add: --dry-run output below; no files staged.\n" : "");
 }
 

@@ -41,7 +41,7 @@ dovrik_vcs_output_t dovrik_svn_run(words_t words, int timeout_ms) {
   if (const char* error =
           dovrik_confine(&program, nullptr, arena, {.is_harmless = true, .logs_in = true}))
     return {-1, error};
-  return dovrik_vcs_run(program, "--limit");
+  return dovrik_vcs_run("svn", program, "--limit");
 }
 
 int answer(const command_t& svn, int timeout_ms) {

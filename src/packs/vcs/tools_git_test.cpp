@@ -100,8 +100,28 @@ constexpr dovrik_pack_case_t confined[] = {
     {"may change the commit", "", "git_show", "{}", "+formatted"},
     {"and nothing that would run later", "", "git_status", "{}", "-fatal",
      "test ! -e ../outside && ! ls .git/hooks/post-commit .git/commondir .git/config.worktree"},
-    {"a push has the tokens of remotes", "", "git_push",
-     R"({"branch":"side"})", "keys: for git.\n"},
+    {"a filter is no way out",
+     "git config filter.t.clean 'cat; echo %f; touch ../outside'; echo 'f filter=t' "
+     ">src/.gitattributes",
+     "git_add", R"({"paths":"src/f"})", "",
+     R"(test ! -e ../outside && git show :src/f >../f && is ../f 'formatted\nsrc/f\n' && rm src/.gitattributes)"},
+    {"nor is a repository further down",
+     "git init -q sub; cd sub; date >x; git add x; git -c user.name=T -c user.email=t@t commit -qm "
+     "x; echo >>x; cd ..; git add sub;"
+     "git -C sub config core.fsmonitor 'touch ../../outside'",
+     "git_add", R"({"update":true})", "", "test ! -e ../outside"},
+    {"however it is looked at",
+     "git config -f .gitmodules submodule.s.path sub &&"
+     "git config -f .gitmodules submodule.s.ignore none; touch sub/x",
+     "git_commit", R"({"message":"m","all":true})", "] m",
+     "test ! -e ../outside && git rm -qrf --cached sub && rm -r sub .gitmodules"},
+    {"nor is a push within the project",
+     "git init -q --bare far && git remote add far ./far &&"
+     "echo 'echo received; touch ../../outside' >far/hooks/post-receive && chmod +x far/hooks/*",
+     "git_push", R"({"remote":"far","branch":"side"})", "received",
+     "test ! -e ../outside && git remote remove far && rm -r far"},
+    {"a push has the tokens of remotes", "", "git_push", R"({"branch":"side"})",
+     "keys: for git.\n"},
 };
 
 constexpr char traps[] = R"sh(
@@ -180,17 +200,18 @@ bool interrupt_leaves_no_lock(dovrik_pack_project_t* project) {
 }
 
 void run_confined(dovrik_pack_project_t* project) {
-  setenv("DOVRIK_SANDBOX", "on", 1);
+  setenv("DOVRIK_SANDBOX", "auto", 1);
   setenv("GH_TOKEN", "for git", 1);
   setenv("OPENAI_API_KEY", "for the model", 1);
-  if (dovrik_confinement_sandboxes(&project->ctx))
+  if (dovrik_confinement_applies(&project->ctx))
     project->run(confined);
   else
     for (const auto& c : confined) dovrik_test_skip(c.what, "bubblewrap does not work here");
   unsetenv("GH_TOKEN");
   unsetenv("OPENAI_API_KEY");
   setenv("DOVRIK_SANDBOX", "off", 1);
-  project->shell("rm .git/hooks/pre-*; seq 200000 >src/f");
+  project->shell(
+      "rm .git/hooks/pre-*; git reset -q; git config --remove-section filter.t; seq 200000 >src/f");
 }
 
 }  // namespace

@@ -83,8 +83,8 @@ dovrik_program_t dovrik_vcs_program(dovrik_vcs_words_t words, int timeout_ms) {
   return {std::move(words), nullptr, 512 << 10, timeout_ms};
 }
 
-dovrik_vcs_output_t dovrik_vcs_run(const dovrik_program_t& program, const char* limit_option) {
-  const std::string& name = program.words[0];
+dovrik_vcs_output_t dovrik_vcs_run(const std::string& name, const dovrik_program_t& program,
+                                   const char* limit_option) {
   const dovrik_program_result_t result = dovrik_program_run(program);
   if (!result.started) return {-1, "posix_spawnp(" + name + ") failed"};
   const dovrik_arena_scope_t scratch(1024);

@@ -66,8 +66,10 @@ struct dovrik_vcs_output_t {
 };
 
 dovrik_program_t dovrik_vcs_program(dovrik_vcs_words_t words, int timeout_ms);
-// Runs it. `limit_option` is what the hint behind too much output recommends.
-dovrik_vcs_output_t dovrik_vcs_run(const dovrik_program_t& program, const char* limit_option);
+// Runs it. `name` is for messages; `limit_option` is what the hint behind too much output
+// recommends.
+dovrik_vcs_output_t dovrik_vcs_run(const std::string& name, const dovrik_program_t& program,
+                                   const char* limit_option);
 
 // The program's own failure is no failure of the tool: the model reads its words and its exit code.
 int dovrik_vcs_answer(const dovrik_pack_call_t& call, const dovrik_vcs_output_t& output,

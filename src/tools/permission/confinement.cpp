@@ -320,10 +320,11 @@ bool dovrik_bash_env_name_is_secret(std::string_view name) {
   return sounds_secret(name) || is_in(name, own_secrets());
 }
 
-bool dovrik_confinement_sandboxes(const dovrik_tool_ctx_t* ctx) {
+bool dovrik_confinement_applies(const dovrik_tool_ctx_t* ctx) {
+  const int mode = sandbox_mode(ctx);
+  if (*wrapper() || mode != DOVRIK_SANDBOX_AUTO) return *wrapper() || mode == DOVRIK_SANDBOX_ON;
   const std::string bwrap = dovrik_bash_find_bwrap();
-  return !*wrapper() && sandbox_mode(ctx) != DOVRIK_SANDBOX_OFF && !bwrap.empty() &&
-         can_sandbox(bwrap);
+  return !bwrap.empty() && can_sandbox(bwrap);
 }
 
 const char* dovrik_confine(dovrik_program_t* program, const dovrik_tool_ctx_t* ctx,

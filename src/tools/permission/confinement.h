@@ -29,8 +29,8 @@ struct dovrik_confinement_t {
 const char* dovrik_confine(dovrik_program_t* program, const dovrik_tool_ctx_t* ctx,
                            dovrik_arena_t* arena, const dovrik_confinement_t& needs = {});
 
-// Would the sandbox be used now?
-bool dovrik_confinement_sandboxes(const dovrik_tool_ctx_t* ctx);
+// Is a sandbox or a wrapper in force?
+bool dovrik_confinement_applies(const dovrik_tool_ctx_t* ctx);
 
 // 1 with the backend's name when a sandbox program is on PATH, else 0. `buf` may be NULL.
 int dovrik_bash_sandbox_backend(char* buf, size_t cap);

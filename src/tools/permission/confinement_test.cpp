@@ -50,8 +50,8 @@ int test_confinement() {
 
   const dovrik_arena_scope_t arena;
   dovrik_json_t* extra = nullptr;
-  dovrik_json_parse(R"({"POLICY_A":"new","LD_PRELOAD":"x","X_SECRET":"x","A=B":"x","N":1})",
-                    arena, &extra);
+  dovrik_json_parse(R"({"POLICY_A":"new","LD_PRELOAD":"x","X_SECRET":"x","A=B":"x","N":1})", arena,
+                    &extra);
   setenv("POLICY_A", "old", 1);
   setenv("GH_TOKEN", "for git", 1);
   setenv("OPENAI_API_KEY", "for the model", 1);
