@@ -78,6 +78,17 @@ void hide_key(std::vector<char*>* words) {
   }
 }
 
+// Nor does the environment that we were started with, keys and all, stay where /proc shows it: root
+// could read it there, and so the model's commands. It holds on from a copy.
+void hide_environment() {
+  for (char** entry = environ; entry && *entry; entry++) {
+    char* copy = strdup(*entry);
+    if (!copy) continue;
+    memset(*entry, 0, strlen(*entry));
+    *entry = copy;
+  }
+}
+
 void read_terminal_margin() {
   const char* text = getenv("DOVRIK_TERMINAL_RIGHT_MARGIN");
   if (!text || !*text) return;
@@ -111,6 +122,7 @@ int run(int argc, char** argv, dovrik_cli_options_t* options) {
   if (command && command->main)
     return dovrik_cli_dispatch(argc, argv, nullptr, options);  // needs no configuration
 
+  hide_environment();
   dovrik_startup_install_signals();
   dovrik_config_t config;
   dovrik_startup_configure(&config);

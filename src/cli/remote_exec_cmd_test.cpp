@@ -30,6 +30,12 @@ int test_remote_exec_cmd() {
       {R"(umask 027; echo '{"name":"write_file","arguments":{"file_path":"new","content":""}}' | )"
        R"($D remote-exec >&2; stat -c %a new)",
        0, "640\n"},
+      // As root a command can read what /proc shows of us.
+      {R"(echo '{"name":"bash","arguments":{"command":"grep -c me /proc/$PPID/environ"}}' | )"
+       R"(HIDE=me $D remote-exec | cut -c-28)",
+       0,
+       R"({"error":false,"content":"0\)"
+       "\n"},
       // Rules, plan mode and the sandbox of the configuration hold.
       {R"(mkdir -p ~/.config/dovrik; echo 'permission.bash.touch* = deny' > ~/.config/dovrik/config;)"
        R"(echo '{"name":"bash","arguments":{"command":"touch no"}}' | $D remote-exec | cut -c-45; ls | grep -x no)",
