@@ -139,6 +139,23 @@ enum dovrik_config_scope_t : int {
   DOVRIK_CONFIG_NEXT_SESSION_END = 4,  // read when the session ends
 };
 
+// Where the file holds a key: paragraphs in this order, each with its keys in the table's order.
+enum class dovrik_config_paragraph_t {
+  ENDPOINT,
+  LIMITS,
+  TLS,
+  SANDBOX,
+  APPROVAL,
+  TIMERS,
+  COMPACTION,
+  SCREEN,  // no empty line behind it
+  TOOL_PROMPTS,
+  INSTRUCTIONS,
+  HOOKS,
+  MEDIA,
+  PROVIDER,
+};
+
 struct dovrik_config_key_t {
   const char* name;
   dovrik_config_type_t type;
@@ -147,6 +164,8 @@ struct dovrik_config_key_t {
   int sensitive;  // listings mask the value
   dovrik_config_scope_t scope;
   const char* description;
+  dovrik_config_paragraph_t paragraph;
+  bool always_written;  // others only where they differ from the default
 };
 
 void dovrik_config_defaults(dovrik_config_t* config);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <span>
 #include <utility>
 
 #include "base/split.h"
@@ -15,89 +16,6 @@ constexpr std::string_view begin_marker = "BEGIN auto-managed (dovrik)";
 constexpr std::string_view end_marker = "END auto-managed (dovrik)";
 constexpr std::string_view managed_note = "# Auto-managed by dovrik.";
 constexpr std::string_view shadow_note = "# Shadowed by [provider ";
-
-// The managed block: keys in groups that a blank line ends. Most are left out at their default.
-struct entry_t {
-  const char* key;  // null ends a group
-  bool always = false;
-};
-
-constexpr entry_t layout[] = {
-    {"api_base", true},
-    {"api_key"},
-    {"model", true},
-    {nullptr},
-    {"timeout_ms", true},
-    {"max_rounds", true},
-    {"map_tokens"},
-    {"context_bytes_per_token"},
-    {"context_limit"},
-    {"lsp_disable"},
-    {nullptr},
-    {"no_tls"},
-    {"insecure"},
-    {nullptr},
-    {"sandbox", true},
-    {nullptr},
-    {"permission_mode", true},
-    {"auto_approve"},
-    {"parallel"},
-    {nullptr},
-    {"gate_ro_timeout_ms", true},
-    {"gate_timeout_ms", true},
-    {"gate_timeout_default"},
-    {nullptr},
-    {"compact_auto_continue"},
-    {"max_tokens_auto_continue"},
-    {"stop_auto_continue"},
-    {"stop_auto_continue_max"},
-    {"compact_threshold"},
-    {"compact_keep_tokens"},
-    {"compact_essence_verify"},
-    {"compact_enabled"},
-    {"compact_preemptive"},
-    {"compact_double_buffer"},
-    {"compact_checkpoint_at"},
-    {"compact_swap_at"},
-    {"compact_tier1_pct"},
-    {"compact_tier2_pct"},
-    {"compact_tier3_pct"},
-    {"compact_tier4_pct"},
-    {"compact_summary_token_limit"},
-    {"compact_restore_file_count"},
-    {"compact_circuit_breaker"},
-    {"compact_tier4_essence"},
-    {"compact_recent_zone_turns"},
-    {"compact_middle_zone_turns"},
-    {"compact_medium_compression"},
-    {"compact_high_compression"},
-    {nullptr},
-    {"no_color"},
-    {"mouse"},
-    {"tool_prompt_compat"},
-    {"tool_schema_mode"},
-    {"project_instructions"},
-    {nullptr},
-    {"instructions"},
-    {"verify_command"},
-    {"review_prompt"},
-    {"review_inherit_safety"},
-    {nullptr},
-    {"hook_pre_tool_use"},
-    {"hook_post_tool_use"},
-    {"hook_file_change"},
-    {"hook_session_start"},
-    {"hook_session_end"},
-    {"hook_user_prompt_submit"},
-    {"hook_stop"},
-    {nullptr},
-    {"media_output_dir"},
-    {"media_image_model"},
-    {"media_tts_model"},
-    {"media_tts_voice"},
-    {nullptr},
-    {"provider"},
-};
 
 bool is_marker(std::string_view line, std::string_view marker) {
   return dovrik_config_trim(line).starts_with('#') && line.find(marker) != line.npos;
@@ -228,19 +146,22 @@ std::string dovrik_config_render(const dovrik_config_t* config, std::string_view
     text.append(shadow_note)
         .append(config->provider)
         .append("] — api_base/api_key/model below are dormant.\n");
-  bool group_written = false;
-  for (const entry_t& entry : layout) {
-    if (!entry.key) {
-      if (std::exchange(group_written, false)) text += '\n';
-      continue;
+  size_t count;
+  const dovrik_config_key_t* keys = dovrik_config_keys(&count);
+  bool written = false;
+  using enum dovrik_config_paragraph_t;
+  for (auto paragraph = ENDPOINT; paragraph <= PROVIDER;
+       paragraph = static_cast<dovrik_config_paragraph_t>(static_cast<int>(paragraph) + 1)) {
+    for (const dovrik_config_key_t& key : std::span(keys, count)) {
+      if (key.paragraph != paragraph) continue;
+      char value[4200], usual[4200];
+      dovrik_config_format_value(&key, config, 0, value, sizeof(value));
+      dovrik_config_format_value(&key, &defaults, 0, usual, sizeof(usual));
+      if (!key.always_written && strcmp(value, usual) == 0) continue;
+      text.append(key.name).append(" = ").append(value).append("\n");
+      written = true;
     }
-    const dovrik_config_key_t* key = dovrik_config_key_find(entry.key);
-    char value[4200], usual[4200];
-    dovrik_config_format_value(key, config, 0, value, sizeof(value));
-    dovrik_config_format_value(key, &defaults, 0, usual, sizeof(usual));
-    if (!entry.always && strcmp(value, usual) == 0) continue;
-    text.append(entry.key).append(" = ").append(value).append("\n");
-    group_written = true;
+    if (paragraph != SCREEN && paragraph != PROVIDER && std::exchange(written, false)) text += '\n';
   }
   text.append("# === ").append(end_marker).append(" ===\n");
   const std::string kept = user_lines(old);
