@@ -13,9 +13,9 @@ constexpr struct {
   int code;
   const char* printed;
 } cases[] = {
-    {"n=0; for c in $(d help | sed -n '/^Subcommands:/,/^$/{/^ /p}'); do d $c --help | grep -qi "
-     "\"^usage: .* $c\" && n=$((n+1)); done; echo $n",
-     0, "60\n"},
+    {"for c in $(d help | sed -n '/^Subcommands:/,/^$/{/^ /p}'); do d $c --help | grep -qi "
+     "\"^usage: .* $c\" || without=$without$c; done; echo ${c:+all}$without",
+     0, "all\n"},
     {"d setup", 2, "--preset local"},
     {"d doctor", 2, "no active provider"},
     {"d provider add --preset openai", 0, "Saved [provider openai]"},
