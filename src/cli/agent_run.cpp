@@ -15,6 +15,7 @@
 #include "cli/options.h"
 #include "cli/startup.h"
 #include "config/config.h"
+#include "config/config_check.h"
 #include "net/http_cache.h"
 #include "net/http_pool.h"
 #include "platform/fswatch.h"
@@ -181,6 +182,8 @@ int run(dovrik_session_t* session, const dovrik_cli_options_t* options, dovrik_c
 int dovrik_agent_run(dovrik_cli_options_t* options, dovrik_config_t* config) {
   if (is_first_run(options, config) && !welcome(config)) return options->interactive ? 0 : 1;
   if (!dovrik_startup_confirm_project(options, config)) return 1;
+  for (const std::string& message : dovrik_config_check(nullptr))
+    dovrik_out_printf(stderr, "dovrik: %s\n", message.c_str());
   warn_of_missing_provider(options, config);
   merge(options, config);
   if (options->no_color) dovrik_term_disable_color();

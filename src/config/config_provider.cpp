@@ -190,14 +190,6 @@ std::string render_settings(const dovrik_provider_t* provider) {
   return text;
 }
 
-bool is_setting(std::string_view key) {
-  const auto named = [key](const auto& row) { return key == row.key; };
-  return std::any_of(std::begin(strings), std::end(strings), named) ||
-         std::any_of(std::begin(caps), std::end(caps), named) ||
-         std::any_of(std::begin(numbers), std::end(numbers), named) || key == "no_tls" ||
-         key == "insecure" || key == "api_mode";
-}
-
 // Puts `settings` into a section in place of the lines with a key that `replaces` wants gone.
 // Everything else in it stays as the user wrote it. A missing section is added at the end.
 template <class Replaces>
@@ -228,7 +220,8 @@ std::string with_settings(std::string_view text, std::string_view name, std::str
 }
 
 std::string with_provider(std::string_view text, const dovrik_provider_t* provider) {
-  return with_settings(text, provider->name, render_settings(provider), is_setting);
+  return with_settings(text, provider->name, render_settings(provider),
+                       dovrik_config_is_provider_setting);
 }
 
 const char* or_default(const char* path) {
@@ -356,6 +349,14 @@ int dovrik_config_provider_remove(const char* path, const char* name, bool dry_r
 bool dovrik_config_is_endpoint_key(const char* key) {
   static constexpr std::string_view keys[] = {"api_base", "api_key", "model", "no_tls", "insecure"};
   return key && std::find(std::begin(keys), std::end(keys), key) != std::end(keys);
+}
+
+bool dovrik_config_is_provider_setting(std::string_view key) {
+  const auto named = [key](const auto& row) { return key == row.key; };
+  return std::any_of(std::begin(strings), std::end(strings), named) ||
+         std::any_of(std::begin(caps), std::end(caps), named) ||
+         std::any_of(std::begin(numbers), std::end(numbers), named) || key == "no_tls" ||
+         key == "insecure" || key == "api_mode";
 }
 
 int dovrik_config_set_and_save(const char* path, dovrik_config_t* config, const char* key,

@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstdio>
+#include <string_view>
 
 struct dovrik_config_t;
 
@@ -67,6 +68,9 @@ int dovrik_config_provider_remove(const char* path, const char* name, bool dry_r
 // Whether it is a key that a provider can have of its own: api_base, api_key, model, no_tls,
 // insecure.
 bool dovrik_config_is_endpoint_key(const char* key);
+
+// Whether a line of that key says something inside a provider's section.
+bool dovrik_config_is_provider_setting(std::string_view key);
 
 // Changes an endpoint key (any other: -22), in the file and in the record: in the active provider's
 // section when it exists, else as a plain key. An https address switches no_tls off.

@@ -43,15 +43,17 @@ void remove_leftovers(const std::string& path) {
 
 }  // namespace
 
+int dovrik_config_read_raw(const char* path, std::string* text) {
+  const int error = dovrik_fileio_read_text(path, max_size, text);
+  if (error == -ENOENT || error == -ENOTDIR) return DOVRIK_ERR_CONFIG_NOT_FOUND;
+  return error == 0 ? 0 : DOVRIK_ERR_CONFIG_PARSE;
+}
+
 int dovrik_config_read_text(const char* path, std::string* text) {
   std::string content;
-  const int error = dovrik_fileio_read_text(path, max_size, &content);
-  if (error == -ENOENT || error == -ENOTDIR) return DOVRIK_ERR_CONFIG_NOT_FOUND;
-  if (error != 0) return DOVRIK_ERR_CONFIG_PARSE;
-  // Some editors begin a file with a byte order mark, which would hide the first key or rule.
-  if (content.starts_with("\uFEFF")) content.erase(0, 3);
-  *text = dovrik_config_sections_last(content);
-  return 0;
+  const int rc = dovrik_config_read_raw(path, &content);
+  if (rc == 0) *text = dovrik_config_sections_last(content);
+  return rc;
 }
 
 dovrik_config_edit_t::dovrik_config_edit_t(const char* path, bool make_folder)

@@ -11,6 +11,9 @@
 // -1011 when it can't be read; `text` is written only on success.
 int dovrik_config_read_text(const char* path, std::string* text);
 
+// The same with the lines as they lie in the file.
+int dovrik_config_read_raw(const char* path, std::string* text);
+
 // One change of a file, from the read to the replacement. While it lives, every other session waits
 // that wants to change the same file. A file that is a link stays one: its target changes.
 class dovrik_config_edit_t {

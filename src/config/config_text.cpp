@@ -110,20 +110,31 @@ bool dovrik_config_is_name(std::string_view text) {
                               "ABCDEFGHIJKLMNOPQRSTUVWXYZ") == text.npos;
 }
 
-std::string dovrik_config_sections_last(std::string_view text) {
-  std::string plain, sections;
+std::vector<dovrik_config_line_t> dovrik_config_lines(std::string_view text) {
+  std::vector<dovrik_config_line_t> plain, sections;
+  // Some editors begin a file with a byte order mark, which would hide the first key or rule.
+  if (text.starts_with("\uFEFF")) text.remove_prefix(3);
   bool in_block = false;
-  while (!text.empty()) {
+  for (int number = 1; !text.empty(); number++) {
     const std::string_view line = dovrik_config_next_line(&text);
     const bool is_header = dovrik_config_trim(line).starts_with('[');
     if (is_marker(line, begin_marker)) in_block = block_ends(text);
     if (is_header) in_block = false;
     const bool is_plain = in_block || (sections.empty() && !is_header);
-    (is_plain ? plain : sections) += line;
+    (is_plain ? plain : sections).push_back({line, number});
     if (is_marker(line, end_marker)) in_block = false;
   }
-  if (!sections.empty() && !plain.empty() && !plain.ends_with('\n')) plain += '\n';
-  return plain + sections;
+  plain.insert(plain.end(), sections.begin(), sections.end());
+  return plain;
+}
+
+std::string dovrik_config_sections_last(std::string_view text) {
+  std::string result;
+  for (const dovrik_config_line_t& line : dovrik_config_lines(text)) {
+    if (!result.empty() && !result.ends_with('\n')) result += '\n';
+    result += line.text;
+  }
+  return result;
 }
 
 void dovrik_config_parse(std::string_view text, dovrik_config_t* config) {

@@ -4,6 +4,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 struct dovrik_config_key_t;
 struct dovrik_config_t;
@@ -24,8 +25,16 @@ std::string dovrik_config_visible(std::string_view text);
 // Whether the text is a name: letters, digits, "-", "." and "_", at least one.
 bool dovrik_config_is_name(std::string_view text);
 
-// The text with the managed block before the sections: its keys are plain ones, also when people
-// put a section above it.
+struct dovrik_config_line_t {
+  std::string_view text;  // with its line end
+  int number;             // in the file, from 1
+};
+
+// The lines in the order in which they count: those of the managed block before the sections, since
+// its keys are plain ones, also when people put a section above it.
+std::vector<dovrik_config_line_t> dovrik_config_lines(std::string_view text);
+
+// The text in that order.
 std::string dovrik_config_sections_last(std::string_view text);
 
 // Sets the plain keys and approval timers that the text holds. Values that a key refuses are
