@@ -1,6 +1,7 @@
 #include "packs/vcs/git_confined.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -79,6 +80,18 @@ std::vector<std::string> overruling_keys(const std::string& top) {
   return keys;
 }
 
+// Would git take this for a HEAD? *text gets what it holds.
+bool is_head(const std::string& path, std::string* text) {
+  struct stat info;
+  if (lstat(path.c_str(), &info) != 0 || !S_ISREG(info.st_mode) ||
+      dovrik_fileio_read_text(path.c_str(), 4096, text) != 0)
+    return false;
+  const string_view digits = string_view(*text).substr(0, 40);
+  return text->starts_with("ref: refs/") ||
+         (digits.size() == 40 &&
+          std::all_of(digits.begin(), digits.end(), [](unsigned char c) { return isxdigit(c); }));
+}
+
 // Is it a repository in the project, where commands can plant hooks?
 bool is_in_project(string_view url, const std::string& top) {
   if (url.starts_with("file://")) url.remove_prefix(7);
@@ -91,6 +104,10 @@ bool is_in_project(string_view url, const std::string& top) {
 }  // namespace
 
 dovrik_git_confined_t::~dovrik_git_confined_t() {
+  if (std::string head; !head_path_.empty() && !is_head(head_path_, &head)) {
+    unlink(head_path_.c_str());
+    dovrik_fileio_write_buf(head_path_.c_str(), head_.data(), head_.size(), false);
+  }
   for (const std::string& file : made_) unlink(file.c_str());
   if (!folder_.empty()) rmdir(folder_.c_str());
 }
@@ -102,9 +119,8 @@ const char* dovrik_git_confined_t::install(const dovrik_tool_ctx_t* ctx, bool en
   if (places.git.empty()) return nullptr;  // git says what is wrong
   const dovrik_arena_scope_t arena;
   dovrik_program_t program;
-  dovrik_confinement_t needs = {.workdir = places.top.c_str(),
-                                .writable = {places.git, places.common}};
-  guard(places, &needs.read_only);
+  dovrik_confinement_t needs = {.workdir = places.top.c_str()};
+  guard(places, &needs);
   if (const char* error = dovrik_confine(&program, ctx, arena, needs)) return error;
   if (encloses) {
     words->insert(words->begin(), program.words.begin(), program.words.end());
@@ -123,18 +139,25 @@ const char* dovrik_git_confined_t::install(const dovrik_tool_ctx_t* ctx, bool en
              : "the repository names programs that can't be confined";
 }
 
-// They may write to the repository, but not send a later git to another configuration.
-void dovrik_git_confined_t::guard(const places_t& places, std::vector<std::string>* read_only) {
+// They may write to the repository, but not send a later git to another configuration. Without its
+// HEAD, objects or refs it would be none, and git would take the project for one, with a
+// configuration that anybody can have written.
+void dovrik_git_confined_t::guard(const places_t& places, dovrik_confinement_t* needs) {
+  // What is mounted by itself can't be moved away.
+  needs->writable = {places.git, places.common, places.common + "/objects",
+                     places.common + "/refs"};
+  head_path_ = places.git + "/HEAD";
+  if (!is_head(head_path_, &head_)) head_path_.clear();
   stand_in(places.common + "/commondir", ".\n");
   stand_in(places.git + "/config.worktree", "");
   for (const char* name : {"/commondir", "/config.worktree"})
     for (const std::string& folder : {places.git, places.common})
-      if (access((folder + name).c_str(), F_OK) == 0) read_only->push_back(folder + name);
+      if (access((folder + name).c_str(), F_OK) == 0) needs->read_only.push_back(folder + name);
   for (const char* name : {"/modules/", "/worktrees/"}) {
     dovrik_platform_dir_t others(places.common + name);
     while (const auto* entry = others.next())
       if (const std::string path = places.common + name + entry->name; path != places.git)
-        read_only->push_back(path);
+        needs->read_only.push_back(path);
   }
 }
 

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "tools/permission/confinement.h"
 #include "tools/tool.h"
 
 class dovrik_git_confined_t {
@@ -25,7 +26,7 @@ class dovrik_git_confined_t {
 
  private:
   struct places_t;
-  void guard(const places_t& places, std::vector<std::string>* read_only);
+  void guard(const places_t& places, dovrik_confinement_t* needs);
   void stand_in(const std::string& path, std::string_view text);
   bool write_script(const std::string& name, const std::string& command);
   bool confine_hooks(const places_t& places, std::vector<std::string>* options);
@@ -34,4 +35,5 @@ class dovrik_git_confined_t {
   std::string prefix_;             // of a command line, what confines it
   std::string folder_;             // of the scripts
   std::vector<std::string> made_;  // files to remove
+  std::string head_path_, head_;   // what git knows the repository by
 };

@@ -90,9 +90,10 @@ constexpr char hooks[] = R"sh(
 #!/bin/sh
 echo formatted >src/f; git add src/f; echo "keys: $GH_TOKEN$OPENAI_API_KEY."
 touch ../outside .git/config.worktree; echo x >.git/commondir; echo x >.git/hooks/post-commit
+mv .git/refs .git/old
 exit 0
 H
-  echo 'echo "keys: $GH_TOKEN$OPENAI_API_KEY."' >.git/hooks/pre-push
+  echo 'echo "keys: $GH_TOKEN$OPENAI_API_KEY."; [ "$1" = far ] || rm .git/HEAD' >.git/hooks/pre-push
   chmod +x .git/hooks/*)sh";
 
 constexpr dovrik_pack_case_t confined[] = {
@@ -120,8 +121,8 @@ constexpr dovrik_pack_case_t confined[] = {
      "echo 'echo received; touch ../../outside' >far/hooks/post-receive && chmod +x far/hooks/*",
      "git_push", R"({"remote":"far","branch":"side"})", "received",
      "test ! -e ../outside && git remote remove far && rm -r far"},
-    {"a push has the tokens of remotes", "", "git_push", R"({"branch":"side"})",
-     "keys: for git.\n"},
+    {"a push has the tokens of remotes", "", "git_push", R"({"branch":"side"})", "keys: for git.\n",
+     "git rev-parse HEAD"},
 };
 
 constexpr char traps[] = R"sh(
