@@ -119,7 +119,7 @@ int dovrik_api_video_create(const dovrik_api_config_t* config,
 int dovrik_api_video_get(const dovrik_api_config_t* config, const char* id, dovrik_arena_t* arena,
                          dovrik_api_video_t* out);
 
-// The next two send a regular file, not a link to one, in a single attempt.
+// The next two send a regular file, whose path holds no link, in a single attempt.
 
 // Uploads a file for use in messages and gives its id. An unchanged file is not sent again within
 // an hour.

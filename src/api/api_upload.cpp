@@ -19,6 +19,7 @@
 #include "base/fnv1a.h"
 #include "base/json.h"
 #include "base/strutils.h"
+#include "platform/linkless.h"
 #include "platform/shim.h"
 #include "term/output.h"
 
@@ -44,7 +45,7 @@ struct file_t {
 
 // Regular files only, and not through a link, which may lead to what nobody meant to send.
 bool dovrik_api_read_file(const char* path, file_t* out) {
-  const dovrik_fd_t fd(open(path, O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
+  const dovrik_fd_t fd(dovrik_linkless_open(path, O_RDONLY | O_NONBLOCK));
   struct stat st;
   if (!fd || fstat(fd.get(), &st) != 0 || !S_ISREG(st.st_mode)) return false;
   const size_t size = static_cast<size_t>(st.st_size);

@@ -93,6 +93,14 @@ int add(writer_t* w, const std::string& name, time_t mtime, int fd) {
   return 0;
 }
 
+template <class Target>
+int start(writer_t* w, Target target) {
+  if (!w) return -EINVAL;
+  dovrik_zip_writer_abort(w);
+  w->finalized = false;
+  return w->output.open(target);
+}
+
 int complete(writer_t* w) {
   if (const int rc = write_at(w, w->end, w->directory)) return rc;
   // An add that failed may have left bytes further on. A device has no length to set.
@@ -105,10 +113,11 @@ int complete(writer_t* w) {
 }  // namespace
 
 int dovrik_zip_writer_open(writer_t* w, const char* path) {
-  if (!w || !path) return -EINVAL;
-  dovrik_zip_writer_abort(w);
-  w->finalized = false;
-  return w->output.open(path);
+  return path ? start(w, path) : -EINVAL;
+}
+
+int dovrik_zip_writer_open_fd(writer_t* w, int fd) {
+  return start(w, fd);
 }
 
 int dovrik_zip_writer_add_item(writer_t* w, const dovrik_archive_item_t& item) {

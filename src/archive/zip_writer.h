@@ -19,6 +19,8 @@ struct dovrik_zip_writer_t {
 };
 
 int dovrik_zip_writer_open(dovrik_zip_writer_t* w, const char* path);
+// Writes in place, to a copy of the descriptor, which must allow seeking.
+int dovrik_zip_writer_open_fd(dovrik_zip_writer_t* w, int fd);
 
 // A file, or a folder without what is in it. Other kinds and the archive itself are passed over.
 int dovrik_zip_writer_add_item(dovrik_zip_writer_t* w, const dovrik_archive_item_t& item);

@@ -49,6 +49,7 @@ struct dovrik_parallel_opts_t {
   bool dry_run = false;               // print the commands, and touch nothing
   const char* results_dir = nullptr;  // gets SEQ/stdout, SEQ/stderr and SEQ/exitcode
   const char* joblog = nullptr;       // written anew
+  bool follow_links = true;           // in the two paths above
   int timeout_ms = 0;                 // of one attempt; 0 or less: none
   int retries = 0;                    // further attempts
   double delay_sec = 0;               // between any two starts

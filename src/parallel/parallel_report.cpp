@@ -13,6 +13,7 @@
 
 #include "base/path.h"
 #include "platform/fileio.h"
+#include "platform/linkless.h"
 
 namespace {
 
@@ -49,14 +50,21 @@ void dovrik_parallel_report_t::store(const dovrik_fd_t& file, std::string_view d
   if (file && !dovrik_fileio_write_all(file.get(), data)) fail(path);
 }
 
+int dovrik_parallel_report_t::open_named(const char* path, int flags) const {
+  return opts_.follow_links ? ::open(path, flags, 0666) : dovrik_linkless_open(path, flags, 0666);
+}
+
 int dovrik_parallel_report_t::open() {
   if (opts_.results_dir) {
-    dovrik_path_mkdir_p(opts_.results_dir, 0755);
-    results_.reset(::open(opts_.results_dir, folder_only));
+    if (opts_.follow_links)
+      dovrik_path_mkdir_p(opts_.results_dir, 0755);
+    else
+      dovrik_linkless_mkdir(opts_.results_dir, 0755, true);
+    results_.reset(open_named(opts_.results_dir, folder_only));
     if (!results_) fail(opts_.results_dir);
   }
   if (opts_.joblog && !error_) {
-    log_.reset(::open(opts_.joblog, new_file, 0666));
+    log_.reset(open_named(opts_.joblog, new_file));
     if (!log_) fail(opts_.joblog);
     store(log_, "Seq\tStarttime\tJobRuntime\tExitCode\tSlot\n", opts_.joblog);
   }

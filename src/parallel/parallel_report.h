@@ -50,6 +50,7 @@ class dovrik_parallel_report_t {
   void admit(std::string* text);
   void deliver(dovrik_parallel_output_t* job, int stream, std::string_view text);
   void deliver(dovrik_parallel_output_t* job);
+  int open_named(const char* path, int flags) const;
   dovrik_fd_t create(const dovrik_parallel_output_t& job, const char* name);
   void store(const dovrik_fd_t& file, std::string_view data, const char* path);
   void show_progress(size_t total_jobs);

@@ -16,9 +16,9 @@
 #include "base/arena.h"
 #include "base/buffer.h"
 #include "base/io_interrupt.h"
-#include "base/path.h"
 #include "base/split.h"
 #include "base/time.h"
+#include "platform/linkless.h"
 #include "term/foreign_text.h"
 #include "tools/files/file_access.h"
 
@@ -64,9 +64,9 @@ class change_t {
       if (!folder_.starts_with(std::string(here) + "/") && !dovrik_tools_path_in_project(real))
         return -ELOOP;
     }
-    if (create && dovrik_path_mkdir_p(real, folder_mode()) != 0) return -errno;
+    if (create && dovrik_linkless_mkdir(real, folder_mode(), true) != 0) return -errno;
     // The lock is on the folder, so that no lock file turns up in the repository.
-    lock_.reset(::open(real, O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    lock_.reset(dovrik_linkless_open_folder(real));
     if (!lock_) return -errno;
     while (flock(lock_.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
       if (dovrik_is_interrupted()) return -EINTR;
@@ -78,7 +78,7 @@ class change_t {
   int write(const std::string& file, std::string_view text) const {
     std::string path;
     if (const int rc = locate(file, &path)) return rc;
-    if (dovrik_path_mkdir_p(path.substr(0, path.rfind('/')).c_str(), folder_mode()) != 0)
+    if (dovrik_linkless_mkdir(path.substr(0, path.rfind('/')).c_str(), folder_mode(), true) != 0)
       return -errno;
     const dovrik_tools_place_t place(path.c_str());
     return place ? dovrik_fileio_write_buf(place.path(), text.data(), text.size(), true) : -errno;

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "platform/linkless.h"
 #include "platform/shim.h"
 
 namespace {
@@ -114,7 +115,7 @@ const char* dovrik_mime_from_extension(const char* path) {
 const char* dovrik_mime_detect_path(const char* path) {
   if (!path || !*path) return nullptr;
   // Opening a pipe must not wait for its writer.
-  const dovrik_fd_t fd(open(path, O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY));
+  const dovrik_fd_t fd(dovrik_linkless_open(path, O_RDONLY | O_NONBLOCK | O_NOCTTY));
   uint8_t bytes[DOVRIK_MIME_SNIFF_BYTES];
   const ssize_t n = fd.get() >= 0 ? read(fd.get(), bytes, sizeof bytes) : -1;
   const char* mime = n > 0 ? dovrik_mime_detect_buf(bytes, static_cast<size_t>(n)) : nullptr;

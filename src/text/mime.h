@@ -22,8 +22,8 @@ const char* dovrik_mime_detect_buf(const uint8_t* bytes, size_t len);
 // By the ending of the name, in any case.
 const char* dovrik_mime_from_extension(const char* path);
 
-// By content when the file can be read and its bytes are known, else by name. A final symbolic link
-// is not followed.
+// By content when the file can be read and its bytes are known, else by name. No symbolic link is
+// followed.
 const char* dovrik_mime_detect_path(const char* path);
 
 // A dovrik_mime_class_t.

@@ -48,6 +48,7 @@ struct request_t {
             .dry_run = flag("dry_run"),
             .results_dir = text("results_dir"),
             .joblog = text("joblog"),
+            .follow_links = false,  // nor one that has come since the call was judged
             .timeout_ms = dovrik_tools_arg_int(args, "timeout_ms", -1),
             .retries = dovrik_tools_arg_int(args, "retries", 0),
             .delay_sec = dovrik_json_num(dovrik_json_object_get(args, "delay_sec"), 0),

@@ -83,10 +83,9 @@ struct conversion_t {
   }
 
   int find_formats() {
-    const dovrik_tools_place_t place(input);
+    const dovrik_tools_held_t file(input);
     std::string_view head;
-    const int unread =
-        place ? dovrik_image_read_file(place.path(), call.arena, &head, 256) : -errno;
+    const int unread = file ? dovrik_image_read_file(file.path(), call.arena, &head, 256) : -errno;
     input_format = dovrik_image_probe(head.data(), head.size());
     if (!input_format)
       return call.answer(DOVRIK_ERR_IMAGE_FORMAT,

@@ -8,7 +8,9 @@
 #include "archive/zip_writer.h"
 #include "base/printable.h"
 #include "packs/files/archive_pack.h"
+#include "platform/fileio.h"
 #include "tools/files/file_access.h"
+#include "tools/files/staging.h"
 #include "tools/permission/tool_permission.h"
 
 namespace {
@@ -110,16 +112,17 @@ int read_sources(const call_t& call, std::vector<source_t>* sources) {
   return 0;
 }
 
-int write_archive(const call_t& call, const format_t& format, const char* target,
+// `old` is the archive that will be replaced.
+int write_archive(const call_t& call, const format_t& format, int fd, const struct stat& old,
                   const std::vector<source_t>& sources, dovrik_archive_left_out_t* left_out) {
   const bool is_zip = format.family == DOVRIK_ARCHIVE_ZIP;
   const char* title = dovrik_archive_family_title(format.family);
   dovrik_zip_writer_t zip;
   dovrik_tar_writer_t tar;
-  if (const int rc = is_zip ? dovrik_zip_writer_open(&zip, target)
-                            : dovrik_tar_writer_open(&tar, target, format.compression))
-    return call.answer(-1, "archive_create: failed to create %s archive: %s (error %d): %s", title,
-                       target, rc, dovrik_archive_error_text(rc));
+  if (const int rc = is_zip ? dovrik_zip_writer_open_fd(&zip, fd)
+                            : dovrik_tar_writer_open_fd(&tar, fd, format.compression))
+    return call.answer(-1, "archive_create: failed to create %s archive (error %d): %s", title, rc,
+                       dovrik_archive_error_text(rc));
 
   const auto words = [&](int rc) {
     return zip.reason ? zip.reason : dovrik_archive_error_text(rc);
@@ -135,10 +138,13 @@ int write_archive(const call_t& call, const format_t& format, const char* target
               dovrik_tools_perm_may_read(call.ctx, item.path.c_str(), source.path.c_str()),
               item.name))
         return dovrik_archive_walk_prune;
+      if (item.info.st_dev == old.st_dev && item.info.st_ino == old.st_ino) return 0;
       return is_zip ? dovrik_zip_writer_add_item(&zip, item) : dovrik_tar_add_item(&tar, item);
     };
-    if (const int rc = dovrik_archive_walk(
-            dovrik_archive_item(source.path.c_str(), source.name.c_str(), false), visit))
+    const dovrik_tools_place_t place(source.path.c_str());
+    dovrik_archive_item_t start = dovrik_archive_item(place.path(), source.name.c_str(), false);
+    start.path = source.path;
+    if (const int rc = dovrik_archive_walk(start, visit))
       return call.answer(-1, "archive_create: failed to add %s to %s (error %d): %s",
                          dovrik_printable(reached).c_str(), title, rc, words(rc));
   }
@@ -163,8 +169,8 @@ int dovrik_tool_archive_create(const call_t& call) {
   const dovrik_tools_file_hold_t hold(call.ctx, target);
   if (!hold) return call.answer(-1, "archive_create: failed to acquire lock on %s", target);
 
-  struct stat info;
-  const bool exists = stat(target, &info) == 0;
+  struct stat info = {};
+  const bool exists = lstat(target, &info) == 0;
   if (exists && !call.flag("overwrite"))
     return call.answer(call.dry_run() ? 0 : -1,
                        "%sarchive_create: %s exists (pass overwrite=true to replace)",
@@ -179,8 +185,20 @@ int dovrik_tool_archive_create(const call_t& call) {
         format->name, sources.size(), plural, exists ? " (overwriting existing archive)" : "");
 
   dovrik_archive_left_out_t left_out;
-  if (const int rc = write_archive(call, *format, target, sources, &left_out)) return rc;
+  dovrik_tools_staged_t file = {path};
+  if (!exists) file.is_new = true, file.mode = 0666 & ~dovrik_fileio_umask();
+  dovrik_tools_staging_t staging;
+  struct stat made = {};
+  int rc = 0;
+  const auto fill = [&](int fd) {
+    rc = write_archive(call, *format, fd, info, sources, &left_out);
+    return rc == 0 && fstat(fd, &made) == 0;
+  };
+  const bool is_written = staging.write(std::move(file), fill);
+  if (rc) return rc;
+  if (!is_written || staging.commit(call.arena, nullptr) != 0)
+    return call.answer(-1, "archive_create: cannot write %s: %s", target, staging.failure().reason);
   return call.answer(0, "archive_create: wrote %jd bytes to %s (format=%s, %zu source%s)%s",
-                     intmax_t(stat(target, &info) == 0 ? info.st_size : 0), target, format->name,
-                     sources.size(), plural, left_out.note("which may not be read").c_str());
+                     intmax_t(made.st_size), target, format->name, sources.size(), plural,
+                     left_out.note("which may not be read").c_str());
 }

@@ -8,6 +8,7 @@
 #include "archive/archive_zip.h"
 #include "base/printable.h"
 #include "packs/files/archive_pack.h"
+#include "platform/linkless.h"
 #include "tools/files/file_access.h"
 #include "tools/permission/tool_permission.h"
 #include "tools/tool_output.h"
@@ -62,9 +63,11 @@ class reader_t {
                           tool_, path.c_str());
     family = format->family;
     max_bytes_ = max_bytes;
-    const int rc = family == DOVRIK_ARCHIVE_ZIP  ? open_zip()
-                   : family == DOVRIK_ARCHIVE_7Z ? open_7z()
-                                                 : open_tar();
+    const dovrik_tools_held_t file(path.c_str());
+    const int rc = !file                          ? -errno
+                   : family == DOVRIK_ARCHIVE_ZIP ? open_zip(file.path())
+                   : family == DOVRIK_ARCHIVE_7Z  ? open_7z(file.path())
+                                                  : open_tar(file.path());
     if (rc == DOVRIK_ERR_ARCHIVE_LIMIT && family == DOVRIK_ARCHIVE_TAR)
       return call_.answer(-1, "%s: archive uncompressed size exceeds %jd limit", tool_, max_bytes);
     if (rc)
@@ -87,8 +90,8 @@ class reader_t {
   }
 
  private:
-  int open_zip() {
-    const int rc = dovrik_zip_open(path.c_str(), arena_, &zip_);
+  int open_zip(const char* file) {
+    const int rc = dovrik_zip_open(file, arena_, &zip_);
     uint32_t count = 0;
     const dovrik_zip_entry_t* first = dovrik_zip_list(zip_, &count);
     for (const dovrik_zip_entry_t& e : std::span(first, count))
@@ -98,8 +101,8 @@ class reader_t {
     return rc;
   }
 
-  int open_7z() {
-    const int rc = dovrik_7z_open(path.c_str(), arena_, &seven_);
+  int open_7z(const char* file) {
+    const int rc = dovrik_7z_open(file, arena_, &seven_);
     uint32_t count = 0;
     const dovrik_7z_entry_t* first = dovrik_7z_list(seven_, &count);
     for (const dovrik_7z_entry_t& e : std::span(first, count))
@@ -107,8 +110,8 @@ class reader_t {
     return rc;
   }
 
-  int open_tar() {
-    const int rc = dovrik_tar_open_limited(path.c_str(), arena_, max_bytes_, &tar_);
+  int open_tar(const char* file) {
+    const int rc = dovrik_tar_open_limited(file, arena_, max_bytes_, &tar_);
     int count = 0;
     const dovrik_tar_entry_t* first = dovrik_tar_list(tar_, &count);
     for (const dovrik_tar_entry_t& e : std::span(first, count)) {
@@ -194,10 +197,10 @@ void rehearse(const reader_t& archive, const dovrik_archive_watch_t& watch) {
 
 int prepare_destination(const call_t& call, const char* folder, bool* exists) {
   struct stat info;
-  *exists = stat(folder, &info) == 0;
+  *exists = lstat(folder, &info) == 0;
   if (*exists && !S_ISDIR(info.st_mode))
     return call.answer(-1, "archive_extract: dest_dir exists and is not a directory: %s", folder);
-  if (*exists || call.dry_run() || mkdir(folder, 0755) == 0) return 0;
+  if (*exists || call.dry_run() || dovrik_linkless_mkdir(folder, 0755, false) == 0) return 0;
   return call.answer(-1, "archive_extract: mkdir(%s) failed: %s", folder, strerror(errno));
 }
 
@@ -251,8 +254,10 @@ int dovrik_tool_archive_extract(const call_t& call) {
   int rc = 0;
   if (call.dry_run())
     rehearse(archive, watch);
+  else if (const dovrik_tools_held_t held(folder); held)
+    rc = archive.extract(held.path(), call.flag("overwrite"), &watch);
   else
-    rc = archive.extract(folder, call.flag("overwrite"), &watch);
+    rc = -errno;
 
   const size_t count = archive.members.size() - left_out.count();
   const std::string note = left_out.note("which may not be written");

@@ -11,6 +11,7 @@
 #include "base/buffer.h"
 #include "packs/pack_call.h"
 #include "platform/dir.h"
+#include "platform/linkless.h"
 #include "text/diff_format.h"
 #include "tools/files/file_access.h"
 #include "tools/permission/tool_permission.h"
@@ -133,7 +134,7 @@ class dovrik_compare_dirs_t {
     known_.note(real, real);
     if (folder.depth > 0 && !dovrik_tools_perm_may_read(ctx_, real, folders_[0].real[side].c_str()))
       return "not permitted";
-    dovrik_platform_dir_t dir(real);
+    dovrik_platform_dir_t dir(dovrik_linkless_open_folder(real));
     const char* trouble = nullptr;
     while (const auto* found = dir.next()) {
       struct stat status;

@@ -16,6 +16,7 @@
 #include "base/json.h"
 #include "packs/files/search_pack.h"
 #include "platform/dir.h"
+#include "platform/linkless.h"
 #include "platform/shim.h"
 #include "tools/files/directory_listing.h"
 #include "tools/files/file_access.h"
@@ -118,7 +119,7 @@ struct tree_t {
 
   void descend(const std::string& path, int depth) {
     if (depth > max_depth) return out.append("/\n");
-    dovrik_platform_dir_t dir(path);
+    dovrik_platform_dir_t dir(dovrik_linkless_open_folder(path));
     if (!dir) return out.append(std::string("/ [") + strerror(dir.error()) + "]\n");
     out.append("/\n");
     walk(path, dir, depth);
@@ -146,7 +147,7 @@ int dovrik_tool_tree(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_to
   if (const int rc = dovrik_tools_resolve_path("tree", "path", written,
                                                dovrik_tools_path_check_proc, path, arena, out_text))
     return rc;
-  dovrik_platform_dir_t dir(path);
+  dovrik_platform_dir_t dir(dovrik_linkless_open_folder(path));
   if (dir.error() == ENOTDIR)
     return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "tree: not a directory: %s",
                                path);
@@ -192,7 +193,7 @@ struct glob_t {
 
   void walk(const std::string& path, const std::string& relative, int depth) {
     if (depth > 32) return;
-    dovrik_platform_dir_t dir(path);
+    dovrik_platform_dir_t dir(dovrik_linkless_open_folder(path));
     while (const auto* entry = dir.next()) {
       if (cut || dovrik_tools_interrupted(ctx)) return;
       const std::string name = entry->name;

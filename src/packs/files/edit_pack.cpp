@@ -13,8 +13,8 @@
 #include "base/arena.h"
 #include "base/buffer.h"
 #include "base/json.h"
-#include "base/path.h"
 #include "packs/files/edit_steps.h"
+#include "platform/linkless.h"
 #include "text/edit_match.h"
 #include "tools/files/file_access.h"
 #include "tools/files/read_paths.h"
@@ -223,7 +223,7 @@ int dovrik_tool_write_file(const dovrik_json_t* args, dovrik_arena_t* arena, dov
   // A path stays relative when the working directory was deleted.
   const char* slash = strrchr(path, '/');
   const std::string folder(path, slash ? slash - path : 0);
-  if (!folder.empty() && dovrik_path_mkdir_p(folder.c_str(), 0755) != 0)
+  if (!folder.empty() && dovrik_linkless_mkdir(folder.c_str(), 0755, true) != 0)
     return answer(-1, "%s: %s", folder.c_str(), strerror(errno));
   if (dovrik_tools_replace_file(path, content, nullptr, arena, ctx, out_text) != 0) return -1;
   // Who wrote the whole file knows it, and may edit it without reading it first.

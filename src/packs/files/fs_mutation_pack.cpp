@@ -8,9 +8,9 @@
 #include <string>
 #include <vector>
 
-#include "base/path.h"
 #include "packs/pack_call.h"
 #include "platform/fileio.h"
+#include "platform/linkless.h"
 #include "term/keys.h"
 #include "tools/files/file_access.h"
 #include "tools/files/staging.h"
@@ -92,7 +92,7 @@ int dovrik_tool_mkdir(const call_t& call) {
     return call.answer(0, "[dry_run] mkdir%s: would create %s", recursive ? " -p" : "",
                        folder.written);
   const bool is_dangling_link = target_t(folder.written, target_t::entry).exists();
-  if (is_dangling_link || (recursive ? dovrik_path_mkdir_p : mkdir)(folder.path, 0755) != 0)
+  if (is_dangling_link || dovrik_linkless_mkdir(folder.path, 0755, recursive) != 0)
     return call.answer(-1, "mkdir failed: %s (%s)", folder.written,
                        strerror(is_dangling_link ? EEXIST : errno));
   return call.answer(0, "Directory created: %s", folder.written);

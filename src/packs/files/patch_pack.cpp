@@ -5,9 +5,9 @@
 #include <string>
 #include <vector>
 
-#include "base/path.h"
 #include "base/split.h"
 #include "packs/files/edit_steps.h"
+#include "platform/linkless.h"
 #include "text/context_patch.h"
 #include "text/diff_hunk.h"
 #include "text/patch.h"
@@ -93,7 +93,8 @@ class tree_draft_t {
       staged.is_new = !staged.seen;
       if (staged.like.empty()) staged.mode = 0644 & ~dovrik_fileio_umask();
       if (staged.is_new)
-        dovrik_path_mkdir_p(staged.path.substr(0, staged.path.rfind('/') + 1).c_str(), 0755);
+        dovrik_linkless_mkdir(staged.path.substr(0, staged.path.rfind('/') + 1).c_str(), 0755,
+                              true);
       if (!staging.write(std::move(staged), file->content))
         return call_.answer(-1, "%s: prepare failed: %s", failure.path, failure.reason);
     }

@@ -5,6 +5,7 @@
 
 #include "platform/dir.h"
 #include "platform/fswatch.h"
+#include "platform/linkless.h"
 #include "platform/shim.h"
 #include "state/map/symbol_scan.h"
 
@@ -33,7 +34,7 @@ bool dovrik_source_walk_t::next_folder() {
   rules_ = folder.rules;
   files_.clear();
   const std::string place = root_ + folder.path;
-  dovrik_platform_dir_t dir(place);
+  dovrik_platform_dir_t dir(dovrik_linkless_open_folder(place));
   if (!dir) return true;
   std::vector<std::string> below;
   bool has_rules = false;

@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <new>
 
+#include "platform/linkless.h"
 #include "platform/shim.h"
 #include "state/map/symbol_scan.h"
 
@@ -18,8 +19,7 @@ constexpr size_t sniffed = 512;         // a NUL byte among these makes a file b
 }  // namespace
 
 dovrik_source_reader_t::result_t dovrik_source_reader_t::read(const std::string& path, size_t max) {
-  const dovrik_fd_t fd(
-      open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+  const dovrik_fd_t fd(dovrik_linkless_open(path.c_str(), O_RDONLY | O_NONBLOCK | O_NOCTTY));
   if (!fd || fstat(fd.get(), &status) != 0 || !S_ISREG(status.st_mode)) return NO_SOURCE;
   const auto size = static_cast<size_t>(status.st_size);
   if (size > max) return TOO_LARGE;

@@ -15,6 +15,7 @@
 #include "base/time.h"
 #include "base/utf8.h"
 #include "platform/dir.h"
+#include "platform/linkless.h"
 #include "platform/shim.h"
 
 namespace {
@@ -27,7 +28,7 @@ class listing_t {
   explicit listing_t(dovrik_buffer_t& out) : out_(out) {}
 
   void walk(const std::string& path, int levels) {
-    dovrik_platform_dir_t dir(path);
+    dovrik_platform_dir_t dir(dovrik_linkless_open_folder(path));
     struct stat status;
     if (!dir || stat(path.c_str(), &status) != 0) return;
     const size_t indent = 2 * above_.size();

@@ -1,10 +1,8 @@
 #include "tools/files/file_access.h"
 
 #include <fcntl.h>
-#include <linux/openat2.h>
 #include <strings.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -15,6 +13,7 @@
 #include "base/arena.h"
 #include "base/buffer.h"
 #include "platform/file_lock.h"
+#include "platform/linkless.h"
 #include "platform/shim.h"
 #include "term/keys.h"
 #include "tools/files/staging.h"
@@ -42,14 +41,10 @@ constexpr struct {
     {".sql", "text/x-sql"},     {".csv", "text/csv"},
 };
 
-// open() that follows no link in any part of the path.
-int open_linkless(const char* path, int flags) {
-  open_how how = {};
-  how.flags = uint64_t(flags | O_NOFOLLOW | O_CLOEXEC);
-  how.resolve = RESOLVE_NO_SYMLINKS;
-  const int fd = int(syscall(SYS_openat2, AT_FDCWD, path, &how, sizeof how));
-  // Old kernels and some containers don't have the call.
-  return fd < 0 && (errno == ENOSYS || errno == EPERM) ? open(path, int(how.flags)) : fd;
+// A name for what is open. Where /proc is missing there is none but its path.
+std::string name_of(const dovrik_fd_t& fd, const std::string& path) {
+  const bool has_names = !fd || access("/proc/self/fd", X_OK) == 0;
+  return has_names ? "/proc/self/fd/" + std::to_string(fd.get()) : path;
 }
 
 bool has_content(const char* path, std::string_view content) {
@@ -79,17 +74,20 @@ int dovrik_tools_resolve_path(const char* tool, const char* key, const char* wri
 dovrik_tools_place_t::dovrik_tools_place_t(const char* path) {
   const std::string whole = path;
   const size_t name = whole.rfind('/') + 1;  // none: npos + 1 is 0
-  folder_.reset(open_linkless(name ? whole.substr(0, name).c_str() : ".", O_PATH | O_DIRECTORY));
-  path_ = "/proc/self/fd/" + std::to_string(folder_.get()) + "/" + whole.substr(name);
-  if (folder_ && access("/proc/self/fd", X_OK) != 0) path_ = whole;
+  const std::string folder = name ? whole.substr(0, name) : ".";
+  folder_.reset(dovrik_linkless_open(folder.c_str(), O_PATH | O_DIRECTORY));
+  path_ = name_of(folder_, folder) + "/" + whole.substr(name);
 }
+
+dovrik_tools_held_t::dovrik_tools_held_t(const char* path)
+    : fd_(dovrik_linkless_open(path, O_PATH)), path_(name_of(fd_, path)) {}
 
 FILE* dovrik_tools_open_read(const char* path) {
   if (!path) {
     errno = EINVAL;
     return nullptr;
   }
-  dovrik_fd_t fd(open_linkless(path, O_RDONLY | O_NONBLOCK));
+  dovrik_fd_t fd(dovrik_linkless_open(path, O_RDONLY | O_NONBLOCK));
   FILE* file = fd ? fdopen(fd.get(), "rb") : nullptr;
   if (file) fd.release();
   return file;

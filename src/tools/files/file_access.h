@@ -37,6 +37,18 @@ class dovrik_tools_place_t {
   std::string path_;
 };
 
+// Holds a file or folder itself, for what takes a path and would follow links in it.
+class dovrik_tools_held_t {
+ public:
+  explicit dovrik_tools_held_t(const char* path);
+  explicit operator bool() const { return bool(fd_); }  // false: errno tells why
+  const char* path() const { return path_.c_str(); }    // valid as long as this object
+
+ private:
+  dovrik_fd_t fd_;
+  std::string path_;
+};
+
 // Opens a file for reading bytes. Never waits for a pipe or device. NULL with errno.
 FILE* dovrik_tools_open_read(const char* path);
 

@@ -16,6 +16,7 @@
 #include "base/fnmatch.h"
 #include "base/utf8.h"
 #include "platform/dir.h"
+#include "platform/linkless.h"
 #include "platform/shim.h"
 #include "platform/teamwork.h"
 #include "term/keys.h"
@@ -82,7 +83,7 @@ class file_t {
   file_t(search_t& search, const char* path)
       : s_(search),
         path_(path),
-        fd_(open(path, O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK | O_NOCTTY)) {}
+        fd_(dovrik_linkless_open(path, O_RDONLY | O_NONBLOCK | O_NOCTTY)) {}
 
   void search() {
     if (!fd_) return;
@@ -260,7 +261,7 @@ class collector_t {
 
   void walk(const std::string& folder, int depth) {
     if (depth > max_depth) return;
-    dovrik_platform_dir_t dir(folder);
+    dovrik_platform_dir_t dir(dovrik_linkless_open_folder(folder));
     if (!dir || s_.interrupted()) return;
     while (const auto* entry = dir.next()) {
       if (entry->name[0] == '.') continue;

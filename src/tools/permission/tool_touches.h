@@ -33,7 +33,9 @@
 //
 // The handler opens what was judged: dovrik_tools_resolve_path (tools/files/file_access.h) for what
 // it reads and writes, dovrik_tools_path_normalize_entry and dovrik_tools_path_check_entry
-// (tool_paths.h) for what it replaces and removes.
+// (tool_paths.h) for what it replaces and removes. A folder on the way may have given way to a link
+// since: open the result through tools/files/file_access.h or platform/linkless.h, which follow
+// none. packs/exchanged_folder_test.cpp tries it with every such tool; add yours.
 #pragma once
 
 #include <string>
