@@ -36,6 +36,7 @@ dovrik_program_result_t run_shell(dovrik_program_t program) {
   };
   std::string output;
   program.timeout_ms = verify_timeout_ms;
+  program.ends_jobs = true;
   program.line_fn = keep_end;
   program.user = &output;
   dovrik_program_result_t outcome = dovrik_program_run(program);
@@ -89,6 +90,8 @@ void dovrik_turn_verify(dovrik_turn_t* turn) {
     return;
   }
   const dovrik_program_result_t outcome = run_shell(std::move(program));
+  if (!outcome.ended_jobs.empty())
+    dovrik_turn_info(turn, 1, ("Left running, and ended: " + outcome.ended_jobs).c_str());
   if (outcome.status == DOVRIK_PROC_INTERRUPTED) return;
   if (outcome.status != DOVRIK_PROC_TIMEOUT && outcome.exit_code == 0) {
     turn->verify_output.clear();

@@ -2,14 +2,14 @@
 
 #include <fcntl.h>
 #include <poll.h>
-#include <sys/syscall.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
+#include <optional>
 
+#include "platform/left_jobs.h"
 #include "platform/process.h"
 #include "platform/shim.h"
 
@@ -22,13 +22,7 @@ enum end_t { ENDED, TIMED_OUT, STOPPED };
 struct running_t {
   int pid = -1;
   dovrik_fd_t input, outputs[2];
-  dovrik_fd_t process;  // readable once it has ended; old kernels have none
-
-  // Leaves the process as it is, so that its group id stays ours.
-  bool has_exited() const {
-    siginfo_t info = {};
-    return waitid(P_PID, id_t(pid), &info, WEXITED | WNOHANG | WNOWAIT) != 0 || info.si_pid != 0;
-  }
+  std::optional<dovrik_program_watch_t> program;
 
   void feed(std::string_view* rest) {
     const ssize_t n = write(input.get(), rest->data(), rest->size());
@@ -40,6 +34,7 @@ struct running_t {
   void drain(int stream, const dovrik_parallel_attempt_t& attempt) {
     char piece[1 << 16];
     const ssize_t n = read(outputs[stream].get(), piece, sizeof piece);
+    program->note_output();
     if (n > 0)
       attempt.on_output(stream, {piece, size_t(n)});
     else if (n == 0 || errno != EINTR)
@@ -54,9 +49,9 @@ struct running_t {
       fcntl(input.get(), F_SETFL, O_NONBLOCK);
     const int64_t deadline = dovrik_platform_monotonic_ms() + attempt.timeout_ms;
     for (;;) {
-      const bool silent = !outputs[0] && !outputs[1];
-      if (silent && has_exited()) return ENDED;
-      int wait_ms = silent && !process ? 5 : 1000;
+      const bool open = outputs[0] || outputs[1];
+      if (program->has_ended() && (!open || program->only_jobs_left())) return ENDED;
+      int wait_ms = program->wait_ms(program->has_ended() ? 200 : 1000, open);
       if (attempt.timeout_ms > 0) {
         const int64_t left = deadline - dovrik_platform_monotonic_ms();
         if (left <= 0) return TIMED_OUT;
@@ -66,8 +61,10 @@ struct running_t {
                       {outputs[1].get(), POLLIN, 0},
                       {input.get(), POLLOUT, 0},
                       {attempt.stop_fd, POLLIN, 0},
-                      {silent ? process.get() : -1, POLLIN, 0}};
-      if (poll(fds, std::size(fds), wait_ms) <= 0) continue;
+                      {program->fd(), POLLIN, 0}};
+      const int ready = poll(fds, std::size(fds), wait_ms);
+      program->look(ready, fds[4].revents);
+      if (ready <= 0) continue;
       for (const int stream : {0, 1})
         if (fds[stream].revents) drain(stream, attempt);
       if (fds[2].revents) feed(&rest);
@@ -76,10 +73,13 @@ struct running_t {
   }
 
   // With time to tidy up, then by force.
-  void end_group() const {
+  void end_group() {
     dovrik_platform_pgrp_signal(pid, SIGTERM);
     const int64_t patience = dovrik_platform_monotonic_ms() + term_grace_ms;
-    while (!has_exited() && dovrik_platform_monotonic_ms() < patience) poll(nullptr, 0, 5);
+    while (!program->has_ended() && dovrik_platform_monotonic_ms() < patience) {
+      poll(nullptr, 0, 5);
+      program->look(0, 0);
+    }
     dovrik_platform_pgrp_signal(pid, SIGKILL);
   }
 };
@@ -102,11 +102,13 @@ dovrik_parallel_outcome_t dovrik_parallel_child_t::run(const dovrik_parallel_att
   job.input.reset(in);
   job.outputs[0].reset(out);
   job.outputs[1].reset(err);
-  job.process.reset(int(syscall(SYS_pidfd_open, job.pid, 0)));
+  job.program.emplace(job.pid);
 
   publish(job.pid);
   const end_t end = job.watch(attempt);
   if (end != ENDED) job.end_group();
+  for (const dovrik_fd_t& output : job.outputs)  // what it left running lives on
+    if (end == ENDED && output) dovrik_platform_leave_output(output.get());
   publish(0);
   dovrik_parallel_outcome_t outcome = {.stopped = end == STOPPED};
   dovrik_platform_proc_wait(proc, end == ENDED ? &outcome.exit_code : nullptr);

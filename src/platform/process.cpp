@@ -77,6 +77,7 @@ struct dovrik_spawn_action_t {
 };
 
 constexpr dovrik_spawn_action_t stdin_null = {OPEN, 0, 0, "/dev/null", O_RDONLY, 0};
+constexpr dovrik_spawn_action_t stdout_null = {OPEN, 0, 1, "/dev/null", O_WRONLY, 0};
 constexpr dovrik_spawn_action_t stderr_null = {OPEN, 0, 2, "/dev/null", O_WRONLY, 0};
 
 constexpr dovrik_spawn_action_t duplicate(int from, int to) {
@@ -400,6 +401,16 @@ void dovrik_platform_proc_kill(dovrik_proc_t* proc) {
   if (!proc) return;
   dovrik_platform_proc_signal(proc->pid, SIGKILL);
   dovrik_platform_proc_wait(proc, nullptr);
+}
+
+void dovrik_platform_leave_output(int fd) {
+  const char* const argv[] = {"sh", "-c", "cat <&3 &", nullptr};
+  const dovrik_spawn_action_t actions[] = {duplicate(fd, 3), stdin_null, stdout_null, stderr_null};
+  int pid;
+  if (dovrik_platform_spawn_actions("/bin/sh", const_cast<char* const*>(argv), false, nullptr,
+                                    nullptr, actions, &pid) == 0)
+    while (waitpid(pid, nullptr, 0) < 0 && errno == EINTR) {
+    }
 }
 
 int dovrik_platform_proc_signal(int pid, int sig) {

@@ -8,6 +8,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 // One spawned child. Exactly one of dovrik_platform_proc_wait, _kill, _capture or _capture_bidi
@@ -63,6 +64,10 @@ int dovrik_platform_proc_wait(dovrik_proc_t* proc, int* exit_code);
 // Sends SIGKILL to the child, then the same. NULL is fine.
 void dovrik_platform_proc_kill(dovrik_proc_t* proc);
 
+// Takes over an output that others may still write to: they neither fail nor stand still, also
+// after our own end. The descriptor stays the caller's.
+void dovrik_platform_leave_output(int fd);
+
 // ---- Capturing: read everything until the child has closed its output and ended. Whatever ends
 // the capture early kills the child's whole process group. The handle is always consumed.
 
@@ -75,6 +80,10 @@ enum {
   DOVRIK_PROC_STOPPED = 4  // by the line callback
 };
 
+// What becomes of jobs that the child leaves running. Unless they are awaited, the capture ends
+// with the child, whoever else holds its output open.
+enum { DOVRIK_PROC_JOBS_AWAITED, DOVRIK_PROC_JOBS_LIVE_ON, DOVRIK_PROC_JOBS_END };
+
 // Gets a line without its newline (at most its first 4095 bytes, not NUL-terminated); non-zero
 // stops the capture.
 using dovrik_proc_line_fn = int (*)(const char* line, size_t len, void* user);
@@ -86,6 +95,8 @@ struct dovrik_proc_capture_opts_t {
   dovrik_proc_line_fn line_fn;  // may be NULL
   void* user;
   int grace_ms = 0;  // the group gets SIGTERM and this long to end by itself before it is killed
+  int jobs = DOVRIK_PROC_JOBS_AWAITED;
+  std::string* ended_jobs = nullptr;  // with JOBS_END: gets the commands that were ended
 };
 
 // `buf` holds `cap` bytes and is not terminated. Capped output is cut at a whole UTF-8 character.

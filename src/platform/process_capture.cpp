@@ -14,6 +14,7 @@
 
 #include "base/io_interrupt.h"
 #include "base/utf8.h"
+#include "platform/left_jobs.h"
 #include "platform/process.h"
 #include "platform/shim.h"
 
@@ -91,16 +92,30 @@ void ask_to_end(const dovrik_proc_t& proc, int grace_ms) {
   }
 }
 
+// After a child that has ended.
+void settle_jobs(const dovrik_proc_t& proc, const dovrik_proc_capture_opts_t& opts) {
+  struct pollfd output = {proc.stdout_fd, 0, 0};
+  if (opts.jobs == DOVRIK_PROC_JOBS_LIVE_ON && poll(&output, 1, 0) == 0)
+    dovrik_platform_leave_output(proc.stdout_fd);
+  if (opts.jobs != DOVRIK_PROC_JOBS_END) return;
+  const std::string commands = dovrik_platform_group_commands(proc.pid);
+  if (commands.empty()) return;
+  dovrik_platform_pgrp_signal(proc.pid, SIGTERM);
+  dovrik_platform_group_await_end(proc.pid, opts.grace_ms);
+  if (opts.ended_jobs) *opts.ended_jobs = commands;
+}
+
 // Ends a capture: a child that is done is reaped within the limits, otherwise its whole process
 // group is killed. Returns the final capture status.
 int finish(dovrik_proc_t* proc, int capture_status, const limits_t& limits, int* exit_code,
-           int grace_ms = 0) {
+           const dovrik_proc_capture_opts_t& opts = {}) {
   int result = capture_status;
   if (result == DOVRIK_PROC_OK || result == DOVRIK_PROC_CAPPED) {
     int status;
     const int stop = reap_within(proc->pid, limits, &status);
     if (stop == DOVRIK_PROC_OK) {
       if (exit_code && status >= 0 && WIFEXITED(status)) *exit_code = WEXITSTATUS(status);
+      settle_jobs(*proc, opts);
       if (proc->stdout_fd >= 0) close(proc->stdout_fd);
       if (proc->holds_slot) dovrik_platform_proc_slot_release();
       delete proc;
@@ -108,7 +123,7 @@ int finish(dovrik_proc_t* proc, int capture_status, const limits_t& limits, int*
     }
     result = stop;
   }
-  if (grace_ms > 0) ask_to_end(*proc, grace_ms);
+  if (opts.grace_ms > 0) ask_to_end(*proc, opts.grace_ms);
   dovrik_platform_pgrp_signal(proc->pid, SIGKILL);
   dovrik_platform_proc_wait(proc, exit_code);
   return result;
@@ -213,18 +228,24 @@ int run_bidi(feed_t& input, stream_t& out, stream_t& err, const limits_t& limits
   return DOVRIK_PROC_OK;
 }
 
-int run_plain(int fd, const dovrik_proc_capture_opts_t& opts, const limits_t& limits, char* buf,
-              size_t* len) {
+int run_plain(const dovrik_proc_t& proc, const dovrik_proc_capture_opts_t& opts,
+              const limits_t& limits, char* buf, size_t* len) {
+  const int fd = proc.stdout_fd;
+  const bool awaits_jobs = opts.jobs == DOVRIK_PROC_JOBS_AWAITED;
   line_cutter_t lines(opts.line_fn, opts.user);
+  dovrik_program_watch_t program(awaits_jobs ? -1 : proc.pid);
   int result = DOVRIK_PROC_OK;
   for (;;) {
-    struct pollfd output = {fd, POLLIN, 0};
+    struct pollfd fds[] = {{fd, POLLIN, 0}, {awaits_jobs ? -1 : program.fd(), POLLIN, 0}};
     bool ready;
-    if (const int stop = wait_slice(&output, 1, limits, slice_ms, &ready)) {
+    if (const int stop = wait_slice(fds, 2, limits, slice_ms, &ready)) {
       result = stop;
       break;
     }
-    if (!ready) continue;
+    if (!awaits_jobs) program.look(ready, fds[1].revents);
+    if (!awaits_jobs && program.only_jobs_left()) break;
+    if (!fds[0].revents) continue;
+    program.note_output();
     char chunk[chunk_size];
     const ssize_t n = read(fd, chunk, sizeof chunk);
     if (n < 0 && errno == EINTR) continue;
@@ -297,10 +318,10 @@ int dovrik_platform_proc_capture(dovrik_proc_t* proc, const dovrik_proc_capture_
   }
   const limits_t limits(opts->timeout_ms, opts->check_interrupt);
   size_t len = 0;
-  const int captured = run_plain(proc->stdout_fd, *opts, limits, buf, &len);
+  const int captured = run_plain(*proc, *opts, limits, buf, &len);
   if (captured == DOVRIK_PROC_CAPPED) len = dovrik_utf8_safe_len_n(buf, len, len);
   if (out_len) *out_len = len;
-  return finish(proc, captured, limits, exit_code, opts->grace_ms);
+  return finish(proc, captured, limits, exit_code, *opts);
 }
 
 int dovrik_platform_proc_capture_bidi(dovrik_proc_t* proc, const dovrik_proc_io_t* io,

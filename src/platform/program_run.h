@@ -15,13 +15,15 @@ struct dovrik_program_t {
   dovrik_proc_line_fn line_fn = nullptr;  // sees every line, also beyond the cap
   void* user = nullptr;
   bool drops_errors = false;  // for output that is parsed
+  bool ends_jobs = false;     // what the program leaves running lives on otherwise
 };
 
 struct dovrik_program_result_t {
   bool started = false;
   int status = DOVRIK_PROC_ERROR;
-  int exit_code = -1;  // also when the program had to be ended
-  std::string output;  // both streams as they came
+  int exit_code = -1;      // also when the program had to be ended
+  std::string output;      // both streams as they came
+  std::string ended_jobs;  // the commands of those, such as "sleep 60 (PID 123)"
 };
 
 // At the time limit and on an interrupt the program gets a moment to take its lock files away.

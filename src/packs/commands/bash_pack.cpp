@@ -1,7 +1,6 @@
 // The bash tool: one shell command a call, in the foreground with captured output, or left running
 // in the background.
-#include <sys/syscall.h>
-#include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -10,6 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -17,6 +17,7 @@
 #include "base/json.h"
 #include "packs/commands/bash_output.h"
 #include "packs/commands/bgproc.h"
+#include "platform/left_jobs.h"
 #include "platform/process.h"
 #include "platform/shim.h"
 #include "term/keys.h"
@@ -33,9 +34,6 @@ constexpr size_t max_command = 65536;
 constexpr size_t max_output = 4 << 20;
 constexpr int max_timeout_ms = 600'000;
 constexpr int slice_ms = 100;
-// Jobs that the shell leaves behind may hold its output open for ever. Once it has ended they may
-// go on writing, but not pause or linger.
-constexpr int quiet_ms = 200, linger_ms = 2000;
 constexpr int term_grace_ms = 500;
 
 enum stop_t { RUNNING, ENDED, LEFT_JOBS, INTERRUPTED, TIMED_OUT, CAPPED };
@@ -61,7 +59,7 @@ class foreground_t {
     close(in);
     out_.reset(out);
     err_.reset(err);
-    process_.reset(int(syscall(SYS_pidfd_open, pid_, 0)));
+    watch_.emplace(pid_);
     return 0;
   }
 
@@ -71,6 +69,7 @@ class foreground_t {
     }
     out_.reset();
     err_.reset();
+    if (stop == LEFT_JOBS) jobs = dovrik_platform_group_commands(pid_);
     if (stop != ENDED) end_group();
     if (proc_) dovrik_platform_proc_wait(proc_, &exit_code);
     if (stop == INTERRUPTED) {
@@ -86,6 +85,7 @@ class foreground_t {
   char* output() { return output_.get(); }
   size_t length = 0;
   int exit_code = -1;
+  std::string jobs;  // that the command left running, and that were ended
   dovrik_bash_tail_t errors;
 
  private:
@@ -96,38 +96,21 @@ class foreground_t {
     const int64_t left = deadline_ - now();
     if (left <= 0) return TIMED_OUT;
     const bool open = out_ || err_;
-    if (exited_ms_ && !open) return ENDED;
+    if (watch_->has_ended() && !open) return ENDED;
 
-    // Without a descriptor for the process (old kernels), look every few milliseconds.
-    const int wait_ms = int(std::min<int64_t>(left, open || process_ ? slice_ms : 5));
-    pollfd fds[] = {{out_.get(), POLLIN, 0},
-                    {err_.get(), POLLIN, 0},
-                    {exited_ms_ ? -1 : process_.get(), POLLIN, 0}};
-    const int ready = poll(fds, 3, wait_ms);
+    pollfd fds[] = {{out_.get(), POLLIN, 0}, {err_.get(), POLLIN, 0}, {watch_->fd(), POLLIN, 0}};
+    const int ready = poll(fds, 3, int(std::min<int64_t>(left, watch_->wait_ms(slice_ms, open))));
     if (ready < 0 && errno != EINTR) return LEFT_JOBS;
     if (now() - polled_ms_ >= slice_ms) {
       polled_ms_ = now();
       dovrik_term_poll();
     }
-    if (!exited_ms_ && (ready <= 0 || fds[2].revents) && has_exited()) exited_ms_ = now();
-    if (exited_ms_ && only_jobs_left(ready == 0)) return LEFT_JOBS;
+    watch_->look(ready, fds[2].revents);
+    if (watch_->only_jobs_left()) return LEFT_JOBS;
     if (ready <= 0) return RUNNING;
     for (const int i : {0, 1})
       if (fds[i].revents && !read_some(i == 0 ? out_ : err_, i == 1)) return CAPPED;
     return RUNNING;
-  }
-
-  // Time alone proves nothing: we may have been stopped ourselves. What the shell wrote is read
-  // once the pipes are empty or have been read several times since.
-  bool only_jobs_left(bool empty) const {
-    return (empty && now() - std::max(exited_ms_, active_ms_) >= quiet_ms) ||
-           (late_reads_ > 4 && now() - exited_ms_ >= linger_ms);
-  }
-
-  // Leaves the process as it is: while nobody waits for it, its group id can't be taken by others.
-  bool has_exited() const {
-    siginfo_t info = {};
-    return waitid(P_PID, id_t(pid_), &info, WEXITED | WNOHANG | WNOWAIT) != 0 || info.si_pid != 0;
   }
 
   // False when there is more than the buffer holds.
@@ -139,8 +122,7 @@ class foreground_t {
       fd.reset();
       return true;
     }
-    active_ms_ = now();
-    if (exited_ms_) late_reads_++;
+    watch_->note_output();
     if (is_error) errors.add(to, size_t(n));
     length = std::min(length + size_t(n), max_output);
     return to + n <= output_.get() + max_output;
@@ -152,20 +134,15 @@ class foreground_t {
     const int64_t patience = now() + term_grace_ms;
     dovrik_platform_pgrp_signal(pid_, SIGTERM);
     while (proc_ && now() < patience) {
-      if (!has_exited()) {
+      watch_->look(0, 0);
+      if (!watch_->has_ended()) {
         poll(nullptr, 0, 5);
         continue;
       }
       dovrik_platform_proc_wait(proc_, &exit_code);
       proc_ = nullptr;
     }
-    while (dovrik_platform_pgrp_signal(pid_, 0) == 0) {
-      if (now() >= patience) {
-        dovrik_platform_pgrp_signal(pid_, SIGKILL);
-        break;
-      }
-      poll(nullptr, 0, 5);
-    }
+    dovrik_platform_group_await_end(pid_, int(std::max<int64_t>(patience - now(), 0)));
   }
 
   struct free_t {
@@ -177,10 +154,8 @@ class foreground_t {
   std::unique_ptr<char, free_t> output_;
   dovrik_proc_t* proc_ = nullptr;
   int pid_ = -1;
-  dovrik_fd_t out_, err_, process_;
-  int64_t active_ms_ = 0;  // when the last output came
-  int64_t exited_ms_ = 0;  // when the shell was seen to have ended
-  int late_reads_ = 0;     // since then
+  dovrik_fd_t out_, err_;
+  std::optional<dovrik_program_watch_t> watch_;
   int64_t polled_ms_ = 0;  // when the terminal had its last turn
 };
 
@@ -221,10 +196,14 @@ std::string error_block(const dovrik_bash_tail_t& errors) {
   return "\n[dovrik-stderr]\n" + tail + (tail.ends_with('\n') ? "" : "\n") + "[/dovrik-stderr]";
 }
 
-std::string why_stopped(stop_t stop, size_t captured, int timeout_ms, dovrik_arena_t* arena) {
+std::string why_stopped(stop_t stop, const foreground_t& run, int timeout_ms,
+                        dovrik_arena_t* arena) {
+  if (!run.jobs.empty())
+    return "\n[ended with the command, which had left it running: " + run.jobs +
+           "; run_in_background keeps a program running]";
   if (stop == TIMED_OUT)
     return std::string("\n") +
-           dovrik_tools_truncation_marker(arena, "timeout", captured, 0,
+           dovrik_tools_truncation_marker(arena, "timeout", run.length, 0,
                                           "command did not finish within the deadline; try a "
                                           "smaller workload or longer timeout") +
            " [timeout=" + std::to_string(timeout_ms) + "ms]";
@@ -232,7 +211,8 @@ std::string why_stopped(stop_t stop, size_t captured, int timeout_ms, dovrik_are
     return std::string("\n") +
            dovrik_tools_truncation_marker(
                arena, "output", max_output, 0,
-               "bash captured output exceeded cap; narrow the command or pipe through head/grep");
+               "bash captured output exceeded cap; narrow the command or pipe through head/grep") +
+           " [the command was ended there; to let it finish, send its output to a file]";
   return "";
 }
 
@@ -284,7 +264,7 @@ int run_foreground(const command_t& command, const dovrik_json_t* args, dovrik_a
   const stop_t stop = run.run();
   bool failed;
   const std::string verdict = judge(args, run.exit_code, &failed);
-  std::string text = body_of(run, arena) + why_stopped(stop, run.length, timeout_ms, arena);
+  std::string text = body_of(run, arena) + why_stopped(stop, run, timeout_ms, arena);
   const std::string end = "\n[exit code: " + std::to_string(run.exit_code) + verdict + "]";
   const std::string errors = failed ? error_block(run.errors) : "";
   // The block repeats what the output has. It must not be what makes the result too large to be

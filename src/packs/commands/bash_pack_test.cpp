@@ -68,8 +68,9 @@ bool cleans_up(const char* args, const char* says) {
 }
 
 void test_endings() {
-  dovrik_test_ok(cleans_up(R"({"command":"sleep 60 & echo $!"})", "[exit code: 0]"),
-                 "a job left behind does not hold the call up");
+  dovrik_test_ok(
+      cleans_up(R"({"command":"sleep 60 & echo $!"})", "left it running: sleep 60 (PID "),
+      "a job left behind does not hold the call up");
   dovrik_test_ok(cleans_up(R"({"command":"sleep 61 & echo $!; sleep 62","timeout_ms":300})",
                            "kind=timeout captured="),
                  "the time limit ends the whole group");

@@ -147,6 +147,7 @@ int prepare(const call_t& call, const job_t& job, const framework_t& framework,
   program->words = {"/bin/sh", "-c", "exec " + command_line(call.args, framework)};
   if (const char* error = dovrik_confine(program, call.ctx, call.arena))
     return call.answer(-1, "%s: %s", job.tool, error);
+  program->ends_jobs = true;
   program->cap = 1 << 20;
   program->timeout_ms =
       std::clamp(dovrik_tools_arg_int(call.args, "timeout_ms", 600000), 1000, job.max_timeout_ms);
@@ -171,9 +172,10 @@ int run(const call_t& call, const job_t& job) {
   if (result.status == DOVRIK_PROC_INTERRUPTED) head += " (INTERRUPTED)";
   if (summarises)
     head += "\n[run_tests fail summary]\n" + summary.text + "\n[run_tests full output]";
+  std::string text = dovrik_program_text(result, job.cap_hint, call.arena);
+  if (!result.ended_jobs.empty()) text += "\n[left running, and ended: " + result.ended_jobs + "]";
   return call.answer(0, "[%s] framework=%s exit=%d%s\n%s\n[exit code: %d]", job.tool,
-                     framework->name, result.exit_code, head.c_str(),
-                     dovrik_program_text(result, job.cap_hint, call.arena).c_str(),
+                     framework->name, result.exit_code, head.c_str(), text.c_str(),
                      result.exit_code);
 }
 

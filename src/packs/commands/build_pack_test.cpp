@@ -28,6 +28,8 @@ constexpr dovrik_pack_case_t cases[] = {
     {"a failure beyond the cap", "echo 'seq 200000; echo FAILED t.py::two; exit 1' >script",
      "run_tests", R"({"framework":"pytest"})",
      "exit=1 failures=1\n[run_tests fail summary]\nFAILED t.py::two\n"},
+    {"what it leaves running", "echo 'sleep 60 &' >script", "build", "{}",
+     "exit=0\n<make><all>\n\n[left running, and ended: sleep 60 (PID "},
     {"the time limit", "echo 'sleep 60' >script", "build", R"({"timeout_ms":1000})",
      "exit=-1 (TIMED OUT)"},
 };

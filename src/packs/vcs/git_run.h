@@ -9,12 +9,13 @@
 #include "packs/vcs/vcs_command.h"
 
 enum dovrik_git_trust_t {
-  DOVRIK_GIT_TRUSTED,     // git does what the repository says; what it starts is confined
-  DOVRIK_GIT_ENCLOSED,    // git itself too: it writes nowhere but to the repository
-  DOVRIK_GIT_PUBLISHING,  // the same, and git gets the tokens that remotes ask for
-  DOVRIK_GIT_READING,     // none of the repository's programs runs; the user's own filters do
-  DOVRIK_GIT_CONNECTING,  // the same, but for those that reach a remote: the caller has seen to
-                          // them
+  // Git does what the repository says, and what it starts is confined.
+  DOVRIK_GIT_TRUSTED,
+  DOVRIK_GIT_ENCLOSED,    // git itself is confined too: it writes to the repository only
+  DOVRIK_GIT_PUBLISHING,  // git gets the tokens that remotes ask for
+  // None of the repository's programs runs; the user's own filters do.
+  DOVRIK_GIT_READING,
+  DOVRIK_GIT_CONNECTING,  // those that reach a remote may run: the caller has seen to them
 };
 
 // Runs a reading command. As all of these, it fails in a repository that puts its work tree outside
