@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <bit>
 #include <cstdio>
 #include <cstring>
 #include <ctime>
@@ -423,6 +424,17 @@ namespace {
 
 using split_t = int (*)(const char* text, dovrik_arena_t* arena, dovrik_diff_lines_t* out);
 
+// The kinds of line end in a text: LF, CR LF and CR, a bit each.
+unsigned line_ends(const char* text) {
+  unsigned kinds = 0;
+  while (*(text += strcspn(text, "\r\n"))) {
+    const bool has_cr = *text == '\r', has_lf = text[has_cr] == '\n';
+    kinds |= has_cr && has_lf ? 2 : has_cr ? 4 : 1;
+    text += has_cr + has_lf;
+  }
+  return kinds;
+}
+
 // Compares two texts and writes what write(result, old lines) returns.
 template <class Write>
 char* preview(const char* old_text, const char* new_text, dovrik_arena_t* arena, Write write) {
@@ -431,7 +443,8 @@ char* preview(const char* old_text, const char* new_text, dovrik_arena_t* arena,
   const split_t whole = [](const char* text, dovrik_arena_t* a, dovrik_diff_lines_t* out) {
     return dovrik_diff_split_text(text, strlen(text), a, out);
   };
-  for (const split_t split : {split_t{dovrik_diff_split_lines}, whole}) {
+  const bool ends_alike = std::has_single_bit(line_ends(old_text) | line_ends(new_text));
+  for (const split_t split : {ends_alike ? split_t{dovrik_diff_split_lines} : whole, whole}) {
     dovrik_diff_lines_t old_lines, new_lines;
     dovrik_diff_result_t result;
     if (split(old_text, scratch, &old_lines) != 0 || split(new_text, scratch, &new_lines) != 0 ||

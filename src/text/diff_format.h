@@ -52,7 +52,7 @@ char* dovrik_diff_format_groups(const dovrik_diff_result_t* result,
 
 // ---- From two texts or files in one call, "" when they are equal
 
-// A preview: line ends are left out of the comparison unless nothing else differs.
+// A preview: carriage returns are part of the lines unless all lines of both texts end alike.
 char* dovrik_diff_unified(const char* old_text, const char* new_text, const char* old_label,
                           const char* new_label, int context, dovrik_arena_t* arena);
 char* dovrik_diff_normal(const char* old_text, const char* new_text, dovrik_arena_t* arena);

@@ -145,12 +145,13 @@ int test_diff_format() {
                         "@@ -1,3 +1,3 @@\n \n a\n-b\n+X\n") == 0,
                  "ignored changes in the context leave a valid header");
 
-  dovrik_test_ok(strcmp(dovrik_diff_unified("a\r\nb\r\n", "a\nX\n", "old", "new", 3, arena),
+  dovrik_test_ok(strcmp(dovrik_diff_unified("a\r\nb\r\n", "a\r\nX\r\n", "old", "new", 3, arena),
                         "--- old\n+++ new\n@@ -1,2 +1,2 @@\n a\n-b\n+X\n") == 0,
-                 "a preview leaves out line ends");
-  dovrik_test_ok(strstr(dovrik_diff_unified("a\r\n", "a\n", "old", "new", 3, arena), "+a\n") &&
-                     !*dovrik_diff_unified("a\r\n", "a\r\n", "old", "new", 3, arena),
-                 "unless nothing else has changed");
+                 "a preview leaves out line ends that are all alike");
+  dovrik_test_ok(strstr(dovrik_diff_unified("a\r\nb\n", "a\nX\n", "old", "new", 3, arena),
+                        "-a\r\n-b\n+a\n+X\n") &&
+                     !*dovrik_diff_unified("a\r\nb\n", "a\r\nb\n", "old", "new", 3, arena),
+                 "others are a difference, also beside one of words");
   dovrik_test_ok(
       strcmp(dovrik_diff_normal("a\nb\n", "a\nX\n", arena), "2c2\n< b\n---\n> X\n") == 0 &&
           !*dovrik_diff_normal("a\n", "a\n", arena),

@@ -118,7 +118,10 @@ int for_each_line(const char* old_path, const char* new_path, const char* name, 
   int number = 0;
   for (std::string_view rest = diff; !rest.empty(); number++) {
     const std::string_view line = dovrik_take_until(&rest, '\n');
-    fn(dovrik_text_spelled_out(line), kind_of(line, number));
+    const int kind = kind_of(line, number);
+    // The diff has line ends only where they differ.
+    const bool names_end = (kind == ADDED || kind == REMOVED) && line.ends_with('\r');
+    fn(dovrik_text_spelled_out(line) + (names_end ? "<U+000D>" : ""), kind);
   }
   return *diff != '\0';
 }

@@ -94,6 +94,11 @@ void test_diffs() {
                      !dovrik_tools_approval_diff_text("old", "old", arena) &&
                      strstr(dovrik_tools_approval_diff_text("old", "new", arena), "\n+++two\n"),
                  "equal files, a missing one, and the diff as text");
+  shown.clear();
+  dovrik_test_write_file("ends", "one\r\n2\n3\n");
+  dovrik_test_ok(dovrik_tools_approval_print_diff("old", "ends", &ctx) == 1 &&
+                     shown.ends_with("\n2-one\n1+one<U+000D>\n0 2\n1+3\n"),
+                 "a carriage return that comes is named");
 }
 
 void test_temp_file() {
@@ -109,7 +114,7 @@ void test_temp_file() {
 }  // namespace
 
 int test_approval() {
-  dovrik_test_plan(std::size(lines) + 5);
+  dovrik_test_plan(std::size(lines) + 6);
   dovrik_test_write_file("old", "one\n2\n");
   dovrik_test_write_file("new", "one\n++two\n");
   {
