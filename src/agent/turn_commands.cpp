@@ -85,7 +85,7 @@ void dovrik_turn_verify(dovrik_turn_t* turn) {
   char note[DOVRIK_TURN_NOTE_CAP];
   const dovrik_tool_ctx_t ctx = dovrik_turn_tool_ctx(turn, note);
   dovrik_program_t program = {.words = {"/bin/sh", "-c", command}};
-  if (const char* error = dovrik_confine(&program, &ctx, arena)) {
+  if (const char* error = dovrik_confine(&program, &ctx, arena, {.names_jobs = true})) {
     dovrik_turn_info(turn, 1, (std::string("Not verified: ") + error).c_str());
     return;
   }

@@ -87,9 +87,9 @@ std::string dovrik_platform_group_commands(int pgrp) {
   while (const auto* entry = processes.next()) {
     if (!isdigit(static_cast<unsigned char>(*entry->name)) || group_of(entry->name) != pgrp)
       continue;
-    if (++count > most) continue;
     std::string command = read_proc(entry->name, "cmdline");
     while (command.ends_with('\0')) command.pop_back();
+    if (command.empty() || ++count > most) continue;  // one that ends has none any more
     std::replace_if(
         command.begin(), command.end(), [](unsigned char c) { return c < ' '; }, ' ');
     if (command.size() > longest)

@@ -198,9 +198,7 @@ std::string error_block(const dovrik_bash_tail_t& errors) {
 
 std::string why_stopped(stop_t stop, const foreground_t& run, int timeout_ms,
                         dovrik_arena_t* arena) {
-  if (!run.jobs.empty())
-    return "\n[ended with the command, which had left it running: " + run.jobs +
-           "; run_in_background keeps a program running]";
+  if (!run.jobs.empty()) return dovrik_ended_jobs_note(run.jobs);
   if (stop == TIMED_OUT)
     return std::string("\n") +
            dovrik_tools_truncation_marker(arena, "timeout", run.length, 0,
@@ -329,8 +327,9 @@ int dovrik_tool_bash(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_to
   if (*workdir)
     command.workdir = dovrik_tools_path_normalize(workdir, folder) == 0 ? folder : workdir;
   command.program.words = {"/bin/sh", "-c", command.text};
-  error = dovrik_confine(&command.program, ctx, arena,
-                         {.workdir = command.workdir, .env = dovrik_json_object_get(args, "env")});
+  error = dovrik_confine(
+      &command.program, ctx, arena,
+      {.workdir = command.workdir, .env = dovrik_json_object_get(args, "env"), .names_jobs = true});
   if (error) return answer(arena, out_text, -1, error);
   if (!dovrik_json_bool(dovrik_json_object_get(args, "run_in_background"), 0))
     return run_foreground(command, args, arena, ctx, out_text);

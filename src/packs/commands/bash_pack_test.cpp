@@ -68,9 +68,9 @@ bool cleans_up(const char* args, const char* says) {
 }
 
 void test_endings() {
-  dovrik_test_ok(
-      cleans_up(R"({"command":"sleep 60 & echo $!"})", "left it running: sleep 60 (PID "),
-      "a job left behind does not hold the call up");
+  dovrik_test_ok(cleans_up(R"({"command":"sleep 60 & echo $!"})",
+                           "\n[left running, and ended: sleep 60 (PID "),
+                 "a job left behind does not hold the call up");
   dovrik_test_ok(cleans_up(R"({"command":"sleep 61 & echo $!; sleep 62","timeout_ms":300})",
                            "kind=timeout captured="),
                  "the time limit ends the whole group");
@@ -143,13 +143,14 @@ void test_sandbox() {
   // Neither a process outside nor the folder that the call names leads out.
   const std::string content =
       call(R"({"command":"touch here && mktemp >/dev/null && echo fine; )"
-           R"(touch /etc/x /proc/[0-9]*/root/etc/x 2>/dev/null || echo refused"})");
+           R"(touch /etc/x /proc/[0-9]*/root/etc/x 2>/dev/null || echo refused; sleep 60 &"})");
   const std::string elsewhere = call(R"({"command":"touch x 2>&1","workdir":"/var/tmp"})");
   if (contains(content, "bwrap is not available or usable"))
     dovrik_test_skip(name, "bubblewrap does not work here");
   else
-    dovrik_test_ok(content == "fine\nrefused\n\n[exit code: 0]" && access("here", F_OK) == 0 &&
-                       access("/etc/x", F_OK) != 0 && contains(elsewhere, "Read-only"),
+    dovrik_test_ok(content.starts_with("fine\nrefused\n\n[left running, and ended: sleep 60; ") &&
+                       access("here", F_OK) == 0 && access("/etc/x", F_OK) != 0 &&
+                       contains(elsewhere, "Read-only"),
                    name);
   constexpr const char* later = "no hook can be planted from inside";
   const std::string planted = call(

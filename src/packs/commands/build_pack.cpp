@@ -145,7 +145,7 @@ int prepare(const call_t& call, const job_t& job, const framework_t& framework,
     return call.answer(-1, "%s: %s not found in PATH (framework=%s)", job.tool, framework.name,
                        framework.name);
   program->words = {"/bin/sh", "-c", "exec " + command_line(call.args, framework)};
-  if (const char* error = dovrik_confine(program, call.ctx, call.arena))
+  if (const char* error = dovrik_confine(program, call.ctx, call.arena, {.names_jobs = true}))
     return call.answer(-1, "%s: %s", job.tool, error);
   program->ends_jobs = true;
   program->cap = 1 << 20;
@@ -173,7 +173,7 @@ int run(const call_t& call, const job_t& job) {
   if (summarises)
     head += "\n[run_tests fail summary]\n" + summary.text + "\n[run_tests full output]";
   std::string text = dovrik_program_text(result, job.cap_hint, call.arena);
-  if (!result.ended_jobs.empty()) text += "\n[left running, and ended: " + result.ended_jobs + "]";
+  if (!result.ended_jobs.empty()) text += dovrik_ended_jobs_note(result.ended_jobs);
   return call.answer(0, "[%s] framework=%s exit=%d%s\n%s\n[exit code: %d]", job.tool,
                      framework->name, result.exit_code, head.c_str(), text.c_str(),
                      result.exit_code);

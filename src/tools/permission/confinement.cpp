@@ -225,6 +225,22 @@ words_t writable_folders(const words_t& words, size_t from) {
   return folders;
 }
 
+// Runs a program and then looks who else is left; only in a sandbox, which has processes of its
+// own.
+std::string watching_shell() {
+  return R"sh([ "$DOVRIK_SANDBOXED" ] || exec "$@"
+unset DOVRIK_SANDBOXED
+"$@"
+code=$?
+for process in /proc/[0-9]*; do
+  case $process in /proc/1 | /proc/$$) continue ;; esac
+  command=$(tr '\0' ' ' <$process/cmdline) && left="$left, ${command% }"
+done 2>/dev/null
+[ -z "$left" ] || printf ')sh" +
+         dovrik_ended_jobs_note("%s") + R"sh(' "${left#, }"
+exit $code)sh";
+}
+
 int dovrik_bash_sandbox_argv(words_t& words, const dovrik_confinement_t& needs,
                              const dovrik_tool_ctx_t* ctx) {
   const char* workdir = needs.workdir;
@@ -248,10 +264,12 @@ int dovrik_bash_sandbox_argv(words_t& words, const dovrik_confinement_t& needs,
   for (const std::string& folder : guarded.pinned) append(words, {"--bind", folder, folder});
   for (const words_t& places : {guarded.read_only, needs.read_only})
     for (const std::string& place : places) append(words, {"--ro-bind", place, place});
+  if (needs.names_jobs) append(words, {"--setenv", "DOVRIK_SANDBOXED", "1"});
   if (!network_allowed()) append(words, {"--unshare-net"});
   // No --new-session: the command already leads a session without a terminal, and it must stay in
   // the process group that gets the signals.
   append(words, {"--die-with-parent", "--"});
+  if (needs.names_jobs) append(words, {"/bin/sh", "-c", watching_shell(), "sh"});
   return SANDBOXED;
 }
 
@@ -318,6 +336,11 @@ bool dovrik_bash_env_name_blocked(const char* name) {
 
 bool dovrik_bash_env_name_is_secret(std::string_view name) {
   return sounds_secret(name) || is_in(name, own_secrets());
+}
+
+std::string dovrik_ended_jobs_note(const std::string& commands) {
+  return "\n[left running, and ended: " + commands +
+         "; bash with run_in_background keeps a program running]";
 }
 
 bool dovrik_confinement_applies(const dovrik_tool_ctx_t* ctx) {

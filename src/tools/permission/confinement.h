@@ -20,6 +20,9 @@ struct dovrik_confinement_t {
   const dovrik_json_t* env = nullptr;  // an object of further variables
   // It logs in to other repositories: it gets the tokens for that, but never a model's key.
   bool logs_in = false;
+  // Jobs that it leaves running end with it in the sandbox, before anybody could look: its output
+  // ends with dovrik_ended_jobs_note of them.
+  bool names_jobs = false;
   // Real paths. What the sandbox guards in the first stays guarded; the second come last.
   std::vector<std::string> writable = {}, read_only = {};
 };
@@ -28,6 +31,9 @@ struct dovrik_confinement_t {
 // the arena. NULL, or a sentence that says why it can't run.
 const char* dovrik_confine(dovrik_program_t* program, const dovrik_tool_ctx_t* ctx,
                            dovrik_arena_t* arena, const dovrik_confinement_t& needs = {});
+
+// What the model reads about jobs that were ended because their program had.
+std::string dovrik_ended_jobs_note(const std::string& commands);
 
 // Is a sandbox or a wrapper in force?
 bool dovrik_confinement_applies(const dovrik_tool_ctx_t* ctx);
