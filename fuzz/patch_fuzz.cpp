@@ -12,7 +12,7 @@ void apply(const dovrik_patch_file_t& file, const std::string& text, int variant
   dovrik_diff_result_t rejects;
   dovrik_diff_lines_t lines;
   if (dovrik_diff_split_text(text.data(), text.size(), arena, &lines) == 0)
-    dovrik_patch_looks_applied(lines, &file, variant);
+    dovrik_patch_looks_applied(lines, &file, variant ? INT32_MAX : 0, variant);
   const int rc = dovrik_patch_apply(text.data(), text.size(), &file, variant ? INT32_MAX : 0,
                                     variant, variant, nullptr, arena, &out, &length, &rejects);
   if (rc == DOVRIK_ERR_DIFF_UNSUPPORTED) return;

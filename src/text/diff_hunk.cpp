@@ -264,9 +264,17 @@ int dovrik_diff_parse_unified(const char* text, dovrik_arena_t* arena, dovrik_di
   return rc;
 }
 
+dovrik_diff_margins_t::dovrik_diff_margins_t(const dovrik_diff_hunk_t& hunk) {
+  const int32_t n = hunk.line_count;
+  while (leading < n && hunk.lines[leading].op == DOVRIK_DIFF_CONTEXT) leading++;
+  while (leading + trailing < n && hunk.lines[n - 1 - trailing].op == DOVRIK_DIFF_CONTEXT)
+    trailing++;
+}
+
 int dovrik_diff_place_hunk(const dovrik_diff_lines_t* lines, const dovrik_diff_hunk_t* hunk,
-                           int loose, int32_t from_line, int32_t offset, dovrik_diff_place_t* out) {
-  if (!lines || !hunk || !out || from_line < 0 || hunk->old_start < 0) return DOVRIK_ERR_DIFF_ARGS;
+                           int loose, dovrik_diff_window_t window, dovrik_diff_place_t* out) {
+  if (!lines || !hunk || !out || window.first < 0 || hunk->old_start < 0)
+    return DOVRIK_ERR_DIFF_ARGS;
   std::vector<std::string_view> old_side;
   int32_t covered = 0;
   const int32_t changed = changed_end(*hunk);
@@ -276,29 +284,28 @@ int dovrik_diff_place_hunk(const dovrik_diff_lines_t* lines, const dovrik_diff_h
     if (i < changed) covered++;
   }
   const int32_t count = static_cast<int32_t>(old_side.size());
-  const int32_t last = lines->count - count;  // where the hunk can begin at the latest
-  if (count > lines->count || from_line > last) return DOVRIK_ERR_DIFF_NO_MATCH;
-  const int32_t stated =
-      static_cast<int32_t>(std::clamp<int64_t>(int64_t{hunk->old_start} + offset, from_line, last));
+  const int32_t first = window.first, last = std::min(window.last, lines->count - count);
+  if (first > last) return DOVRIK_ERR_DIFF_NO_MATCH;
+  const int32_t wanted = static_cast<int32_t>(std::clamp<int64_t>(window.wanted, first, last));
   if (count == 0) {
     // Nothing to look for. Without old lines a hunk that has counted some is damaged.
     if (hunk->old_count != 0) return DOVRIK_ERR_DIFF_NO_MATCH;
-    *out = {hunk, stated, 0, false, false};
+    *out = {hunk, wanted, 0, false, false};
     return 0;
   }
   for (const bool any_line_end : {false, true}) {
     const comparison_t comparison{loose != 0, any_line_end};
     auto fits = [&](int32_t at) {
-      if (at < from_line || at > last) return false;
+      if (at < first || at > last) return false;
       for (int32_t i = 0; i < count; i++)
         if (!comparison.equal(line_at(*lines, at + i), old_side[static_cast<size_t>(i)]))
           return false;
       return true;
     };
-    const int32_t furthest = std::max(stated - from_line, last - stated);
+    const int32_t furthest = std::max(wanted - first, last - wanted);
     for (int32_t distance = 0; distance <= furthest; distance++) {
       if (distance % 1000 == 0 && dovrik_is_interrupted()) return DOVRIK_ERR_DIFF_INTERRUPTED;
-      for (const int32_t at : {stated + distance, stated - distance}) {
+      for (const int32_t at : {wanted + distance, wanted - distance}) {
         if (!fits(at)) continue;
         *out = {hunk, at, covered, any_line_end, false};
         return 0;
@@ -346,9 +353,23 @@ int dovrik_diff_split_or_fail(const char* text, size_t len, dovrik_arena_t* aren
   return dovrik_is_interrupted() ? DOVRIK_ERR_DIFF_INTERRUPTED : DOVRIK_ERR_DIFF_NO_MEMORY;
 }
 
+namespace {
+
+// Whoever writes a diff by hand leaves the context behind a change out anywhere, a program only at
+// the end of a file.
+bool fits_at_end_too(const dovrik_diff_lines_t& lines, const dovrik_diff_place_t& place) {
+  const dovrik_diff_margins_t margins(*place.hunk);
+  const int32_t end = lines.count - place.hunk->old_count;
+  dovrik_diff_place_t other;
+  return margins.trailing < margins.leading && place.line < end &&
+         dovrik_diff_place_hunk(&lines, place.hunk, 0, {end, end, end}, &other) == 0;
+}
+
+}  // namespace
+
 int dovrik_diff_apply(const char* text, size_t len, const dovrik_diff_result_t* diff,
                       dovrik_arena_t* arena, char** out_text, size_t* out_len,
-                      int32_t* failed_hunk) {
+                      dovrik_diff_misfit_t* misfit) {
   if (!text || !diff || !arena || !out_text || !out_len) return DOVRIK_ERR_DIFF_ARGS;
   *out_text = nullptr;
   *out_len = 0;
@@ -360,9 +381,12 @@ int dovrik_diff_apply(const char* text, size_t len, const dovrik_diff_result_t* 
   for (int32_t i = 0; i < diff->hunk_count; i++) {
     const dovrik_diff_hunk_t& hunk = diff->hunks[i];
     dovrik_diff_place_t& place = places[static_cast<size_t>(i)];
-    const int rc = dovrik_diff_place_hunk(&lines, &hunk, 0, from, offset, &place);
+    const dovrik_diff_window_t window = {.first = from, .wanted = int64_t{hunk.old_start} + offset};
+    int rc = dovrik_diff_place_hunk(&lines, &hunk, 0, window, &place);
+    if (rc == 0 && i + 1 == diff->hunk_count && fits_at_end_too(lines, place))
+      rc = DOVRIK_ERR_DIFF_AMBIGUOUS;
     if (rc != 0) {
-      if (failed_hunk) *failed_hunk = i;
+      if (misfit) *misfit = {i, {place.line, lines.count - hunk.old_count}};
       return rc;
     }
     from = place.line + place.count;
@@ -380,7 +404,8 @@ int dovrik_diff_apply_hunk_ex(const char* text, size_t len, const dovrik_diff_hu
   dovrik_diff_lines_t lines;
   dovrik_diff_place_t place;
   int rc = dovrik_diff_split_or_fail(text, len, scratch, &lines);
-  if (rc == 0) rc = dovrik_diff_place_hunk(&lines, hunk, loose, 0, 0, &place);
+  if (rc == 0)
+    rc = dovrik_diff_place_hunk(&lines, hunk, loose, {.wanted = hunk->old_start}, &place);
   if (rc != 0) return rc;
   return dovrik_diff_join(dovrik_diff_change_places(lines, {&place, 1}), arena, out_text, out_len);
 }

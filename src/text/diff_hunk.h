@@ -15,11 +15,21 @@
 // tab.
 int dovrik_diff_parse_unified(const char* text, dovrik_arena_t* arena, dovrik_diff_result_t* out);
 
-// Applies all hunks, in order and without overlap, or none. When one does not fit, *failed_hunk
-// (may be NULL) is its index.
+// The last hunk fits near its stated line and at the end of the text, and has less context behind
+// its change than before it, which may mean either.
+enum { DOVRIK_ERR_DIFF_AMBIGUOUS = -1025 };
+
+struct dovrik_diff_misfit_t {
+  int32_t hunk;       // its index
+  int32_t places[2];  // when it is ambiguous, the first lines of both
+};
+
+// Applies all hunks, in order and without overlap, or none; *misfit (may be NULL) then tells of the
+// one that failed. Made for diffs that are written by hand, often without the context behind a
+// change.
 int dovrik_diff_apply(const char* text, size_t len, const dovrik_diff_result_t* diff,
                       dovrik_arena_t* arena, char** out_text, size_t* out_len,
-                      int32_t* failed_hunk = nullptr);
+                      dovrik_diff_misfit_t* misfit = nullptr);
 
 // Applies one hunk at the fitting place nearest to its stated one. Context lines keep the bytes
 // they have in the text. `loose` leaves blanks at both ends of lines out of the comparison.
@@ -45,11 +55,24 @@ struct dovrik_diff_place_t {
   bool conflict;         // write a conflict block instead of the new lines
 };
 
-// Finds the fitting place nearest to the hunk's stated line plus `offset`, not before line
-// `from_line`. `lines` come from dovrik_diff_split_text. Pass the end of the place before as
-// `from_line` and the distance between its line and its hunk's old_start as `offset`.
+// Lines of context at the ends of a hunk.
+struct dovrik_diff_margins_t {
+  int32_t leading = 0, trailing = 0;
+
+  explicit dovrik_diff_margins_t(const dovrik_diff_hunk_t& hunk);
+};
+
+// Where a hunk may begin.
+struct dovrik_diff_window_t {
+  int32_t first = 0, last = INT32_MAX;
+  int64_t wanted = 0;
+};
+
+// Finds the fitting place in the window that is nearest to the wanted line. `lines` come from
+// dovrik_diff_split_text. The end of the place before is the first line for the next hunk, and what
+// it lay away from its hunk's old_start is to be added to the next one's.
 int dovrik_diff_place_hunk(const dovrik_diff_lines_t* lines, const dovrik_diff_hunk_t* hunk,
-                           int loose, int32_t from_line, int32_t offset, dovrik_diff_place_t* out);
+                           int loose, dovrik_diff_window_t window, dovrik_diff_place_t* out);
 
 // A text as pieces of others, so that a large one need not be put together to be written out.
 // None of them is empty.

@@ -22,17 +22,6 @@ namespace {
 
 using hunks_t = std::vector<dovrik_diff_hunk_t>;
 
-struct margins_t {  // lines of context
-  int32_t leading = 0, trailing = 0;
-
-  explicit margins_t(const dovrik_diff_hunk_t& hunk) {
-    const int32_t n = hunk.line_count;
-    while (leading < n && hunk.lines[leading].op == DOVRIK_DIFF_CONTEXT) leading++;
-    while (leading + trailing < n && hunk.lines[n - 1 - trailing].op == DOVRIK_DIFF_CONTEXT)
-      trailing++;
-  }
-};
-
 dovrik_diff_hunk_t without_context(dovrik_diff_hunk_t hunk, int32_t leading, int32_t trailing) {
   hunk.lines += leading;
   hunk.line_count -= leading + trailing;
@@ -43,30 +32,43 @@ dovrik_diff_hunk_t without_context(dovrik_diff_hunk_t hunk, int32_t leading, int
   return hunk;
 }
 
-// Gives every hunk its place behind that of the one before.
+// More fuzz than this changes nothing.
+int32_t most_fuzz(const dovrik_diff_hunk_t& hunk, int fuzz) {
+  const dovrik_diff_margins_t margins(hunk);
+  return std::clamp(fuzz, 0, std::max(margins.leading, margins.trailing));
+}
+
+// Gives every hunk its place behind that of the one before, where GNU patch would put it.
 class placer_t {
  public:
-  placer_t(const dovrik_diff_lines_t& lines, int fuzz, int loose)
-      : lines_(lines), fuzz_(fuzz), loose_(loose) {}
+  placer_t(const dovrik_diff_lines_t& lines, int loose) : lines_(lines), loose_(loose) {}
 
-  int place(const dovrik_diff_hunk_t& hunk) {
-    const margins_t margins(hunk);
-    const int32_t most = std::clamp(fuzz_, 0, margins.leading + margins.trailing);
-    for (int32_t fuzz = 0; fuzz <= most; fuzz++) {
-      for (int32_t leading = std::max(0, fuzz - margins.trailing);
-           leading <= std::min(fuzz, margins.leading); leading++) {
-        if (dovrik_is_interrupted()) return DOVRIK_ERR_DIFF_INTERRUPTED;
-        const dovrik_diff_hunk_t attempt = without_context(hunk, leading, fuzz - leading);
-        dovrik_diff_place_t found;
-        const int rc = dovrik_diff_place_hunk(&lines_, &attempt, loose_, from_, offset_, &found);
-        if (rc == DOVRIK_ERR_DIFF_NO_MATCH) continue;
-        if (rc != 0) return rc;
-        offset_ = found.line - attempt.old_start;
-        add(found);
-        return 0;
-      }
-    }
-    return DOVRIK_ERR_DIFF_NO_MATCH;
+  int place(const dovrik_diff_hunk_t& hunk, int fuzz) {
+    int rc = DOVRIK_ERR_DIFF_NO_MATCH;
+    for (int32_t i = 0; i <= most_fuzz(hunk, fuzz) && rc == DOVRIK_ERR_DIFF_NO_MATCH; i++)
+      rc = place_with(hunk, i);
+    return rc;
+  }
+
+  // Passes over `fuzz` lines at the end that has more context, and at the other over what it then
+  // has more than that. One that still has less is where the file begins or ends; it begins only
+  // where the hunk states line 1.
+  int place_with(const dovrik_diff_hunk_t& hunk, int32_t fuzz) {
+    if (dovrik_is_interrupted()) return DOVRIK_ERR_DIFF_INTERRUPTED;
+    const dovrik_diff_margins_t margins(hunk);
+    const int32_t surplus = fuzz - std::max(margins.leading, margins.trailing);
+    const int32_t leading = margins.leading + surplus, trailing = margins.trailing + surplus;
+    const int32_t dropped = std::max(leading, 0);
+    const dovrik_diff_hunk_t rest = without_context(hunk, dropped, std::max(trailing, 0));
+    dovrik_diff_window_t window = {.first = from_ + dropped,
+                                   .wanted = int64_t{rest.old_start} + offset_};
+    if (leading < 0 && hunk.old_start == 0) window.last = 0;
+    if (trailing < 0) window.first = std::max(window.first, lines_.count - rest.old_count);
+    dovrik_diff_place_t found;
+    if (const int rc = dovrik_diff_place_hunk(&lines_, &rest, loose_, window, &found)) return rc;
+    offset_ = found.line - rest.old_start;
+    add(found);
+    return 0;
   }
 
   void place_as_conflict(const dovrik_diff_hunk_t& hunk) {
@@ -85,7 +87,7 @@ class placer_t {
   }
 
   const dovrik_diff_lines_t& lines_;
-  const int fuzz_, loose_;
+  const int loose_;
   int32_t from_ = 0, offset_ = 0;
   std::deque<dovrik_diff_hunk_t> placed_;
   std::vector<dovrik_diff_place_t> places_;
@@ -120,18 +122,6 @@ int run_ed_script(const dovrik_diff_lines_t& lines, const hunks_t& commands, hun
     if (!line.no_newline || &line != &above.back()) out->push_back("\n");
   }
   return 0;
-}
-
-// Less context on one side than on the other means that the file ends there. Without that, lines
-// added at an end would fit forwards again and again.
-bool fits_exactly(const dovrik_diff_lines_t& lines, const dovrik_diff_hunk_t& hunk, int loose) {
-  const margins_t margins(hunk);
-  const bool at_end = margins.trailing < margins.leading;
-  const bool at_start = margins.leading < margins.trailing && hunk.old_start == 0;
-  dovrik_diff_place_t place;
-  if (dovrik_diff_place_hunk(&lines, &hunk, loose, 0, at_end ? INT32_MAX : 0, &place) != 0)
-    return false;
-  return at_end ? place.line + hunk.old_count == lines.count : !at_start || place.line == 0;
 }
 
 std::string range_text(char sign, int32_t start, int32_t count) {
@@ -200,9 +190,9 @@ int dovrik_patch_apply_to_lines(const dovrik_diff_lines_t& lines, const dovrik_p
   } else {
     std::stable_sort(hunks.begin(), hunks.end(),
                      [](const auto& a, const auto& b) { return a.old_start < b.old_start; });
-    placer_t placer(lines, fuzz, loose);
+    placer_t placer(lines, loose);
     for (const dovrik_diff_hunk_t& hunk : hunks) {
-      const int rc = placer.place(hunk);
+      const int rc = placer.place(hunk, fuzz);
       if (rc == 0) continue;
       if (rc != DOVRIK_ERR_DIFF_NO_MATCH) return rc;
       if (!merge) {
@@ -226,14 +216,19 @@ int dovrik_patch_apply_to_lines(const dovrik_diff_lines_t& lines, const dovrik_p
 }
 
 bool dovrik_patch_looks_applied(const dovrik_diff_lines_t& lines, const dovrik_patch_file_t* file,
-                                int loose) {
+                                int fuzz, int loose) {
   if (file->hunk_count == 0 || file->format == DOVRIK_PATCH_ED) return false;
-  dovrik_diff_hunk_t hunk = file->hunks[0];
-  if (hunk.new_count == 0 || fits_exactly(lines, hunk, loose)) return false;
+  const dovrik_diff_hunk_t& hunk = file->hunks[0];
+  if (file->is_deleted_file && hunk.new_count == 0) return false;  // nothing fits anywhere
   std::vector<dovrik_diff_line_t> own(hunk.lines, hunk.lines + hunk.line_count);
-  hunk.lines = own.data();
-  dovrik_patch_reverse_hunk(&hunk);
-  return fits_exactly(lines, hunk, loose);
+  dovrik_diff_hunk_t reversed = hunk;
+  reversed.lines = own.data();
+  dovrik_patch_reverse_hunk(&reversed);
+  for (int32_t i = 0; i <= most_fuzz(hunk, fuzz); i++) {
+    if (placer_t(lines, loose).place_with(hunk, i) == 0) return false;
+    if (placer_t(lines, loose).place_with(reversed, i) == 0) return true;
+  }
+  return false;
 }
 
 char* dovrik_patch_format_rejects(const dovrik_patch_file_t* names,

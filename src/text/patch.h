@@ -58,11 +58,12 @@ void dovrik_patch_reverse_file(dovrik_patch_file_t* file);
 
 // ---- Applying
 
-// Places the hunks from the top down, each as near as possible to where it is expected. One that
-// does not fit may give up `fuzz` lines of context, both ends together. `loose` leaves blanks at
-// the ends of lines out of the comparison. A hunk that fits nowhere goes to `rejects` (may be
-// NULL), or with `merge` becomes a conflict block and counts toward `conflicts` (may be NULL). Ed
-// scripts go by line number, in their own order.
+// Places the hunks from the top down by the rules of GNU patch, each as near as possible to where
+// it is expected. One that does not fit may give up `fuzz` lines of context at either end. One that
+// has less context behind its change than before it, by more than the fuzz, fits only at the end of
+// the text. `loose` leaves blanks at the ends of lines out of the comparison. A hunk that fits
+// nowhere goes to `rejects` (may be NULL), or with `merge` becomes a conflict block and counts
+// toward `conflicts` (may be NULL). Ed scripts go by line number, in their own order.
 //
 // 0 when no hunk was rejected, 1 when some were, DOVRIK_ERR_DIFF_NO_MATCH when all were: in these
 // three cases *out_text is the patched text.
@@ -78,9 +79,9 @@ int dovrik_patch_apply_to_lines(const dovrik_diff_lines_t& lines, const dovrik_p
                                 dovrik_arena_t* arena, dovrik_diff_pieces_t* out,
                                 dovrik_diff_result_t* rejects, int32_t* conflicts);
 
-// Tells whether the first hunk fits without fuzz only in reverse.
+// Tells whether the first hunk fits in reverse with less fuzz than as it stands.
 bool dovrik_patch_looks_applied(const dovrik_diff_lines_t& lines, const dovrik_patch_file_t* file,
-                                int loose);
+                                int fuzz, int loose);
 
 // The text of a reject file, a unified diff. NULL without rejected hunks or memory.
 char* dovrik_patch_format_rejects(const dovrik_patch_file_t* names,

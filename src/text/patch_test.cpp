@@ -1,4 +1,4 @@
-// needs: diffutils
+// needs: diffutils patch
 #include "text/patch.h"
 
 #include <sys/stat.h>
@@ -71,6 +71,9 @@ constexpr struct {
     {"fuzz", HEAD "@@ -1,3 +1,3 @@\n z\n-b\n+X\n c\n", "a\nb\nc\n", "a\nX\nc\n", 1},
     {"fuzz ends with the context", HEAD "@@ -1,3 +1,3 @@\n a\n-z\n+X\n c\n", "a\nb\nc\n",
      "-1020:a\nb\nc\n", INT32_MAX},
+    {"less context behind is the end", HEAD "@@ -1,4 +1,3 @@\n a\n b\n c\n-z\n",
+     "a\nb\nc\nz\nd\na\nb\nc\nz\n", "a\nb\nc\nz\nd\na\nb\nc\n"},
+    {"unless the fuzz makes up for it", HEAD "@@ -1,2 +1,1 @@\n c\n-z\n", "c\nz\nd\n", "c\nd\n", 1},
     {"a rename", "diff --git a/f b/g\nsimilarity index 100%\nrename from f\nrename to g\n", "",
      "-1024:"},
     {"a link", "diff --git a/f b/f\nindex 1..2 120000\n" HEAD "@@ -1 +1 @@\n-a\n+X\n", "a\n",
@@ -118,7 +121,7 @@ void test_rejects_and_conflicts() {
   const auto looks_applied = [&](std::string_view text) {
     dovrik_diff_lines_t lines;
     dovrik_diff_split_text(text.data(), text.size(), arena, &lines);
-    return dovrik_patch_looks_applied(lines, set.files, 0);
+    return dovrik_patch_looks_applied(lines, set.files, 2, 0);
   };
   dovrik_test_ok(looks_applied("a\nb\n") && !looks_applied("a\n") && !looks_applied("a\nc\n"),
                  "an applied patch is recognised");
@@ -146,6 +149,8 @@ void test_files() {
                  "a deletion");
 }
 
+constexpr std::string_view formats[] = {"-u", "-U0", "-c", "-C0", "-C1", "--normal", "-e"};
+
 // What GNU diff writes, in every format, leads from one random text to the other and back.
 void test_with_diff() {
   const char* what = "patches of GNU diff";
@@ -158,7 +163,6 @@ void test_with_diff() {
       out += words[random() % std::size(words)], out += '\n';
     return whole_lines || random() % 3 ? out : out + "end";
   };
-  static constexpr std::string_view formats[] = {"-u", "-U0", "-c", "-C0", "-C1", "--normal", "-e"};
   bool all = true;
   for (size_t i = 0; i < 140; i++) {
     const std::string format(formats[i % std::size(formats)]);
@@ -177,10 +181,47 @@ void test_with_diff() {
   dovrik_test_ok(all, what);
 }
 
+// On texts that have changed since, hunks go where GNU patch puts them, or nowhere.
+void test_with_patch() {
+  const char* what = "places of GNU patch";
+  if (system("(diff --version && patch --version) >/dev/null 2>&1") != 0)
+    return dovrik_test_skip(what, "no patch");
+  std::mt19937 random(3);
+  const auto line = [&] { return std::string(1, "abcdef"[random() % 6]) + "\n"; };
+  const auto edited = [&](std::string text, size_t changes) {
+    for (; changes > 0; changes--) {
+      const size_t at = random() % (text.size() / 2 + 1) * 2;
+      text.replace(at, random() % 3 * 2, random() % 2 ? line() : "");
+    }
+    return text;
+  };
+  bool all = true;
+  for (size_t i = 0; i < 150; i++) {
+    std::string before;
+    for (size_t n = random() % 30 + 1; n > 0; n--) before += line();
+    const std::string drifted = edited(before, 3);
+    dovrik_test_write_file("old", before);
+    dovrik_test_write_file("new", edited(before, 3));
+    dovrik_test_write_file("f", drifted);
+    const int fuzz = int(i % 4);
+    const std::string format = "-U" + std::to_string(random() % 4);
+    if (system(("diff " + format + " old new >patch").c_str()) == 0) continue;
+    const int status =
+        system(("patch -fs -r- -F" + std::to_string(fuzz) + " f patch >/dev/null 2>&1").c_str());
+    const std::string ours = patched(content("patch"), drifted, fuzz);
+    const std::string theirs = access("f", F_OK) == 0 ? content("f") : "";
+    if (ours.substr(ours.find(':') + 1) == theirs && (ours.find(':') == ours.npos) == !status)
+      continue;
+    fprintf(stderr, "fuzz %d on %s\n%s", fuzz, drifted.c_str(), content("patch").c_str());
+    all = false;
+  }
+  dovrik_test_ok(all, what);
+}
+
 }  // namespace
 
 int test_patch() {
-  dovrik_test_plan(std::size(cases) + 11);
+  dovrik_test_plan(std::size(cases) + 12);
   for (const auto& c : cases) dovrik_test_ok(patched(c.patch, c.text, c.fuzz) == c.result, c.what);
   dovrik_test_ok(reads_headers(), "names, absent files and modes");
   auto strip = [](const char* path, int n) {
@@ -193,5 +234,6 @@ int test_patch() {
   test_rejects_and_conflicts();
   test_files();
   test_with_diff();
+  test_with_patch();
   return dovrik_test_done();
 }

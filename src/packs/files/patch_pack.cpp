@@ -371,10 +371,16 @@ int dovrik_tool_apply_unified_diff(const call_t& call) {
     return call.answer(-1, "failed to read '%s'", path);
   char* patched;
   size_t length;
-  int32_t failed = 0;
+  dovrik_diff_misfit_t misfit = {};
   if (const int rc = dovrik_diff_apply(text.size() ? text.view().data() : "", text.size(), &diff,
-                                       scratch, &patched, &length, &failed))
-    return call.answer(-1, "hunk %d failed to apply (error %d: context mismatch)", failed + 1, rc);
+                                       scratch, &patched, &length, &misfit))
+    return rc == DOVRIK_ERR_DIFF_AMBIGUOUS
+               ? call.answer(-1,
+                             "hunk %d fits at line %d and at the end of the file (line %d); add "
+                             "lines of context until it fits only once",
+                             misfit.hunk + 1, misfit.places[0] + 1, misfit.places[1] + 1)
+               : call.answer(-1, "hunk %d failed to apply (error %d: context mismatch)",
+                             misfit.hunk + 1, rc);
   if (header.kind == header.DELETE && length > 0)
     return call.answer(-1, "delete patch for '%s' did not produce an empty file", path);
   if (call.dry_run())

@@ -21,19 +21,19 @@ input; a lone operand is the patch only when that is a terminal or empty.
   -u, --unified, -c, --context, -n, --normal, -e, --ed
                               the format, in place of detecting it
   -R, --reverse
-  -F, --fuzz N                lines of context that may differ (2)
+  -F, --fuzz N                lines of context that may differ at either end (2)
   -l, --ignore-whitespace
       --merge                 write conflict markers in place of rejects
   -f, --force                 apply also what looks applied; take missing files as empty
   -t, --batch                 take missing files as empty
-  -N, --forward               accepted: what looks applied is always skipped
+  -N, --forward               skip what looks applied, also with -f
       --dry-run
   -o, --output FILE           leave the target as it is
   -r, --reject-file FILE
   -D, --ifdef NAME            keep both versions, with #ifdef NAME
   -E, --remove-empty-files
   -b, --backup, --backup-if-mismatch, --no-backup-if-mismatch
-  -B, --prefix TEXT, -z, --suffix TEXT (.orig)
+  -B, --prefix TEXT, -z, --suffix TEXT (.orig, or none with -B)
   -V, --version-control STYLE simple, numbered or existing
   -s, --quiet, --silent, --verbose
   -v                          print the version
@@ -96,7 +96,7 @@ exit_t take(const dovrik_option_item_t& item, call_t& call, const char* program)
     case merge: o.merge = true; break;
     case 'f': o.force = true; break;
     case 't': o.batch = true; break;
-    case 'N': break;
+    case 'N': o.forward = true; break;
     case dry_run: o.dry_run = true; break;
     case 'o': o.output = item.value; break;
     case 'r': o.reject_file = item.value; break;
@@ -170,7 +170,7 @@ int dovrik_cmd_patch_main(const dovrik_cli_options_t*, int argc, char** argv, in
     if (const exit_t code = take(item, call, argv[0])) return *code;
   call.opts.verbose &= !call.opts.quiet;
   if (call.operands.size() > 2) return command.fail("extra operand '%s'", call.operands[2]);
-  if (!*(call.opts.backup_prefix ? call.opts.backup_prefix : call.opts.backup_suffix))
+  if (const char* added = call.opts.backup_prefix ?: call.opts.backup_suffix; added && !*added)
     return command.fail("a backup needs a prefix or suffix that is not empty");
   if (call.directory && chdir(call.directory) != 0)
     return command.fail("cannot chdir to %s: %s", call.directory, strerror(errno));

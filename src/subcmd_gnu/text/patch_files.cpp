@@ -145,7 +145,8 @@ int dovrik_patch_files_t::apply(const dovrik_patch_file_t& section) {
   dovrik_diff_lines_t lines;
   if (dovrik_diff_split_text(text.data(), text.size(), arena, &lines) != 0)
     return command.fail("error applying to %s", name);
-  if (!o_.force && !error && dovrik_patch_looks_applied(lines, &section, o_.ignore_whitespace)) {
+  if ((!o_.force || o_.forward) && !error &&
+      dovrik_patch_looks_applied(lines, &section, o_.fuzz, o_.ignore_whitespace)) {
     news_.format("dovrik patch: reversed or already applied, skipping %s\n", name);
     return 1;
   }
@@ -213,13 +214,13 @@ void dovrik_patch_files_t::save_rejects(const dovrik_patch_file_t& section,
 }
 
 std::string dovrik_patch_files_t::backup_name(const std::string& target) const {
-  if (o_.backup_prefix) return o_.backup_prefix + target;
+  if (o_.backup_prefix) return o_.backup_prefix + target + (o_.backup_suffix ?: "");
   const std::string_view style = o_.version_control;
   const auto numbered = [&](int n) { return target + ".~" + std::to_string(n) + '~'; };
   bool numbers = style == "numbered" || style == "t";
   for (int n = 1; n <= 9999 && !numbers && (style == "existing" || style == "nil"); n++)
     numbers = exists(numbered(n));
-  if (!numbers) return target + o_.backup_suffix;
+  if (!numbers) return target + (o_.backup_suffix ?: ".orig");
   int n = 1;
   while (exists(numbered(n))) n++;
   return numbered(n);

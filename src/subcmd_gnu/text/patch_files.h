@@ -13,7 +13,8 @@ constexpr dovrik_command_t dovrik_patch_command = {"patch", 2};
 
 struct dovrik_patch_cli_opts_t {
   int strip = 1, fuzz = 2, format = DOVRIK_PATCH_AUTO;
-  bool reverse = false, force = false, batch = false, ignore_whitespace = false, merge = false;
+  bool reverse = false, force = false, batch = false, forward = false;
+  bool ignore_whitespace = false, merge = false;
   bool dry_run = false, remove_empty = false, verbose = false, quiet = false;
   bool backup = false, backup_if_mismatch = false, no_backup_if_mismatch = false;
   const char* target = nullptr;  // in place of the names in the patch
@@ -21,7 +22,7 @@ struct dovrik_patch_cli_opts_t {
   const char* reject_file = nullptr;
   const char* ifdef = nullptr;
   const char* backup_prefix = nullptr;
-  const char* backup_suffix = ".orig";
+  const char* backup_suffix = nullptr;  // ".orig", unless there is a prefix
   std::string_view version_control;
 };
 
