@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <span>
 
 #include "base/utf8.h"
 
@@ -24,6 +25,7 @@ struct glyph_name_t {
 
 #include "pdf/text/pdf_encoding_tables.inc"
 #include "pdf/text/pdf_glyph_names.inc"
+#include "pdf/text/pdf_tex_glyph_names.inc"
 
 int find_byte(dovrik_pdf_encoding_t encoding, uint32_t code_point) {
   const char16_t* table = encodings[encoding];
@@ -40,12 +42,22 @@ uint32_t whole_number(std::string_view digits, int base) {
   return result.ptr == digits.end() ? value : 0;
 }
 
+std::u32string find_glyph(std::span<const glyph_name_t> table, std::string_view name) {
+  const auto row = std::lower_bound(table.begin(), table.end(), name,
+                                    [](auto& a, std::string_view b) { return a.name < b; });
+  if (row == table.end() || row->name != name) return {};
+  return {row->code_points, std::find(row->code_points, row->code_points + 4, 0)};
+}
+
 std::u32string component_to_unicode(std::string_view name) {
-  const auto* row =
-      std::lower_bound(std::begin(glyph_names), std::end(glyph_names), name,
-                       [](const glyph_name_t& a, std::string_view b) { return a.name < b; });
-  if (row != std::end(glyph_names) && row->name == name)
-    return {row->code_points, std::find(row->code_points, row->code_points + 4, 0)};
+  std::u32string text = find_glyph(glyph_names, name);
+  if (text.empty()) text = find_glyph(tex_glyph_names, name);
+  if (!text.empty()) return text;
+  // TeX has large forms of its symbols: "parenleftBigg", "summationdisplay".
+  for (const std::string_view size :
+       {"big", "Big", "bigg", "Bigg", "text", "display", "wide", "wider", "widest"})
+    if (name.size() > size.size() && name.ends_with(size))
+      return component_to_unicode(name.substr(0, name.size() - size.size()));
 
   if (name.starts_with("uni") && name.size() % 4 == 3) {
     std::string units;

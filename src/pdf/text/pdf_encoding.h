@@ -21,8 +21,8 @@ uint32_t dovrik_pdf_decode_byte(dovrik_pdf_encoding_t encoding, uint8_t byte);
 // The WinAnsi byte of a printable code point; -1 when there is none.
 int dovrik_pdf_encode_winansi(uint32_t code_point);
 
-// The code points of a glyph name: from the Adobe Glyph List, or of the forms "uni00E9", "u1F600",
-// "f_i" and "a.sc". Empty for a name that says nothing, such as "g17".
+// The code points of a glyph name: from the Adobe Glyph List, of TeX's fonts, or of the forms
+// "uni00E9", "u1F600", "f_i" and "a.sc". Empty for a name that says nothing, such as "g17".
 std::u32string dovrik_pdf_glyph_to_unicode(std::string_view name);
 
 // The code point of a glyph of ZapfDingbats, whose names are "a1", "a2", ...; 0 for other names.

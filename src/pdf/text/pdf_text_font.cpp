@@ -5,6 +5,7 @@
 
 #include "pdf/file/pdf_doc_state.h"
 #include "pdf/file/pdf_stream.h"
+#include "pdf/text/pdf_font_file.h"
 #include "pdf/text/pdf_spans.h"
 
 namespace {
@@ -27,6 +28,10 @@ bool named_encoding(const value_t& name, dovrik_pdf_encoding_t* out) {
 bool is_space(char32_t c) {
   return c == ' ' || (c >= '\t' && c <= '\r') || c == 0xa0 || (c >= 0x2000 && c <= 0x200a) ||
          c == 0x2028 || c == 0x2029;
+}
+
+bool is_word(std::string_view glyph_name) {
+  return !glyph_name.empty() && glyph_name.find_first_of(".0123456789") == glyph_name.npos;
 }
 
 }  // namespace
@@ -110,6 +115,10 @@ int dovrik_pdf_font_t::load_simple(const value_t& dict) {
   const auto base =
       encoding.is_dict() ? dovrik_pdf_dict_get(doc_, encoding, "BaseEncoding") : encoding;
   ask_font_file_ = !named_encoding(base, &encoding_);
+  names_winansi_ = !ask_font_file_ && encoding_ == DOVRIK_PDF_ENC_WINANSI;
+  const auto kind = dovrik_pdf_dict_get(doc_, dict, "Subtype");
+  is_type1_ = kind.is_name("Type1");
+  is_drawn_ = kind.is_name("Type3");
 
   const auto differences = dovrik_pdf_dict_get(doc_, encoding, "Differences");
   int64_t code = -1;
@@ -129,9 +138,8 @@ int dovrik_pdf_font_t::load_simple(const value_t& dict) {
 
 void dovrik_pdf_font_t::load_simple_widths(const value_t& dict) {
   double matrix[1] = {0.001};
-  const bool drawn =
-      dovrik_pdf_dict_get(doc_, dict, "Subtype").is_name("Type3") &&
-      dovrik_pdf_array_numbers(doc_, dovrik_pdf_dict_get(doc_, dict, "FontMatrix"), matrix);
+  const bool drawn = is_drawn_ && dovrik_pdf_array_numbers(
+                                      doc_, dovrik_pdf_dict_get(doc_, dict, "FontMatrix"), matrix);
   int64_t code = std::max<int64_t>(0, dovrik_pdf_dict_get_int(doc_, dict, "FirstChar"));
   double sum = 0;
   int count = 0;
@@ -151,23 +159,19 @@ void dovrik_pdf_font_t::load_simple_widths(const value_t& dict) {
   if (drawn && (em < 0.4 || em > 2.5)) em_ = em;
 }
 
-// A Type 1 program begins with clear text, where its encoding is lines of "dup 123 /endash put".
+// Asks the font itself, where the file names no encoding for it.
 void dovrik_pdf_font_t::load_own_encoding() {
   ask_font_file_ = false;
-  const auto file = dovrik_pdf_dict_get(doc_, descriptor_, "FontFile");
+  auto file = dovrik_pdf_dict_get(doc_, descriptor_, "FontFile");
+  if (!file.is_dict()) file = dovrik_pdf_dict_get(doc_, descriptor_, "FontFile3");
+  implies_standard_ = is_type1_ && !file.is_dict() && encoding_ == DOVRIK_PDF_ENC_WINANSI;
   std::string program;
   if (!file.is_dict() || dovrik_pdf_get_stream(doc_, file, &program) ||
       dovrik_pdf_spend(doc_, program.size()))
     return;
-  std::string_view rest = std::string_view(program).substr(0, program.find("eexec"));
-  rest.remove_prefix(std::min(rest.size(), rest.find("/Encoding")));
-  value_t code, name, word;
-  for (; dovrik_pdf_parse_value(&rest, &word, false) && !word.is_keyword("def");
-       code = name, name = word) {
-    if (word.is_keyword("StandardEncoding")) encoding_ = DOVRIK_PDF_ENC_STANDARD;
-    const int64_t byte = word.is_keyword("put") && name.is_name() ? dovrik_pdf_integer(code) : -1;
-    if (byte >= 0 && byte < 256) own_names_[byte] = dovrik_pdf_name(name).substr(0, name_limit);
-  }
+  dovrik_pdf_font_encoding_t own = dovrik_pdf_read_font_encoding(program);
+  own_names_ = std::move(own.names);
+  if (own.is_standard) encoding_ = DOVRIK_PDF_ENC_STANDARD;
 }
 
 void dovrik_pdf_font_t::read_style() {
@@ -193,12 +197,27 @@ std::u32string dovrik_pdf_font_t::named_text(const glyph_names_t& names, uint8_t
   return dovrik_pdf_glyph_to_unicode(name->second);
 }
 
+char32_t dovrik_pdf_font_t::decode(uint8_t code) const {
+  if (implies_standard_)
+    if (const char32_t c = dovrik_pdf_decode_byte(DOVRIK_PDF_ENC_STANDARD, code)) return c;
+  const char32_t c = dovrik_pdf_decode_byte(encoding_, code);
+  // WinAnsi has a second hyphen, and a bullet wherever it has nothing else.
+  if (names_winansi_ && code > ' ') return code == 0xad ? U'-' : c ? c : U'•';
+  return c;
+}
+
 std::u32string dovrik_pdf_font_t::encoded_text(uint8_t code) {
   std::u32string text = named_text(differences_, code);
   if (text.empty() && ask_font_file_) load_own_encoding();
   if (text.empty()) text = named_text(own_names_, code);
   if (!text.empty()) return text;
-  if (const char32_t c = dovrik_pdf_decode_byte(encoding_, code)) return {c};
+  // A glyph with a name of its own is not the letter of its code, though "g65" may well be. The
+  // names of a Type 3 font mean nothing.
+  for (const glyph_names_t* names : {&differences_, &own_names_})
+    if (const auto name = names->find(code);
+        !is_drawn_ && name != names->end() && is_word(name->second))
+      return {};
+  if (const char32_t c = decode(code)) return {c};
   const bool has_glyph = differences_.contains(code) || own_names_.contains(code);
   if (is_space(code) && !has_glyph) return U" ";
   return code < ' ' ? U"" : U"?";
@@ -207,7 +226,9 @@ std::u32string dovrik_pdf_font_t::encoded_text(uint8_t code) {
 dovrik_pdf_char_t dovrik_pdf_font_t::work_out(std::string_view code_bytes) {
   const uint32_t code = dovrik_pdf_code(code_bytes);
   std::u32string text;
-  bool mapped = to_unicode_.to_unicode(code, &text) && text != std::u32string(1, 0);
+  // Some writers map what they don't know to nothing, or to 0.
+  bool mapped = to_unicode_.to_unicode(code, &text) && text != std::u32string(1, 0) &&
+                (composite_ || !text.empty());
   if (!mapped) {
     text = !composite_        ? encoded_text(code)
            : codes_are_utf16_ ? dovrik_pdf_utf16_decode(code_bytes)

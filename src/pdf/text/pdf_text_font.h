@@ -2,7 +2,8 @@
 // how far it moves the pen. Shapes are never read.
 //
 // A code means what the font's ToUnicode map says; failing that, in a simple font, what its
-// /Differences name, then what its encoding holds. Each code is worked out when it is first shown.
+// /Differences name, then what its encoding holds, which the file names or the embedded font brings
+// along. Each code is worked out when it is first shown.
 #pragma once
 
 #include <array>
@@ -49,6 +50,7 @@ class dovrik_pdf_font_t {
   void read_style();
   size_t code_length(std::string_view bytes) const;
   std::u32string named_text(const glyph_names_t& names, uint8_t code) const;
+  char32_t decode(uint8_t code) const;
   std::u32string encoded_text(uint8_t code);
   dovrik_pdf_char_t work_out(std::string_view code_bytes);
 
@@ -64,7 +66,10 @@ class dovrik_pdf_font_t {
   // Simple fonts
   dovrik_pdf_encoding_t encoding_ = DOVRIK_PDF_ENC_WINANSI;
   glyph_names_t differences_, own_names_;
-  bool ask_font_file_ = false;  // for its encoding, when a code first needs it
+  bool is_type1_ = false, is_drawn_ = false;  // Type 1, Type 3
+  bool names_winansi_ = false;
+  bool ask_font_file_ = false;     // for its encoding, when a code first needs it
+  bool implies_standard_ = false;  // StandardEncoding, before `encoding_`
   const dovrik_pdf_standard_font_t* metrics_ = dovrik_pdf_standard_font("Helvetica");
 
   // Composite fonts

@@ -68,6 +68,15 @@ constexpr struct {
      "%!PS\n/Encoding 256 array 0 1 255{1 index exch/.notdef put}for dup 123/endash put readonly "
      "def eexec",
      "(1988{2022)", "1988–2022\n"},
+    {"a glyph with a name of its own is not the letter of its code",
+     "/Encoding<</Differences[65/gear/g66/angbracketleft/summationdisplay]>>", "", "(ABCD)",
+     "\ufffdB⟨∑\n"},
+    {"the second hyphen and the bullets of WinAnsi", "/Encoding/WinAnsiEncoding", "", "<61ad6281>",
+     "a-b•\n"},
+    {"a font that is not embedded has curly quotes", "/Subtype/Type1/BaseFont/Times-Roman", "",
+     "<276093>", "’‘“\n"},
+    {"a map to nothing says nothing", "/ToUnicode 6 0 R/Encoding<</Differences[27/f_i]>>",
+     "beginbfchar<1B><>endbfchar", "<1b>", "fi\n"},
     {"a simple font's codes are one byte; a miss falls back", "/ToUnicode 6 0 R",
      "begincodespacerange<0000><FFFF>endcodespacerange beginbfchar<0041><0058>endbfchar", "(AB)",
      "XB\n"},
@@ -89,6 +98,19 @@ constexpr struct {
 
 void expect(const file_t& file, const char* text, const char* what, const char* format = "text") {
   dovrik_test_ok(dovrik_pdf_test_is(dovrik_pdf_test_text(file.bytes(), format), text), what);
+}
+
+// Made with fontTools: the glyphs fi, B, phi and quoteright for the codes 1, 65, 66 and 39, and "A"
+// for 133.
+void check_cff() {
+  file_t file(start + "<0141422785>Tj"s);
+  file.objects[5] = "<</Subtype/Type1/FontDescriptor<</FontFile3 6 0 R>>>>";
+  file.objects[6] = stream(
+      "01000401000101010254000101010f8b8b949405b20ff2108bf212c1110001010104706869000000006d002301"
+      "870008000401414227000501010911192129f8888b169494060ef8888b169494060ef8888b169494060ef8888b"
+      "169494060ef8888b169494060e810301004101270001850022",
+      "/Filter/ASCIIHexDecode");
+  expect(file, "ﬁBφ’A\n", "a CFF font's own encoding");
 }
 
 void check_forms() {
@@ -142,7 +164,7 @@ void check_peer() {
 }  // namespace
 
 int test_pdf_text() {
-  dovrik_test_plan(std::size(contents) + std::size(fonts) + 7);
+  dovrik_test_plan(std::size(contents) + std::size(fonts) + 8);
   for (const auto& c : contents)
     expect(file_t(start + std::string(c.content)), c.text, c.what, c.format);
   for (const auto& c : fonts) {
@@ -151,6 +173,7 @@ int test_pdf_text() {
     file.objects[6] = stream(c.data, "");
     expect(file, c.text, c.what);
   }
+  check_cff();
   check_forms();
   check_span();
   check_peer();
