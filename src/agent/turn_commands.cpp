@@ -36,7 +36,6 @@ dovrik_program_result_t run_shell(dovrik_program_t program) {
   };
   std::string output;
   program.timeout_ms = verify_timeout_ms;
-  program.ends_jobs = true;
   program.line_fn = keep_end;
   program.user = &output;
   dovrik_program_result_t outcome = dovrik_program_run(program);
@@ -85,7 +84,7 @@ void dovrik_turn_verify(dovrik_turn_t* turn) {
   char note[DOVRIK_TURN_NOTE_CAP];
   const dovrik_tool_ctx_t ctx = dovrik_turn_tool_ctx(turn, note);
   dovrik_program_t program = {.words = {"/bin/sh", "-c", command}};
-  if (const char* error = dovrik_confine(&program, &ctx, arena, {.names_jobs = true})) {
+  if (const char* error = dovrik_confine(&program, &ctx, arena, {.ends_jobs = true})) {
     dovrik_turn_info(turn, 1, (std::string("Not verified: ") + error).c_str());
     return;
   }

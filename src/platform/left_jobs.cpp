@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cerrno>
 #include <csignal>
 #include <cstdio>
 
@@ -87,9 +88,13 @@ std::string dovrik_platform_group_commands(int pgrp) {
   while (const auto* entry = processes.next()) {
     if (!isdigit(static_cast<unsigned char>(*entry->name)) || group_of(entry->name) != pgrp)
       continue;
+    char program;
+    const std::string link = std::string("/proc/") + entry->name + "/exe";
+    if (readlink(link.c_str(), &program, 1) < 0 && errno == ENOENT) continue;  // about to be gone
+    if (++count > most) continue;
     std::string command = read_proc(entry->name, "cmdline");
-    while (command.ends_with('\0')) command.pop_back();
-    if (command.empty() || ++count > most) continue;  // one that ends has none any more
+    if (command.empty()) command = read_proc(entry->name, "comm");  // about to start its program
+    while (command.ends_with('\0') || command.ends_with('\n')) command.pop_back();
     std::replace_if(
         command.begin(), command.end(), [](unsigned char c) { return c < ' '; }, ' ');
     if (command.size() > longest)

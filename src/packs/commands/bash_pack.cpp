@@ -329,7 +329,7 @@ int dovrik_tool_bash(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_to
   command.program.words = {"/bin/sh", "-c", command.text};
   error = dovrik_confine(
       &command.program, ctx, arena,
-      {.workdir = command.workdir, .env = dovrik_json_object_get(args, "env"), .names_jobs = true});
+      {.workdir = command.workdir, .env = dovrik_json_object_get(args, "env"), .ends_jobs = true});
   if (error) return answer(arena, out_text, -1, error);
   if (!dovrik_json_bool(dovrik_json_object_get(args, "run_in_background"), 0))
     return run_foreground(command, args, arena, ctx, out_text);

@@ -145,9 +145,8 @@ int prepare(const call_t& call, const job_t& job, const framework_t& framework,
     return call.answer(-1, "%s: %s not found in PATH (framework=%s)", job.tool, framework.name,
                        framework.name);
   program->words = {"/bin/sh", "-c", "exec " + command_line(call.args, framework)};
-  if (const char* error = dovrik_confine(program, call.ctx, call.arena, {.names_jobs = true}))
+  if (const char* error = dovrik_confine(program, call.ctx, call.arena, {.ends_jobs = true}))
     return call.answer(-1, "%s: %s", job.tool, error);
-  program->ends_jobs = true;
   program->cap = 1 << 20;
   program->timeout_ms =
       std::clamp(dovrik_tools_arg_int(call.args, "timeout_ms", 600000), 1000, job.max_timeout_ms);

@@ -234,7 +234,10 @@ unset DOVRIK_SANDBOXED
 code=$?
 for process in /proc/[0-9]*; do
   case $process in /proc/1 | /proc/$$) continue ;; esac
-  command=$(tr '\0' ' ' <$process/cmdline) && left="$left, ${command% }"
+  [ -e $process/exe ] || continue
+  command=$(tr '\0' ' ' <$process/cmdline)
+  command=${command:-$(cat $process/comm)}
+  left="$left, ${command% }"
 done 2>/dev/null
 [ -z "$left" ] || printf ')sh" +
          dovrik_ended_jobs_note("%s") + R"sh(' "${left#, }"
@@ -264,12 +267,12 @@ int dovrik_bash_sandbox_argv(words_t& words, const dovrik_confinement_t& needs,
   for (const std::string& folder : guarded.pinned) append(words, {"--bind", folder, folder});
   for (const words_t& places : {guarded.read_only, needs.read_only})
     for (const std::string& place : places) append(words, {"--ro-bind", place, place});
-  if (needs.names_jobs) append(words, {"--setenv", "DOVRIK_SANDBOXED", "1"});
+  if (needs.ends_jobs) append(words, {"--setenv", "DOVRIK_SANDBOXED", "1"});
   if (!network_allowed()) append(words, {"--unshare-net"});
   // No --new-session: the command already leads a session without a terminal, and it must stay in
   // the process group that gets the signals.
   append(words, {"--die-with-parent", "--"});
-  if (needs.names_jobs) append(words, {"/bin/sh", "-c", watching_shell(), "sh"});
+  if (needs.ends_jobs) append(words, {"/bin/sh", "-c", watching_shell(), "sh"});
   return SANDBOXED;
 }
 
@@ -357,6 +360,7 @@ const char* dovrik_confine(dovrik_program_t* program, const dovrik_tool_ctx_t* c
     return error;
   program->environment = dovrik_bash_build_env(arena, needs);
   if (!program->environment) return "out of memory";
+  program->ends_jobs = needs.ends_jobs && (words.empty() || *wrapper());
   program->words.insert(program->words.begin(), words.begin(), words.end());
   return nullptr;
 }

@@ -20,9 +20,9 @@ struct dovrik_confinement_t {
   const dovrik_json_t* env = nullptr;  // an object of further variables
   // It logs in to other repositories: it gets the tokens for that, but never a model's key.
   bool logs_in = false;
-  // Jobs that it leaves running end with it in the sandbox, before anybody could look: its output
-  // ends with dovrik_ended_jobs_note of them.
-  bool names_jobs = false;
+  // What it leaves running is ended and named. The sandbox does that before anybody could look, so
+  // the output ends with dovrik_ended_jobs_note there; otherwise it is up to dovrik_program_run.
+  bool ends_jobs = false;
   // Real paths. What the sandbox guards in the first stays guarded; the second come last.
   std::vector<std::string> writable = {}, read_only = {};
 };
