@@ -69,6 +69,7 @@ class screen_t {
   // A full row wraps when the next character comes.
   void print(std::string_view bytes, int width) {
     if (width == 0) return;
+    if (col_ + width > cols_ && !wraps_) move_to(row_, cols_ - width);
     if (col_ + width > cols_) {
       line_feed();
       col_ = 0;
@@ -102,7 +103,12 @@ class screen_t {
         return move_to(n - 1, second == std::string::npos ? 0 : atoi(&parameters[second + 1]) - 1);
       case 'r':
         region_end_ = second == std::string::npos ? rows_ : atoi(&parameters[second + 1]);
+        region_end_ = std::min(region_end_, rows_);
         return move_to(0, 0);
+      case 'h':
+      case 'l':
+        if (parameters == "?7") wraps_ = sequence.back() == 'h';
+        return;
       case 'J':
         cut(line());
         for (size_t i = top_ + static_cast<size_t>(row_) + 1; i < lines_.size(); i++)
@@ -115,7 +121,8 @@ class screen_t {
   }
 
   int rows_, cols_;
-  int region_end_ = rows_;     // the rows below it don't scroll
+  int region_end_ = rows_;  // the rows below it don't scroll
+  bool wraps_ = true;
   std::vector<line_t> lines_;  // those that scrolled off, then the screen
   size_t top_ = 0;             // the screen's first line
   int row_ = 0, col_ = 0, saved_row_ = 0, saved_col_ = 0;

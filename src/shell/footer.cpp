@@ -26,8 +26,10 @@ constexpr int least_rows = 10, least_columns = 40;
 constexpr int rows_left_free = 7;  // a question needs them
 constexpr int most_lines = 8;
 constexpr int blink_ms = 500, compaction_ms = 5000;
+constexpr int quiet_ms = 400;  // after which a window is no longer being dragged
 
-const std::string save = "\0337", restore = "\0338";  // the cursor, with the style in force
+const std::string save = "\0337", restore = "\0338";         // the cursor, with the style in force
+const std::string whole_screen = save + "\033[r" + restore;  // scrolls again
 
 dovrik_footer_state_t g_footer;
 std::mutex g_indicators_lock;  // for what other threads set
@@ -35,8 +37,9 @@ std::mutex g_indicators_lock;  // for what other threads set
 struct {
   bool active;
   bool layout_changed;
-  bool overdue;       // a change could not be drawn yet
-  std::string drawn;  // what stands on the screen
+  bool overdue;        // a change could not be drawn yet
+  int64_t resized_ms;  // 0: the footer was laid out since
+  std::string drawn;   // what stands on the screen
   int64_t blinked_ms;
   int title_frame;
 } g_screen;
@@ -59,15 +62,22 @@ std::vector<std::string> status_lines() {
   return dovrik_footer_build_lines(g_footer, static_cast<size_t>(most));
 }
 
-// Erases all behind the cursor and keeps `height` rows at the bottom free. The text scrolls up as
-// far as that needs, and the cursor stays with it.
-std::string make_room(int height) {
-  std::string bytes = save + "\033[r" + restore + "\033[0m\033[J" + restore;
-  if (height > 0) {
-    for (int i = 0; i < height; i++) bytes += "\033D";
-    bytes += csi(height, "A") + save + "\033[1;" + std::to_string(g_footer.rows - height) + "r" +
-             restore;
-  }
+// Erases all behind the cursor.
+std::string lift() {
+  return whole_screen + "\033[0m\033[J" + restore;
+}
+
+// Makes the footer's rows free below the cursor, and keeps them out of the scrolling from now on.
+// The text moves up as far as that needs, and the cursor stays with it.
+std::string make_room() {
+  if (g_footer.height == 0) return "";
+  std::string bytes;
+  for (int i = 0; i < g_footer.height; i++) bytes += "\033D";
+  return bytes + csi(g_footer.height, "A") + save + "\033[1;" +
+         std::to_string(g_footer.rows - g_footer.height) + "r" + restore;
+}
+
+std::string set_height(int height) {
   g_footer.height = height;
   g_screen.layout_changed = true;
   g_screen.drawn.clear();
@@ -75,23 +85,18 @@ std::string make_room(int height) {
   dovrik_term_state_set(DOVRIK_TERM_STATE_SCROLL, height > 0);
   dovrik_term_state_set(DOVRIK_TERM_STATE_FOOTER, height > 0);
   dovrik_lr_set_min_rows(dovrik_lr_current, height + 1);
-  return bytes;
+  return lift() + make_room();
 }
 
-// The rule, and below it the lines from the last to the first.
-std::string picture(const std::vector<std::string>& lines) {
-  const bool fills_row = g_footer.cols >= dovrik_term_columns();  // erasing would take a column
-  std::string bytes;
-  for (int up = g_footer.height - 1; up >= 0; up--) {
-    const auto index = static_cast<size_t>(up);
-    bytes += csi(g_footer.rows - up, ";1H") + (fills_row ? "\033[0m\033[K" : "\033[0m");
-    if (up == g_footer.height - 1)
-      bytes += dovrik_style_dim() + dovrik_footer_rule_text(g_footer);
-    else if (index < lines.size())
-      bytes += lines[index];
-    if (!fills_row) bytes += "\033[K";
-  }
-  return bytes;
+// The lines from the last row upwards and the rule above them. The terminal may have another size
+// by now: the last row is where the cursor stops, and nothing wraps.
+std::string picture(std::vector<std::string> lines) {
+  lines.resize(static_cast<size_t>(g_footer.height - 1));
+  lines.push_back(dovrik_style_dim() + dovrik_footer_rule_text(g_footer));
+  std::string bytes = save + "\033[?7l\033[999;1H";
+  for (const std::string& line : lines)
+    bytes += (&line == &lines[0] ? "" : "\r\033[A") + ("\033[0m\033[K" + line);
+  return bytes + "\033[?7h" + restore;
 }
 
 bool may_draw() {
@@ -104,13 +109,14 @@ void draw(bool anew) {
   if (has_room()) {
     const std::vector<std::string> lines = status_lines();
     const int height = static_cast<int>(lines.size()) + 1;
-    if (anew || height > g_footer.height) bytes = make_room(height);
+    if (anew || height > g_footer.height) bytes = set_height(height);
     if (std::string now = picture(lines); now != g_screen.drawn) {
-      bytes += save + now + restore;
+      if (bytes.empty()) bytes = whole_screen + make_room();
+      bytes += now;
       g_screen.drawn = std::move(now);
     }
   } else if (g_footer.height > 0) {
-    bytes = make_room(0);
+    bytes = set_height(0);
   }
   g_screen.overdue = false;
   dovrik_out_frame(bytes);
@@ -123,7 +129,29 @@ void lay_out() {
   draw(true);
 }
 
-constexpr dovrik_screen_widget_ops_t widget = {[](void*) { lay_out(); }};
+// While a window is dragged, its size is always known too late: the footer stays away until then.
+void on_resize(void*) {
+  if (g_screen.resized_ms == 0 && g_footer.rows == dovrik_term_height() &&
+      g_footer.cols == dovrik_term_content_width())
+    return lay_out();  // back from a stop
+  g_screen.resized_ms = dovrik_platform_monotonic_ms();
+  g_screen.overdue = true;
+  if (may_draw() && g_footer.height > 0) dovrik_out_frame(set_height(0));
+}
+constexpr dovrik_screen_widget_ops_t widget = {on_resize};
+
+bool is_resizing() {
+  return dovrik_flag_get(&dovrik_term_resize_pending) ||
+         dovrik_platform_monotonic_ms() - g_screen.resized_ms < quiet_ms;
+}
+
+// Text doesn't rely on the scroll region: some terminals end a line for good where it wraps at the
+// region's end, and below it, where a resize may have put the cursor, they scroll nothing.
+std::string carry(std::string_view text) {
+  if (!may_draw() || g_footer.height == 0) return std::string(text);
+  return lift().append(text) + make_room() + g_screen.drawn;
+}
+constexpr dovrik_screen_bottom_t bottom = {dovrik_footer_refresh, carry};
 
 void set_title() {
   if (!may_draw()) return;
@@ -172,7 +200,7 @@ void dovrik_footer_install(const dovrik_context_t* context, const dovrik_config_
   }
   g_screen.active = true;
   dovrik_screen_register(&widget, nullptr);
-  dovrik_screen_set_bottom(dovrik_footer_refresh);
+  dovrik_screen_set_bottom(&bottom);
   dovrik_term_refresh_size();  // a program that had the terminal got the signals
   lay_out();
   set_title();
@@ -180,7 +208,7 @@ void dovrik_footer_install(const dovrik_context_t* context, const dovrik_config_
 
 void dovrik_footer_uninstall() {
   if (!g_screen.active) return;
-  const std::string bytes = g_footer.height > 0 ? make_room(0) : "";
+  const std::string bytes = g_footer.height > 0 ? set_height(0) : "";
   if (may_draw()) dovrik_out_frame(bytes);
   g_screen.active = false;
   g_footer.context = nullptr;
@@ -203,10 +231,10 @@ dovrik_footer_pause_t::~dovrik_footer_pause_t() {
 
 void dovrik_footer_redraw() {
   if (!may_draw()) return;
-  // Rows of the old size would be written into the text. And not every terminal puts a cursor back
-  // that waits behind a full row.
-  if (dovrik_flag_get(&dovrik_term_resize_pending) || dovrik_lr_row_is_full(dovrik_lr_current))
+  if (is_resizing() || dovrik_lr_row_is_full(dovrik_lr_current))
     g_screen.overdue = true;
+  else if (std::exchange(g_screen.resized_ms, 0))
+    lay_out();
   else
     draw(false);
 }

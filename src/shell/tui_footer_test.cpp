@@ -2,6 +2,7 @@
 
 #include <csignal>
 #include <cstring>
+#include <utility>
 
 #include "config/config.h"
 #include "platform/signals.h"
@@ -72,6 +73,15 @@ std::string below_text(const dovrik_test_pty& pty, int rows, int cols) {
   return screen.starts_with(text) ? screen.substr(text.size()) : "?";
 }
 
+// Lines that fill no row of the widths that they are tried with.
+std::string streamed_text() {
+  std::string text;
+  for (int line = 0; line < 30; line++)
+    text += std::to_string(line) +
+            std::string(40 + line * 5 % 90, static_cast<char>('a' + line % 26)) + "\n";
+  return text;
+}
+
 void test_screen() {
   dovrik_test_pty grown(11, 44, []() -> int { _exit(fill_screen()); });
   dovrik_test_ok(grown.finish() == 4 && below_text(grown, 11, 44).starts_with("\n────") &&
@@ -107,18 +117,46 @@ void test_screen() {
 
   dovrik_test_pty resized(9, 80, [] {
     fill_screen();
-    for (; dovrik_footer_height() == 0; usleep(5000)) dovrik_term_drain_resize();
+    for (; dovrik_footer_height() == 0; usleep(5000)) {
+      dovrik_term_drain_resize();
+      dovrik_footer_tick();
+    }
     return 0;
   });
   resized.expect("open line");
   resized.resize(20, 80);
-  dovrik_test_ok(resized.expect("\33[20;1H") && resized.finish() == 0, "it comes with the room");
+  dovrik_test_ok(resized.expect("● ready") && resized.finish() == 0, "it comes with the room");
+
+  // Terminals tell their new size late. What the program writes until then for 16 rows of 60
+  // columns is shown by others.
+  dovrik_test_pty late(16, 60, [] {
+    dovrik_lr_t* lr = dovrik_lr_current = dovrik_lr_alloc();
+    dovrik_lr_set_active(lr, 1);
+    fill_screen();
+    dovrik_lr_turn_begin(lr);
+    for (const char c : streamed_text()) dovrik_lr_assistant_chunk(lr, std::string(1, c).c_str());
+    dovrik_footer_set_state(DOVRIK_FOOTER_TOOL, "x");
+    _exit(0);
+    return 0;
+  });
+  late.finish();
+  bool whole = true;
+  for (const auto& [rows, cols] : {std::pair(16, 60), {24, 60}, {12, 60}, {16, 75}, {14, 55}}) {
+    std::string kept = dovrik_test_screen(late.output, rows, cols);
+    std::erase(kept, '\n');
+    std::string text = streamed_text();
+    std::erase(text, '\n');
+    const bool right = kept.find(text + "───") != kept.npos;
+    if (!right) printf("# %dx%d\n%s", cols, rows, kept.c_str());
+    whole &= right;
+  }
+  dovrik_test_ok(whole, "all text stands once above it, whatever size the terminal has by now");
 }
 
 }  // namespace
 
 int test_tui_footer() {
-  dovrik_test_plan(8);
+  dovrik_test_plan(9);
   test_texts();
   test_screen();
   return dovrik_test_done();

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <climits>
 #include <cstdlib>
 #include <iterator>
 #include <mutex>
@@ -11,13 +12,16 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/clock.h"
 #include "base/io_interrupt.h"
 #include "base/time.h"
 #include "base/utf8.h"
+#include "platform/shim.h"
 #include "term/cell_output.h"
+#include "term/editor/readline_layout.h"
 #include "term/foreign_text.h"
 #include "term/markdown_table.h"
 #include "term/output.h"
@@ -84,11 +88,19 @@ struct dovrik_lr_t {
   size_t reach;  // earlier blocks are drawn for good
   stream_t stream;
   bool active, interactive, compact;
-  int resize_pending;
+  bool resize_pending;
+  int64_t resized_ms, written_ms;
+  int stops;
+  bool
+      rows_unsure;  // others wrote meanwhile, or the region when the size may have been new already
   int box_kind;
   int rows;  // from the start of the first block within reach to the cursor
   cursor_t cursor;
-  int height;  // of the terminal
+  cursor_t line;     // how far that went in its line, as if nothing ever wrapped
+  bool moved;        // down, by what is to be written next
+  std::string held;  // fills the row, and waits for the next character
+  bool row_is_full;  // on the screen: the cursor waits behind it
+  int height;        // of the terminal
   int min_rows;
   timespec turn_start;
   dovrik_output_t* output;
@@ -103,8 +115,16 @@ std::mutex g_notices_lock;
 std::string g_notices;
 int g_regions;  // that will show them
 
-constexpr dovrik_screen_widget_ops_t widget = {
-    [](void* user) { dovrik_lr_mark_resize(static_cast<dovrik_lr_t*>(user)); }};
+// Terminals tell a new size up to this much later, some while the user still drags.
+constexpr int late_ms = 300;
+
+constexpr dovrik_screen_widget_ops_t widget = {[](void* user) {
+  auto* lr = static_cast<dovrik_lr_t*>(user);
+  lr->resized_ms = dovrik_platform_monotonic_ms();
+  lr->rows_unsure |=
+      lr->resized_ms - lr->written_ms < late_ms || lr->stops != dovrik_term_state_stops();
+  lr->resize_pending = true;
+}};
 
 // --- Writing ---
 
@@ -118,6 +138,7 @@ int terminal_columns() {
 
 void take_size(dovrik_lr_t* lr) {
   lr->cursor.columns = terminal_columns();
+  lr->line.columns = INT_MAX / 2;
   lr->height = dovrik_term_height();
 }
 
@@ -165,9 +186,46 @@ int follow(cursor_t* cursor, std::string_view bytes) {
 // Follows the cursor over bytes of a block.
 void advance(dovrik_lr_t* lr, block_t& block, std::string_view bytes) {
   const int rows = follow(&lr->cursor, bytes);
+  follow(&lr->line, bytes);
+  lr->moved |= rows > 0;
   if (block.reach == nowhere) return;
   block.rows += rows;
   lr->rows += rows;
+}
+
+struct moving_t {
+  size_t first_end = 0, last_start = 0;
+};
+
+// The characters that move the cursor: where the first one ends and the last one starts.
+moving_t moving_characters(std::string_view bytes) {
+  moving_t found;
+  for (size_t i = 0; i < bytes.size();) {
+    const dovrik_readline_cell_t cell = dovrik_readline_cell(bytes.substr(i), true);
+    if (cell.width > 0 || bytes[i] == '\n') {
+      if (found.first_end == 0) found.first_end = i + cell.length;
+      found.last_start = i;
+    }
+    i += cell.length;
+  }
+  return found;
+}
+
+// Beside a footer the character that fills a row is written with the next one: not every terminal
+// puts a cursor back that waits behind a full row.
+void write_above_bottom(dovrik_lr_t* lr, FILE* stream, std::string_view bytes) {
+  const std::string all = std::exchange(lr->held, {}).append(bytes);
+  const moving_t moving = moving_characters(all);
+  const bool fills_row = lr->cursor.column > 0 && lr->cursor.column >= lr->cursor.columns;
+  std::string_view now =
+      std::string_view(all).substr(0, fills_row ? moving.last_start : all.size());
+  lr->held = all.substr(now.size());
+  const dovrik_spinner_pause pause(stream);
+  if (std::exchange(lr->row_is_full, false)) {
+    dovrik_out_frame(now.substr(0, moving.first_end));
+    now.remove_prefix(std::min(moving.first_end, now.size()));
+  }
+  dovrik_out_frame(std::exchange(lr->moved, false) ? dovrik_screen_carry_bottom(now) : now);
 }
 
 void write(dovrik_lr_t* lr, FILE* stream, std::string_view bytes) {
@@ -177,8 +235,17 @@ void write(dovrik_lr_t* lr, FILE* stream, std::string_view bytes) {
     if (slot) slot(lr->output, bytes.data(), bytes.size());
     return;
   }
+  lr->written_ms = dovrik_platform_monotonic_ms();
   if (stream == stderr) dovrik_out_flush(stdout);
-  dovrik_out_write(stream, bytes.data(), bytes.size());
+  if (lr->active && dovrik_term_reserved_rows() > 0) {
+    write_above_bottom(lr, stream, bytes);
+  } else {
+    const std::string all = std::exchange(lr->held, {}).append(bytes);
+    dovrik_out_write(stream, all.data(), all.size());
+    lr->row_is_full = lr->cursor.column > 0 && lr->cursor.column >= lr->cursor.columns;
+    lr->moved = false;
+  }
+  dovrik_screen_note_line(lr->line.column - !lr->held.empty());
   // The last byte may belong to a style behind the end of the line.
   dovrik_flag_set(dovrik_out_midline_flag(stream), lr->cursor.column > 0);
   if (stream == stdout) dovrik_out_flush(stdout);
@@ -288,6 +355,7 @@ class no_spinner_t {
 // Goes to the start of the row that many rows up and empties the screen from there on. What follows
 // appears at once, with end_redraw.
 void begin_redraw(dovrik_lr_t* lr, int rows) {
+  lr->held.clear();
   lr->rows -= rows;
   lr->cursor.column = 0;
   if (lr->output && lr->output->reflow_begin) {
@@ -436,19 +504,35 @@ void put_held_text(dovrik_lr_t* lr, block_t& block) {
   put(lr, block, all.substr(before.size()));
 }
 
-// Goes on below what stands on the screen now, which others may have written.
+// Goes on behind what stands on the screen now.
 void leave_picture(dovrik_lr_t* lr) {
+  const int column = lr->cursor.column;
+  lr->rows_unsure = false;
+  lr->stops = dovrik_term_state_stops();
+  take_size(lr);
   settle(lr);
+  if (!lr->active) return;
+  const int columns = lr->cursor.columns, line = lr->line.column;
+  lr->cursor.column = !dovrik_screen_rewraps() ? std::min(column, columns)
+                      : line > 0               ? (line - 1) % columns + 1
+                                               : 0;
+  lr->row_is_full = lr->cursor.column == columns && lr->held.empty();
   block_t* block = open_text(lr);
   if (!block || !is_styled(lr)) return;
   put(lr, *block,
       block->kind == ASSISTANT ? dovrik_text_style_escape(lr->stream.style) : dovrik_style_dim());
 }
 
+// For moments when text is to be written: it can't wait until the size has settled.
+void catch_up(dovrik_lr_t* lr) {
+  dovrik_term_drain_resize();  // what nobody has looked at yet makes the counted rows wrong
+  if (std::exchange(lr->resize_pending, false)) leave_picture(lr);
+}
+
 void close_text(dovrik_lr_t* lr) {
   block_t* block = open_text(lr);
   if (!block) return;
-  dovrik_lr_handle_resize(lr);
+  catch_up(lr);
   block->closed = true;
   std::string end;
   if (block->kind == ASSISTANT && lr->active) dovrik_text_style(&lr->stream.style, "", true, &end);
@@ -468,6 +552,7 @@ void close_text(dovrik_lr_t* lr) {
 
 void receive(dovrik_lr_t* lr, kind_t kind, const char* text) {
   if (!lr || !text || !*text) return;
+  catch_up(lr);
   if (const block_t* block = open_text(lr); block && block->kind != kind) close_text(lr);
   block_t& block = text_block(lr, kind);
   const size_t start = take_text(lr, block, text);
@@ -482,6 +567,7 @@ void receive(dovrik_lr_t* lr, kind_t kind, const char* text) {
 // --- Whole blocks ---
 
 void add(dovrik_lr_t* lr, block_t block) {
+  catch_up(lr);
   close_text(lr);
   if (lr->cursor.columns == 0) take_size(lr);
   block.closed = true;
@@ -632,7 +718,9 @@ void dovrik_lr_turn_begin(dovrik_lr_t* lr) {
   lr->stream = {};
   lr->reach = 0;
   lr->rows = lr->cursor.column = lr->box_kind = 0;
-  lr->resize_pending = 0;
+  lr->resize_pending = lr->rows_unsure = false;
+  lr->stops = dovrik_term_state_stops();
+  dovrik_screen_note_line(0);
   take_size(lr);
   dovrik_clock_now(&lr->turn_start);
 }
@@ -738,7 +826,7 @@ size_t dovrik_lr_block_count(const dovrik_lr_t* lr) {
 
 void dovrik_lr_truncate(dovrik_lr_t* lr, size_t count) {
   if (!lr || count >= lr->blocks.size()) return;
-  dovrik_lr_handle_resize(lr);
+  catch_up(lr);
   const auto dropped = lr->blocks.begin() + static_cast<ptrdiff_t>(count);
   int rows = 0;
   for (auto block = dropped; block != lr->blocks.end(); ++block) rows += block->rows;
@@ -760,29 +848,25 @@ int dovrik_lr_total_rows(const dovrik_lr_t* lr) {
 }
 
 bool dovrik_lr_row_is_full(const dovrik_lr_t* lr) {
-  return lr && lr->cursor.column > 0 && lr->cursor.column >= lr->cursor.columns;
+  return lr && lr->row_is_full;
 }
 
 void dovrik_lr_mark_resize(dovrik_lr_t* lr) {
-  if (lr) lr->resize_pending = 1;
+  if (lr) lr->resize_pending = lr->rows_unsure = true;
 }
 
 int dovrik_lr_handle_resize(dovrik_lr_t* lr) {
   if (!lr) return DOVRIK_ERR_LR_INACTIVE;
   show_notices(lr);
   dovrik_term_drain_resize();  // what nobody has looked at yet makes the counted rows wrong
-  if (!lr->resize_pending) return 2;
+  if (!lr->resize_pending || dovrik_platform_monotonic_ms() - lr->resized_ms < late_ms) return 2;
   if (lr->active && lr->blocks.empty()) return DOVRIK_ERR_LR_EMPTY;
-  lr->resize_pending = 0;
+  lr->resize_pending = false;
   if (!lr->active) return DOVRIK_ERR_LR_INACTIVE;
 
-  const int old_columns = lr->cursor.columns, old_height = lr->height;
+  const int old_columns = lr->cursor.columns;
   take_size(lr);
-  if (lr->cursor.columns == old_columns && lr->height == old_height) {
-    leave_picture(lr);  // back from a stop
-    return 2;
-  }
-  const int up = rows_to_redraw(lr, old_columns);
+  const int up = lr->rows_unsure ? -1 : rows_to_redraw(lr, old_columns);
   if (up < 0) {
     leave_picture(lr);
     return 1;

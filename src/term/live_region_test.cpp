@@ -101,16 +101,18 @@ int begun_again() {
   return end(lr);
 }
 
-// The test resizes the terminal at "|" and then types a character. The process is stopped
-// meanwhile.
+// The test resizes the terminal at "|" and then types a character, "s" when the process is to have
+// been stopped meanwhile.
 void wait_for_resize(dovrik_lr_t* lr) {
-  dovrik_term_signal_restore();
+  usleep(350'000);  // or the size might have changed before the text
   dovrik_out_puts(stdout, "|");
   dovrik_out_flush(stdout);
   char c;
   while (read(STDIN_FILENO, &c, 1) < 0) {
   }
+  if (c == 's') dovrik_term_signal_restore();
   dovrik_term_drain_resize();
+  usleep(350'000);
   dovrik_out_printf(stdout, "<%d>", dovrik_lr_handle_resize(lr));
 }
 
@@ -174,14 +176,14 @@ void test_resize() {
   } cases[] = {
       {"a wider terminal: drawn again over its own rows", 60, "\x1b[0m\x1b[4F\x1b[J"},
       {"a narrower one, where boxes have wrapped: left alone", 20, "<1>"},
-      {"the same size, after a stop: left alone", 40, "\x1b[1m<2>"},
+      {"the same size, after a stop: left alone", 40, "\x1b[1m<1>"},
   };
   for (const auto& c : cases) {
     dovrik_test_pty terminal(24, 40, resized);
-    bool right = terminal.expect("two\x1b[0m|");
+    bool right = terminal.expect("two|");
     terminal.resize(24, c.cols);
     if (c.cols == 40) kill(terminal.child, SIGWINCH);
-    terminal.type("x\n");
+    terminal.type(c.cols == 40 ? "s\n" : "x\n");
     right &= terminal.expect(c.tail) && terminal.finish() == 0;
     dovrik_test_ok(right, c.name);
   }

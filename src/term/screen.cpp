@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "base/io_interrupt.h"
+#include "term/output.h"
 #include "term/term_state.h"
 #include "term/terminal.h"
 
@@ -25,7 +26,19 @@ widget_t* find(const widget_t& widget) {
   return std::find(g_widgets, g_widgets + g_count, widget);
 }
 
-void (*g_repaint_bottom)();
+const dovrik_screen_bottom_t* g_bottom;
+
+int g_line;  // columns before the cursor in its line
+
+// rxvt leaves the cursor in the first row of its line, however many that takes.
+void find_cursor() {
+  const std::string_view term = getenv("TERM") ?: "";
+  const int columns = dovrik_term_columns();
+  if (columns <= 0 || g_line <= 0 || !term.starts_with("rxvt")) return;
+  const int rows = (g_line - 1) / columns, column = g_line % columns;
+  dovrik_out_frame("\x1b\x37\x1b[r\x1b\x38" + (rows ? "\x1b[" + std::to_string(rows) + "B" : "") +
+                   (column ? "\x1b[" + std::to_string(column + 1) + "G" : "\r\x1b\x44"));
+}
 
 int g_watching;
 struct sigaction g_previous;
@@ -72,12 +85,20 @@ bool dovrik_screen_rewraps() {
   return term != "linux" && !(term.starts_with("xterm") && getenv("XTERM_VERSION"));
 }
 
-void dovrik_screen_set_bottom(void (*repaint)()) {
-  g_repaint_bottom = repaint;
+void dovrik_screen_note_line(int columns) {
+  g_line = columns;
+}
+
+void dovrik_screen_set_bottom(const dovrik_screen_bottom_t* bottom) {
+  g_bottom = bottom;
 }
 
 void dovrik_screen_repaint_bottom() {
-  if (g_repaint_bottom) g_repaint_bottom();
+  if (g_bottom) g_bottom->repaint();
+}
+
+std::string dovrik_screen_carry_bottom(std::string_view text) {
+  return g_bottom ? g_bottom->carry(text) : std::string(text);
 }
 
 void dovrik_term_drain_resize() {
@@ -88,6 +109,7 @@ void dovrik_term_drain_resize() {
   if (!dovrik_flag_get(&dovrik_term_resize_pending)) return;
   dovrik_flag_set(&dovrik_term_resize_pending, 0);
   dovrik_term_refresh_size();
+  find_cursor();
   const auto told = std::to_array(g_widgets);  // widgets may come and go meanwhile
   for (int i = 0, count = g_count; i < count; i++)
     if (told[i].ops->resize && find(told[i]) != g_widgets + g_count)
