@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -35,8 +36,8 @@ struct dovrik_readline_t {
   std::string prompt;
   bool continued = false;  // by a backslash: the prompt is another one
   std::string kill_buffer;
-  int history_index = -1;  // from the newest entry; -1: not browsing
-  std::string saved_line;  // the text from before browsing or searching
+  int history_index = -1;             // from the newest entry; -1: not browsing
+  std::map<int, std::string> drafts;  // by that index: what browsing and searching have left
   bool searching = false;
   std::string query;
   int match_index = -1;

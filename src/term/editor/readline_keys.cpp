@@ -127,9 +127,10 @@ void dovrik_readline_history_step(editor_t* e, int step) {
   if (index < -1 || index >= entry_count(e)) return;
   e->suggestion.clear();
   e->continued = false;
-  if (e->history_index < 0) e->saved_line = e->text;
+  e->drafts[e->history_index] = e->text;
   e->history_index = index;
-  set_text(e, index < 0 ? e->saved_line : entry(e, index));
+  const auto draft = e->drafts.find(index);
+  set_text(e, draft != e->drafts.end() ? draft->second : entry(e, index));
 }
 
 // One row up or down in the same column of the text; beyond its rows lies the history.
@@ -162,8 +163,8 @@ void begin_search(editor_t* e) {
   e->suggestion.clear();
   e->query.clear();
   e->searching = true;
-  e->match_index = e->history_index = -1;
-  e->saved_line = e->text;
+  e->match_index = -1;
+  e->drafts[e->history_index] = e->text;
 }
 
 void dovrik_readline_reverse_search(editor_t* e, const dovrik_term_key_t& key) {
@@ -177,7 +178,10 @@ void dovrik_readline_reverse_search(editor_t* e, const dovrik_term_key_t& key) {
     shorten();
     search_from(e, 0);
   } else {
-    if (key.code == ctrl('G') || key.code == esc) set_text(e, e->saved_line);
+    if (key.code == ctrl('G') || key.code == esc)
+      set_text(e, e->drafts[e->history_index]);
+    else if (e->match_index >= 0)
+      e->history_index = e->match_index;
     e->searching = false;
   }
 }
@@ -296,7 +300,7 @@ result_t handle_command(editor_t* e, uint32_t code, bool listed) {
       if (e->text.empty()) e->out += '\a';
       e->suggestion.clear();
       e->continued = false;
-      set_text(e, "");
+      set_text(e, std::exchange(e->history_index, -1) < 0 ? "" : e->drafts[-1]);
       break;
     case DOVRIK_KEY_SHIFT_TAB:
       if (!e->cycle_mode) break;
@@ -349,7 +353,7 @@ bool is_interrupt(std::string_view bytes) {
 void dovrik_readline_reset(editor_t* e, std::string_view prompt) {
   set_text(e, "");
   e->prompt = prompt;
-  e->saved_line.clear();
+  e->drafts.clear();
   e->badge.clear();
   e->history_index = -1;
   e->continued = e->searching = e->listed = e->redraw_pending = false;
