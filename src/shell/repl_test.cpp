@@ -179,7 +179,7 @@ void test_previews(const dovrik_model_server_t& server) {
     return asked && run.answer("1-5", "y") && run.expect("\33]133;D") && shown;
   };
   dovrik_test_ok(shows(R"("a\rb \u001b]c\u0007\r\n")", "│ a<U+000D>b <U+001B>]c<U+0007>\n") &&
-                     shows(R"("\u001b[8md \u202ee\r\n")", "│ +<U+001B>[8md <U+202E>e\n"),
+                     shows(R"("\u001b[8md \u202ee\r\n")", "│ +<U+001B>[8md <U+202E>e<U+000D>\n"),
                  "a preview hides nothing of what is to be written");
 }
 
