@@ -71,33 +71,55 @@ void make_room(tools_t* tools) {
         ("dovrik: a request offers at most 128 tools; left out: " + left_out + "\n").c_str());
 }
 
-// Writes the value without the descriptions in it. The members of "properties" are the tool's own
-// names, "description" among them.
-void write_short(dovrik_json_buf_t* w, const dovrik_json_t* node, bool names) {
+// Some servers make one grammar of all schemas and refuse one that counts far. Such a bound helps
+// no model, and arguments are checked here anyway.
+constexpr const char* counts[] = {"maxItems", "minItems", "maxLength", "minLength"};
+constexpr int64_t count_max = 1000;
+
+bool counts_far(const char* key, const dovrik_json_t& value) {
+  return dovrik_json_int(&value, 0) > count_max &&
+         std::any_of(std::begin(counts), std::end(counts),
+                     [key](const char* name) { return strcmp(key, name) == 0; });
+}
+
+// Writes the value without bounds that count far and, when brief, without the descriptions in it.
+// The members of "properties" are the tool's own names, "description" among them.
+void write_schema(dovrik_json_buf_t* w, const dovrik_json_t* node, bool names, bool brief) {
   if (node->type == DOVRIK_JSON_ARRAY) {
     dovrik_json_buf_begin_array(w);
-    for (size_t i = 0; i < node->array.count; i++) write_short(w, &node->array.items[i], false);
+    for (size_t i = 0; i < node->array.count; i++)
+      write_schema(w, &node->array.items[i], false, brief);
     return dovrik_json_buf_end_array(w);
   }
   if (node->type != DOVRIK_JSON_OBJECT) return dovrik_json_buf_value(w, node);
   dovrik_json_buf_begin_object(w);
   for (const auto& [key, value] : std::span(node->object.members, node->object.count)) {
-    if (!names && strcmp(key, "description") == 0) continue;
+    if (!names && ((brief && strcmp(key, "description") == 0) || counts_far(key, value))) continue;
     dovrik_json_buf_key(w, key);
-    write_short(w, &value, !names && strcmp(key, "properties") == 0);
+    write_schema(w, &value, !names && strcmp(key, "properties") == 0, brief);
   }
   dovrik_json_buf_end_object(w);
+}
+
+const char* rewritten(const char* schema, dovrik_arena_t* arena, bool brief) {
+  dovrik_json_t* root;
+  if (!schema || dovrik_json_parse(schema, arena, &root) != 0) return schema;
+  dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
+  write_schema(w, root, false, brief);
+  const char* text = dovrik_json_buf_finish(w);
+  return text ? text : schema;
+}
+
+const char* full_schema(const char* schema, dovrik_arena_t* arena) {
+  const bool may_count = std::any_of(std::begin(counts), std::end(counts),
+                                     [schema](auto* name) { return strstr(schema ?: "", name); });
+  return may_count ? rewritten(schema, arena, false) : schema;
 }
 
 }  // namespace
 
 const char* dovrik_tool_offer_short_schema(const char* schema, dovrik_arena_t* arena) {
-  dovrik_json_t* root;
-  if (!schema || dovrik_json_parse(schema, arena, &root) != 0) return schema;
-  dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
-  write_short(w, root, false);
-  const char* text = dovrik_json_buf_finish(w);
-  return text ? text : schema;
+  return rewritten(schema, arena, true);
 }
 
 const char* dovrik_tool_offer_first_sentence(const char* text, dovrik_arena_t* arena) {
@@ -142,7 +164,7 @@ std::span<const dovrik_api_tool_t> dovrik_tool_offer(const dovrik_harness_config
     tool.description = dovrik_tools_describe(&ctx, arena, def);
     if (compact) tool.description = dovrik_tool_offer_first_sentence(tool.description, arena);
     tool.parameters = compact ? dovrik_tool_offer_short_schema(def->parameters_schema, arena)
-                              : def->parameters_schema;
+                              : full_schema(def->parameters_schema, arena);
     count++;
   }
   return {offer, count};
