@@ -129,7 +129,8 @@ bool is_object(const char* json) {
   return json[strspn(json, " \t\r\n")] == '{';
 }
 
-// Some models number their calls anew in every reply, or not at all; servers want every id once.
+// Some models number their calls anew in every reply, or not at all; servers want every id once,
+// and some of them nine letters and digits.
 char* unique_id(const dovrik_turn_t* turn, const reply_t& reply, char* id, dovrik_arena_t* arena) {
   const auto is_taken = [&](const char* wanted) {
     return dovrik_context_has_call(turn->context, wanted) ||
@@ -138,7 +139,7 @@ char* unique_id(const dovrik_turn_t* turn, const reply_t& reply, char* id, dovri
   };
   const size_t message = dovrik_context_message_count(turn->context);
   for (size_t n = reply.stored.size(); id && (!*id || is_taken(id)); n++)
-    id = dovrik_arena_sprintf(arena, "call_%zu_%zu", message, n);
+    id = dovrik_arena_sprintf(arena, "c%04zu%04zu", message % 10000, n % 10000);
   return id;
 }
 
@@ -173,12 +174,13 @@ void read_calls(const dovrik_turn_t* turn, dovrik_arena_t* arena, reply_t* reply
 
 int store(const dovrik_turn_t* turn, const reply_t& reply) {
   if (reply.response.content_len == 0 && reply.stored.empty()) return 0;
+  const bool calls = !reply.stored.empty();
   const dovrik_api_message_t message = {.role = DOVRIK_API_ROLE_ASSISTANT,
                                         .content = reply.response.content,
-                                        .reasoning = reply.response.reasoning,
-                                        .reasoning_key = reply.response.reasoning_key,
                                         .tool_calls = reply.stored.data(),
-                                        .tool_call_count = reply.stored.size()};
+                                        .tool_call_count = reply.stored.size(),
+                                        .echo = calls ? reply.response.echo : nullptr,
+                                        .origin = calls ? reply.response.origin : nullptr};
   return dovrik_context_add(turn->context, &message);
 }
 

@@ -89,50 +89,6 @@ void add_reminders(const dovrik_turn_t* turn, dovrik_api_message_t* last, dovrik
 
 // --- The request ---
 
-size_t put_parts(const dovrik_api_message_t& message, dovrik_api_part_t* out) {
-  std::copy_n(message.parts, message.part_count, out);
-  if (message.part_count > 0) return message.part_count;
-  out[0] = {.kind = DOVRIK_API_PART_TEXT, .text = message.content};
-  return 1;
-}
-
-// False without memory, with `first` as it was.
-bool append_message(dovrik_api_message_t* first, const dovrik_api_message_t& second,
-                    dovrik_arena_t* arena) {
-  if (first->part_count == 0 && second.part_count == 0) {
-    const char* text = dovrik_arena_sprintf(arena, "%s\n\n%s", first->content, second.content);
-    if (text) first->content = text;
-    return text;
-  }
-  auto* parts =
-      dovrik_arena_array<dovrik_api_part_t>(arena, first->part_count + second.part_count + 1);
-  if (!parts) return false;
-  const size_t count = put_parts(*first, parts);
-  first->part_count = count + put_parts(second, parts + count);
-  first->parts = parts;
-  first->content = nullptr;
-  return true;
-}
-
-// Some models are only asked when user and assistant take turns. But an interrupted question and
-// the next one, or a note and attached files, stand side by side in the conversation, and any of
-// them may follow the results of calls without an answer between. Empty without memory.
-messages_t take_turns(messages_t messages, dovrik_arena_t* arena) {
-  auto* out = dovrik_arena_array<dovrik_api_message_t>(arena, 2 * messages.size());
-  if (!out) return {};
-  size_t count = 0;
-  for (const dovrik_api_message_t& message : messages) {
-    dovrik_api_message_t* last = count > 0 ? &out[count - 1] : nullptr;
-    if (last && message.role == DOVRIK_API_ROLE_USER) {
-      if (last->role == message.role && append_message(last, message, arena)) continue;
-      if (last->role == DOVRIK_API_ROLE_TOOL)
-        out[count++] = {.role = DOVRIK_API_ROLE_ASSISTANT, .content = "(waiting)"};
-    }
-    out[count++] = message;
-  }
-  return {out, count};
-}
-
 // Images and documents that the present model cannot take would make every request fail.
 void omit_foreign_parts(const dovrik_turn_t* turn, messages_t messages) {
   for (dovrik_api_message_t& message : messages)
@@ -148,12 +104,6 @@ void fit_to_model(const dovrik_turn_t* turn, messages_t messages) {
   if (turn->caps.uses_developer_role)
     for (dovrik_api_message_t& message : messages)
       if (message.role == DOVRIK_API_ROLE_SYSTEM) message.role = DOVRIK_API_ROLE_DEVELOPER;
-
-  // Servers want the reasoning back that led to the calls of the present question, no older one.
-  const auto question = std::find_if(messages.rbegin(), messages.rend(), [](const auto& message) {
-    return message.role == DOVRIK_API_ROLE_USER;
-  });
-  for (auto older = question; older != messages.rend(); ++older) older->reasoning = nullptr;
 }
 
 struct request_size_t {
@@ -167,9 +117,9 @@ size_t length(const char* text) {
 request_size_t measure(const dovrik_api_request_t& request) {
   request_size_t size;
   for (const auto& message : std::span(request.messages, request.message_count)) {
-    size.text += length(message.content) + length(message.reasoning);
+    size.text += length(message.content) + length(message.echo);
     for (const auto& call : std::span(message.tool_calls, message.tool_call_count))
-      size.text += length(call.name) + call.arguments_len;
+      size.text += length(call.name) + call.arguments_len + length(call.echo);
     for (const auto& part : std::span(message.parts, message.part_count))
       (part.kind == DOVRIK_API_PART_TEXT ? size.text : size.media) +=
           length(part.text) + length(part.url) + length(part.file_id);
@@ -263,8 +213,7 @@ bool prepare(const dovrik_turn_t* turn, dovrik_arena_t* arena, dovrik_api_reques
   size_t count;
   dovrik_api_message_t* stored = dovrik_context_export_messages(turn->context, arena, &count);
   if (!stored) return false;
-  const messages_t messages = take_turns({stored, count}, arena);
-  if (messages.empty()) return false;
+  const messages_t messages = {stored, count};
   fit_to_model(turn, messages);
   add_reminders(turn, &messages.back(), arena);
   request->messages = messages.data();

@@ -11,7 +11,9 @@
 #include "api/api_capability.h"
 #include "api/api_dialect.h"
 #include "api/api_exchange.h"
+#include "api/api_fit.h"
 #include "api/api_mend.h"
+#include "api/api_peer.h"
 #include "api/stream.h"
 #include "base/arena.h"
 #include "base/json.h"
@@ -91,6 +93,7 @@ struct round_t {
   const dovrik_api_config_t* config;
   const dovrik_api_dialect_t* dialect;
   const dovrik_api_request_t* request;
+  std::string peer;
   dovrik_arena_t* arena;
   dovrik_api_delta_fn on_content, on_reasoning;
   void* user;
@@ -143,12 +146,16 @@ int blame_server(round_t* round, dovrik_api_reply_t* reply, const char* what, co
 
 // A reply that ends in good order may still say that it was broken off.
 int judge_finish(round_t* round, dovrik_api_reply_t* reply) {
-  const char* reason = round->response->finish_reason;
+  char*& reason = round->response->finish_reason;
+  const auto is_any = [&reason](std::initializer_list<const char*> names) {
+    return std::any_of(names.begin(), names.end(),
+                       [&reason](const char* name) { return strcasecmp(reason, name) == 0; });
+  };
   if (!reason) return 0;
-  for (const char* fault : {"error", "insufficient_system_resource", "abort", "cancelled"})
-    if (strcasecmp(reason, fault) == 0)
-      return blame_server(round, reply, "the reply was broken off, finish reason: ", fault);
-  return strcasecmp(reason, "content_filter") == 0 ? int(DOVRIK_ERR_API_FILTERED) : 0;
+  if (is_any({"error", "insufficient_system_resource", "abort", "cancelled", "network_error"}))
+    return blame_server(round, reply, "the reply was broken off, finish reason: ", reason);
+  if (is_any({"model_length", "max_tokens"})) reason = dovrik_arena_strdup(round->arena, "length");
+  return is_any({"content_filter", "sensitive"}) ? int(DOVRIK_ERR_API_FILTERED) : 0;
 }
 
 // Adds an event to the reply and hands out what is new. Negative ends the stream.
@@ -267,6 +274,20 @@ int end_whole(int rc, dovrik_api_reply_t* reply, void* user) {
   return judge_finish(round, reply);
 }
 
+char* make_body(const round_t& round, dovrik_arena_t* arena) {
+  const dovrik_api_request_t request =
+      dovrik_api_fit(round.config, round.peer, *round.request, arena);
+  return dovrik_api_build_body(arena, round.dialect, round.config, &request);
+}
+
+// Another form of the same request, when the server's refusal asks for one.
+char* on_refusal(const dovrik_api_reply_t* reply, const char* sent, dovrik_arena_t* arena,
+                 void* user) {
+  const round_t* round = static_cast<const round_t*>(user);
+  if (!dovrik_api_peer_learn(round->peer, {reply->body, reply->body_len}, sent)) return nullptr;
+  return make_body(*round, arena);
+}
+
 }  // namespace
 
 int dovrik_api_chat(const dovrik_api_config_t* config, const dovrik_api_request_t* request,
@@ -285,6 +306,7 @@ int dovrik_api_chat(const dovrik_api_config_t* config, const dovrik_api_request_
   round_t round = {.config = config,
                    .dialect = dialect,
                    .request = request,
+                   .peer = dovrik_api_peer_name(config),
                    .arena = arena,
                    .on_content = on_content,
                    .on_reasoning = on_reasoning,
@@ -292,23 +314,26 @@ int dovrik_api_chat(const dovrik_api_config_t* config, const dovrik_api_request_
                    .response = response,
                    .scratch = scratch};
   const bool streamed = !request->no_stream;
-  const dovrik_api_exchange_t exchange = {
-      .path = dialect->path,
-      .body = dovrik_api_build_body(sent, dialect, config, request),
-      .direct = !streamed,
-      .keep_alive = dialect->keep_alive,
-      .client_header = true,
-      .request_id = dialect->request_id,
-      .essential = true,
-      .progress = request->progress,
-      .progress_user = request->progress_user,
-      .on_begin = begin_attempt,
-      .on_chunk = streamed ? on_chunk : nullptr,
-      .on_end = streamed ? end_stream : end_whole,
-      .user = &round};
+  const dovrik_api_exchange_t exchange = {.path = dialect->path,
+                                          .body = make_body(round, sent),
+                                          .direct = !streamed,
+                                          .keep_alive = dialect->keep_alive,
+                                          .client_header = true,
+                                          .request_id = dialect->request_id,
+                                          .essential = true,
+                                          .progress = request->progress,
+                                          .progress_user = request->progress_user,
+                                          .on_refusal = on_refusal,
+                                          .on_begin = begin_attempt,
+                                          .on_chunk = streamed ? on_chunk : nullptr,
+                                          .on_end = streamed ? end_stream : end_whole,
+                                          .user = &round};
   if (!exchange.body) return DOVRIK_ERR_API_REQUEST;
   const int rc = dovrik_api_exchange(config, &exchange, sent, nullptr);
   dovrik_api_tool_calls_finish(arena, response);
+  if (rc == 0) dovrik_api_peer_answered(round.peer, response->prompt_tokens);
+  if (response->tool_call_count > 0) dialect->make_echo(arena, response);
+  response->origin = dovrik_arena_strdup(arena, round.peer.c_str());
   if (rc == 0 && !streamed && dialect->hands_out_whole) {
     deliver(&round, on_content, response->content, 0, response->content_len);
     deliver(&round, on_reasoning, response->reasoning, 0, response->reasoning_len);
@@ -322,7 +347,9 @@ int dovrik_api_request_body_size(const dovrik_api_config_t* config,
   if (!config || !request || !arena || !out) return DOVRIK_ERR_API_REQUEST;
   *out = 0;
   const dovrik_arena_scope_t scratch;
-  const char* body = dovrik_api_build_body(scratch, dialect_of(config), config, request);
+  const dovrik_api_request_t fitted =
+      dovrik_api_fit(config, dovrik_api_peer_name(config), *request, scratch);
+  const char* body = dovrik_api_build_body(scratch, dialect_of(config), config, &fitted);
   if (!body) return DOVRIK_ERR_API_REQUEST;
   *out = strlen(body);
   return 0;

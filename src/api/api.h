@@ -107,9 +107,9 @@ struct dovrik_api_tool_call_t {
   char* name{};       // NULL when the server gave none
   char* arguments{};  // JSON text as received, "{}" when none came
   size_t arguments_len{};
-  int invalid_json{};         // 1: `arguments` is no JSON
-  char* thought_signature{};  // opaque, goes back with the call; or NULL
-  int stream_index{};         // for the client while a reply arrives, 0 otherwise
+  int invalid_json{};  // 1: `arguments` is no JSON
+  char* echo{};        // as in dovrik_api_message_t: what came with this very call
+  int stream_index{};  // for the client while a reply arrives, 0 otherwise
 };
 
 struct dovrik_api_message_t {
@@ -117,11 +117,13 @@ struct dovrik_api_message_t {
   const char* content{};             // NULL counts as ""
   const dovrik_api_part_t* parts{};  // user messages only, with `content` NULL
   size_t part_count{};               // 0: plain text
-  // Assistant messages: what the server sent along with the text.
-  const char* reasoning{};
-  const char* reasoning_key{};
+  // Assistant messages.
   const dovrik_api_tool_call_t* tool_calls{};
   size_t tool_call_count{};
+  // With calls: the reasoning and signatures that came along, as JSON. They go back as they came,
+  // but only to the server and model that sent them.
+  const char* echo{};
+  const char* origin{};
   const char* tool_call_id{};  // tool messages: the call that this answers
 };
 
@@ -174,8 +176,8 @@ struct dovrik_api_request_t {
   const char* service_tier{};
   // Responses API only.
   const char* previous_response_id{};
-  const char* encrypted_reasoning{};
-  const char* builtin_tools{};  // JSON array of server-side tools, added to `tools`
+  bool no_encrypted_reasoning{};  // do not ask for what `echo` is made of
+  const char* builtin_tools{};    // JSON array of server-side tools, added to `tools`
 
   // Follows the upload of the request; see dovrik_http_progress_fn.
   void (*progress)(size_t sent, size_t total, void* user) = nullptr;
@@ -203,22 +205,25 @@ struct dovrik_api_response_t {
   size_t content_len;
   char* reasoning;
   size_t reasoning_len;
-  const char* reasoning_key;  // "reasoning" or "reasoning_content", as the server called it
   char* refusal;
   size_t refusal_len;
   char* system_fingerprint;
   dovrik_api_tool_call_t* tool_calls;
   size_t tool_call_count;
   char* finish_reason;  // "stop", "length", "tool_calls", …
-  // Responses API only, as the artifacts.
-  char* response_id;
-  char* encrypted_reasoning;
+  char* echo;           // for the message of this reply, as `origin`; NULL without calls
+  const char* origin;
+  char* response_id;  // responses API only, as the artifacts
   int prompt_tokens;
   int completion_tokens;
   int cached_tokens;
   int reasoning_tokens;
   dovrik_api_artifact_t* artifacts;
   size_t artifact_count;
+  // For the client while a reply arrives.
+  const char* reasoning_key;
+  char* sent_along;
+  size_t sent_along_len;
 };
 
 // Sends the request and returns 0 with the reply, or a negative code after telling the user on

@@ -1,5 +1,7 @@
 #include "api/api_capability.h"
 
+#include <algorithm>
+#include <cctype>
 #include <climits>
 #include <cstdint>
 #include <cstring>
@@ -172,11 +174,16 @@ dovrik_api_caps_t* find_locked(const char* model) {
 
 int learn_window(dovrik_api_caps_t* caps, const dovrik_json_t* entry) {
   int64_t smallest = INT_MAX;
-  for (const char* key :
-       {"context_length", "context_window", "max_context_length", "max_model_len"}) {
-    const int64_t tokens = dovrik_json_int(dovrik_json_object_get(entry, key), 0);
-    if (tokens >= min_context && tokens < smallest) smallest = tokens;
-  }
+  const auto look_at = [&smallest](const dovrik_json_t* object) {
+    for (const char* key : {"context_length", "context_window", "max_context_length",
+                            "max_model_len", "max_input_tokens", "max_seq_len", "n_ctx"}) {
+      const int64_t tokens = dovrik_json_int(dovrik_json_object_get(object, key), 0);
+      if (tokens >= min_context && tokens < smallest) smallest = tokens;
+    }
+  };
+  look_at(entry);
+  for (const char* part : {"top_provider", "limits", "parameters", "meta", "model_info"})
+    look_at(dovrik_json_object_get(entry, part));
   if (smallest == INT_MAX) return 0;
   caps->context_limit = static_cast<int>(smallest);
   return 1;
@@ -216,21 +223,75 @@ int learn_modalities(dovrik_api_caps_t* caps, const dovrik_json_t* modalities) {
   return any;
 }
 
-// The first number in the text, with or without commas between its thousands; 0 when there is none
-// or it can't be a context window.
-int read_tokens(const char* text) {
-  const char* p = strpbrk(text, "0123456789");
-  if (!p) return 0;
-  const auto digits = [](const char* s) { return strspn(s, "0123456789"); };
+// A number in a text, with or without commas between its thousands.
+struct number_t {
+  size_t from, to;
+  int tokens;  // 0 for what can't be a context window
+};
+
+number_t read_number(std::string_view text, size_t from) {
+  const auto digit = [text](size_t at) { return at < text.size() && isdigit(text[at]); };
   int64_t value = 0;
-  for (size_t left = digits(p); left > 0 && value < INT_MAX; left--) {
-    value = value * 10 + (*p++ - '0');
-    if (left == 1 && *p == ',' && digits(p + 1) == 3) {
-      p++;
-      left = 4;
-    }
+  size_t at = from;
+  for (; digit(at); at++) {
+    value = std::min<int64_t>(value * 10 + (text[at] - '0'), INT_MAX);
+    if (at + 1 < text.size() && text[at + 1] == ',' && digit(at + 2) && digit(at + 3) &&
+        digit(at + 4) && !digit(at + 5))
+      at++;
   }
-  return value >= min_context && value < INT_MAX ? static_cast<int>(value) : 0;
+  const char before = from > 0 ? text[from - 1] : ' ';
+  const bool in_name = isalnum(before) || before == '-' || before == '_' || before == '.';
+  const bool fits = !in_name && value >= min_context && value < INT_MAX;
+  return {from, at, fits ? static_cast<int>(value) : 0};
+}
+
+// The sentence around a place: up to a full stop, a quotation mark or a line's end.
+std::string_view sentence_at(std::string_view text, size_t place) {
+  const auto ends = [text](size_t at) {
+    return text[at] == '"' || text[at] == '\n' ||
+           (text[at] == '.' && (at + 1 == text.size() || !isdigit(text[at + 1])));
+  };
+  size_t from = place, to = place;
+  while (from > 0 && !ends(from - 1)) from--;
+  while (to < text.size() && !ends(to)) to++;
+  return text.substr(from, to - from);
+}
+
+// The number that stands next to the phrase, in its sentence; 0 when there is none.
+int tokens_beside(std::string_view text, std::string_view phrase, size_t place) {
+  const std::string_view sentence = sentence_at(text, place);
+  const size_t begin = place - (sentence.data() - text.data()), end = begin + phrase.size();
+  int tokens = 0;
+  for (size_t at = 0, least = sentence.npos; at < sentence.size(); at++) {
+    if (!isdigit(sentence[at])) continue;
+    const number_t number = read_number(sentence, at);
+    at = number.to;
+    const size_t gap = number.from >= end ? number.from - end : begin - std::min(begin, number.to);
+    if (number.tokens == 0 || gap >= least) continue;
+    least = gap;
+    tokens = number.tokens;
+  }
+  return tokens;
+}
+
+// What servers call the window, the surest names first.
+constexpr const char* window_phrases[] = {
+    "context length",   "context size", "context window",   "max_model_len",  "maximum context",
+    "prompt length is", "input length", "configured limit", "tokens allowed", "token limit",
+    "limit is",         "max size",     "must be <=",       "maximum",
+};
+
+int window_in(std::string_view text) {
+  constexpr std::string_view member = "n_ctx";
+  const size_t exact = text.find(member);
+  if (exact != text.npos) {
+    const size_t from = text.find_first_not_of("\\\": ", exact + member.size());
+    if (const int tokens = from == text.npos ? 0 : read_number(text, from).tokens) return tokens;
+  }
+  for (const char* phrase : window_phrases)
+    for (const char* at = text.data(); (at = strcasestr(at, phrase)); at++)
+      if (const int tokens = tokens_beside(text, phrase, at - text.data())) return tokens;
+  return 0;
 }
 
 }  // namespace
@@ -317,18 +378,12 @@ int dovrik_api_caps_learn_models(const char* model, const dovrik_json_t* entry) 
   return learned;
 }
 
-int dovrik_api_caps_learn_context(const char* model, const char* error_text) {
-  if (!error_text) return 0;
-  for (const char* phrase : {"maximum context length", "max context length", "context length is",
-                             "context window", "max_model_len", "maximum context"}) {
-    const char* found = strcasestr(error_text, phrase);
-    const int tokens = found ? read_tokens(found + strlen(phrase)) : 0;
-    if (tokens == 0) continue;
-    const std::lock_guard lock(g_lock);
-    dovrik_api_caps_t* caps = find_locked(model);
-    if (!caps) return 0;
-    caps->context_limit = tokens;
-    return 1;
-  }
-  return 0;
+int dovrik_api_caps_learn_context(const char* model, const char* error_text, int answered) {
+  const int tokens = error_text ? window_in(error_text) : 0;
+  if (tokens == 0 || tokens <= answered) return 0;
+  const std::lock_guard lock(g_lock);
+  dovrik_api_caps_t* caps = find_locked(model);
+  if (!caps) return 0;
+  caps->context_limit = tokens;
+  return 1;
 }

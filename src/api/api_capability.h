@@ -43,8 +43,9 @@ bool dovrik_api_caps_take_part(const dovrik_api_caps_t* caps, int part_kind);
 // Takes over what an entry of a models list tells about the model. 1 when it told anything, else 0.
 int dovrik_api_caps_learn_models(const char* model, const dovrik_json_t* entry);
 
-// Takes over the context window that an error message names. 1 when it names one, else 0.
-int dovrik_api_caps_learn_context(const char* model, const char* error_text);
+// Takes over the context window that an error message names, if that is larger than `answered`
+// tokens, for which the model has had room. 1 when it does, else 0.
+int dovrik_api_caps_learn_context(const char* model, const char* error_text, int answered = 0);
 
 // The parts that a first look is made of, and forgetting all of it; for tests.
 void dovrik_api_caps_builtin(const char* model, dovrik_api_caps_t* caps);  // all but model_id

@@ -2,9 +2,11 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <initializer_list>
+#include <span>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "api/api_dialect.h"
 #include "api/api_exchange.h"
@@ -63,6 +65,29 @@ void write_part(const dovrik_api_writer_t& w, const dovrik_api_part_t& part) {
   }
 }
 
+// What came along with a message or a call.
+class echo_t {
+ public:
+  explicit echo_t(const char* text) {
+    if (dovrik_is_set(text)) dovrik_json_parse(text, arena_, &root_);
+  }
+  operator const dovrik_json_t*() const { return root_; }
+
+ private:
+  dovrik_arena_scope_t arena_;
+  dovrik_json_t* root_ = nullptr;
+};
+
+// All but the content.
+void write_members(const dovrik_api_writer_t& w, const dovrik_json_t* object) {
+  if (!object || object->type != DOVRIK_JSON_OBJECT) return;
+  for (const auto& [key, value] : std::span(object->object.members, object->object.count)) {
+    if (strcmp(key, "content") == 0) continue;
+    dovrik_json_buf_key(w.w, key);
+    dovrik_json_buf_value(w.w, &value);
+  }
+}
+
 void write_tool_call(const dovrik_api_writer_t& w, const dovrik_api_tool_call_t& call) {
   w.open();
   w.text("id", call.id);
@@ -70,14 +95,22 @@ void write_tool_call(const dovrik_api_writer_t& w, const dovrik_api_tool_call_t&
   w.open("function");
   dovrik_api_write_function(w, call);
   w.close();
-  dovrik_api_write_signature(w, call);
+  write_members(w, echo_t(call.echo));
   w.close();
 }
 
-// Servers expect their reasoning back under the name that they gave it.
-void write_reasoning(const dovrik_api_writer_t& w, const dovrik_api_message_t& message) {
-  const std::string_view key = message.reasoning_key ? message.reasoning_key : "";
-  if (key == "reasoning" || key == "reasoning_content") w.opt_text(key.data(), message.reasoning);
+// Some servers send their thoughts as parts of the content, and so they go back.
+void write_thoughts(const dovrik_api_writer_t& w, const dovrik_json_t* parts, const char* text) {
+  w.open_array("content");
+  for (size_t i = 0; const dovrik_json_t* part = dovrik_json_array_get(parts, i); i++)
+    dovrik_json_buf_value(w.w, part);
+  if (dovrik_is_set(text)) {
+    w.open();
+    w.text("type", "text");
+    w.text("text", text);
+    w.close();
+  }
+  w.close_array();
 }
 
 void write_message(const dovrik_api_writer_t& w, const dovrik_api_message_t& message) {
@@ -85,9 +118,13 @@ void write_message(const dovrik_api_writer_t& w, const dovrik_api_message_t& mes
   const bool known = message.role >= 0 && message.role < static_cast<int>(std::size(roles));
   w.open();
   w.text("role", known ? roles[message.role] : "user");
-  dovrik_api_write_content(w, message, write_part);
+  const echo_t echo(message.echo);
+  if (const dovrik_json_t* thoughts = dovrik_json_object_get(echo, "content"))
+    write_thoughts(w, thoughts, message.content);
+  else
+    dovrik_api_write_content(w, message, write_part);
   if (message.role == DOVRIK_API_ROLE_ASSISTANT) {
-    write_reasoning(w, message);
+    write_members(w, echo);
     if (message.tool_call_count > 0) {
       w.open_array("tool_calls");
       for (size_t i = 0; i < message.tool_call_count; i++)
@@ -170,10 +207,25 @@ void write_request(const dovrik_api_writer_t& w, const dovrik_api_config_t& conf
 constexpr dovrik_api_usage_keys_t usage_keys = {
     "prompt_tokens", "completion_tokens", "prompt_tokens_details", "completion_tokens_details"};
 
-const dovrik_json_t* first_text(std::initializer_list<const dovrik_json_t*> nodes) {
-  for (const dovrik_json_t* node : nodes)
-    if (*dovrik_json_str(node, "")) return node;
-  return nullptr;
+bool is_something(const dovrik_json_t* node) {
+  return *dovrik_json_str(node, "") ||
+         (node && node->type == DOVRIK_JSON_OBJECT && node->object.count > 0);
+}
+
+// The signature of a call, where the server put it.
+void add_signature(dovrik_arena_t* arena, dovrik_api_tool_call_t* call, const dovrik_json_t* item) {
+  if (call->echo) return;
+  for (const char* key : {"extra_content", "thought_signature", "thoughtSignature"}) {
+    const dovrik_json_t* value = dovrik_json_object_get(item, key);
+    if (!is_something(value)) continue;
+    dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
+    dovrik_json_buf_begin_object(w);
+    dovrik_json_buf_key(w, key);
+    dovrik_json_buf_value(w, value);
+    dovrik_json_buf_end_object(w);
+    call->echo = dovrik_json_buf_finish(w);
+    return;
+  }
 }
 
 // Does a piece that brings a name begin another call than the one that is being collected?
@@ -221,14 +273,25 @@ void add_tool_call(dovrik_arena_t* arena, dovrik_api_response_t* response,
   if (!call->id) dovrik_api_copy_text(arena, &call->id, id);
   if (!call->name) dovrik_api_copy_text(arena, &call->name, name);
   dovrik_api_append_arguments(arena, call, dovrik_json_object_get(function, "arguments"));
-  if (call->thought_signature) return;
-  const dovrik_json_t* google =
-      dovrik_json_object_get(dovrik_json_object_get(item, "extra_content"), "google");
-  dovrik_api_copy_text(arena, &call->thought_signature,
-                       first_text({dovrik_json_object_get(google, "thought_signature"),
-                                   dovrik_json_object_get(google, "thoughtSignature"),
-                                   dovrik_json_object_get(item, "thought_signature"),
-                                   dovrik_json_object_get(item, "thoughtSignature")}));
+  add_signature(arena, call, item);
+}
+
+constexpr char thinking_part[] = "thinking";  // of the content
+
+void add_reasoning(dovrik_arena_t* arena, dovrik_api_response_t* response, const char* key,
+                   const dovrik_json_t* text) {
+  const bool blank = !*dovrik_json_str(text, "");
+  if (!response->reasoning_key || (!response->reasoning && !blank)) response->reasoning_key = key;
+  dovrik_api_append_text(arena, &response->reasoning, &response->reasoning_len, text);
+}
+
+void add_part(dovrik_arena_t* arena, dovrik_api_response_t* response, const dovrik_json_t* part) {
+  const dovrik_json_t* thoughts = dovrik_json_object_get(part, thinking_part);
+  for (size_t i = 0; const dovrik_json_t* thought = dovrik_json_array_get(thoughts, i); i++)
+    add_reasoning(arena, response, thinking_part, dovrik_json_object_get(thought, "text"));
+  if (!thoughts)
+    dovrik_api_append_text(arena, &response->content, &response->content_len,
+                           dovrik_json_object_get(part, "text") ?: part);
 }
 
 // Adds a whole message or the next piece of one.
@@ -237,19 +300,20 @@ void add_message(dovrik_arena_t* arena, dovrik_api_response_t* response,
   const dovrik_json_t* content = dovrik_json_object_get(message, "content");
   dovrik_api_append_text(arena, &response->content, &response->content_len, content);
   for (size_t i = 0; const dovrik_json_t* part = dovrik_json_array_get(content, i); i++)
-    dovrik_api_append_text(arena, &response->content, &response->content_len,
-                           dovrik_json_object_get(part, "text") ?: part);
+    add_part(arena, response, part);
   if (whole && !response->content && dovrik_json_str(content, nullptr))
     dovrik_api_str_append(arena, &response->content, &response->content_len, "", 0);
   dovrik_api_append_text(arena, &response->refusal, &response->refusal_len,
                          dovrik_json_object_get(message, "refusal"));
   for (const char* key : {"reasoning", "reasoning_content"}) {  // some send both, with one text
     const dovrik_json_t* reasoning = dovrik_json_object_get(message, key);
-    if (!*dovrik_json_str(reasoning, "")) continue;
-    if (!response->reasoning_key) response->reasoning_key = key;
-    dovrik_api_append_text(arena, &response->reasoning, &response->reasoning_len, reasoning);
-    break;
+    if (!dovrik_json_str(reasoning, nullptr)) continue;
+    add_reasoning(arena, response, key, reasoning);
+    if (*dovrik_json_str(reasoning, "")) break;
   }
+  const dovrik_json_t* details = dovrik_json_object_get(message, "reasoning_details");
+  for (size_t i = 0; const dovrik_json_t* detail = dovrik_json_array_get(details, i); i++)
+    dovrik_api_send_along(arena, response, detail);
   const dovrik_json_t* calls = dovrik_json_object_get(message, "tool_calls");
   for (int i = 0; const dovrik_json_t* item = dovrik_json_array_get(calls, i); i++)
     add_tool_call(arena, response, item,
@@ -272,6 +336,87 @@ int add_reply(const dovrik_json_t* root, dovrik_arena_t* arena, dovrik_api_respo
                        dovrik_json_object_get(choice, "finish_reason"));
   dovrik_api_read_usage(dovrik_json_object_get(root, "usage"), &usage_keys, response);
   return choices && choices->type == DOVRIK_JSON_ARRAY ? 0 : DOVRIK_ERR_API_PARSE;
+}
+
+// --- What goes back ---
+
+// Is it the next piece of the same reasoning? Encrypted ones come whole.
+bool continues(const dovrik_json_t* last, const dovrik_json_t* next) {
+  const auto number = [](const dovrik_json_t* detail) {
+    return dovrik_json_int(dovrik_json_object_get(detail, "index"), 0);
+  };
+  const auto type = [](const dovrik_json_t* detail) {
+    return std::string_view(dovrik_json_str(dovrik_json_object_get(detail, "type"), ""));
+  };
+  return number(last) == number(next) && type(last) == type(next) &&
+         !dovrik_json_object_get(next, "data");
+}
+
+// One object of its pieces: texts are joined, of other members the last value counts.
+void write_joined(dovrik_json_buf_t* w, std::span<const dovrik_json_t> pieces) {
+  std::vector<std::pair<std::string_view, const dovrik_json_t*>> members;
+  std::string text;
+  for (const dovrik_json_t& piece : pieces)
+    for (size_t i = 0; piece.type == DOVRIK_JSON_OBJECT && i < piece.object.count; i++) {
+      const auto& [key, value] = piece.object.members[i];
+      const std::string_view name = key;
+      if (name == "text" || name == "summary") text += dovrik_json_str(&value, "");
+      const auto known = std::find_if(members.begin(), members.end(),
+                                      [name](const auto& member) { return member.first == name; });
+      if (known == members.end())
+        members.emplace_back(name, &value);
+      else if (value.type != DOVRIK_JSON_NULL)
+        known->second = &value;
+    }
+  dovrik_json_buf_begin_object(w);
+  for (const auto& [name, value] : members) {
+    dovrik_json_buf_key(w, name.data());
+    if (name == "text" || name == "summary")
+      dovrik_json_buf_string(w, text.c_str());
+    else
+      dovrik_json_buf_value(w, value);
+  }
+  dovrik_json_buf_end_object(w);
+}
+
+void write_details(const dovrik_api_writer_t& w, const dovrik_api_response_t& response) {
+  if (response.sent_along_len == 0) return;
+  const dovrik_arena_scope_t scratch;
+  dovrik_json_t* all;
+  const std::string text = "[" + std::string(response.sent_along, response.sent_along_len) + "]";
+  if (!scratch || dovrik_json_parse(text, scratch, &all) != 0) return;
+  w.open_array("reasoning_details");
+  const std::span<const dovrik_json_t> details(all->array.items, all->array.count);
+  for (size_t from = 0, to; from < details.size(); from = to) {
+    for (to = from + 1; to < details.size() && continues(&details[from], &details[to]);) to++;
+    write_joined(w.w, details.subspan(from, to - from));
+  }
+  w.close_array();
+}
+
+void write_reasoning(const dovrik_api_writer_t& w, const dovrik_api_response_t& response) {
+  if (!response.reasoning_key) return;
+  if (response.reasoning_key != thinking_part)
+    return w.text(response.reasoning_key, response.reasoning);
+  w.open_array("content");
+  w.open();
+  w.text("type", thinking_part);
+  w.open_array(thinking_part);
+  w.open();
+  w.text("type", "text");
+  w.text("text", response.reasoning);
+  w.close();
+  w.close_array();
+  w.close();
+  w.close_array();
+}
+
+void make_echo(dovrik_arena_t* arena, dovrik_api_response_t* response) {
+  if (!response->reasoning_key && response->sent_along_len == 0) return;
+  response->echo = dovrik_api_make_body(arena, [response](const dovrik_api_writer_t& w) {
+    write_reasoning(w, *response);
+    write_details(w, *response);
+  });
 }
 
 }  // namespace
@@ -300,5 +445,6 @@ constinit const dovrik_api_dialect_t dovrik_api_completions_dialect = {
     .write_request = write_request,
     .add_event = dovrik_stream_accumulate,
     .read_reply = add_reply,
+    .make_echo = make_echo,
     .open_finish = nullptr,
 };

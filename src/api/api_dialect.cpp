@@ -4,7 +4,10 @@
 #include <bit>
 #include <climits>
 #include <cstring>
+#include <string>
+#include <string_view>
 
+#include "api/api_mend.h"
 #include "base/arena.h"
 #include "base/json.h"
 #include "base/strutils.h"
@@ -16,6 +19,16 @@ constexpr size_t max_tool_calls = 1024;
 // The room that a text or an array of this length has; nothing else remembers it.
 size_t room_for(size_t used, size_t least) {
   return std::bit_ceil(std::max(used, least));
+}
+
+// Models forget to escape line breaks and tabs. What was meant is beyond doubt.
+void repair_arguments(dovrik_arena_t* arena, dovrik_api_tool_call_t* call) {
+  const std::string text = dovrik_api_escape_controls({call->arguments, call->arguments_len});
+  char* copy = dovrik_json_is_valid(text) ? dovrik_arena_strdup(arena, text.c_str()) : nullptr;
+  if (!copy) return;
+  call->arguments = copy;
+  call->arguments_len = text.size();
+  call->invalid_json = 0;
 }
 
 }  // namespace
@@ -44,15 +57,6 @@ void dovrik_api_write_content(const dovrik_api_writer_t& w, const dovrik_api_mes
 void dovrik_api_write_function(const dovrik_api_writer_t& w, const dovrik_api_tool_call_t& call) {
   w.text("name", call.name);
   w.text("arguments", call.arguments ? call.arguments : "{}");
-}
-
-void dovrik_api_write_signature(const dovrik_api_writer_t& w, const dovrik_api_tool_call_t& call) {
-  if (!dovrik_is_set(call.thought_signature)) return;
-  w.open("extra_content");
-  w.open("google");
-  w.text("thought_signature", call.thought_signature);
-  w.close();
-  w.close();
 }
 
 bool dovrik_api_has_schema(const dovrik_api_request_t& request) {
@@ -111,6 +115,7 @@ int dovrik_api_tool_calls_reserve(dovrik_arena_t* arena, dovrik_api_response_t* 
 }
 
 void dovrik_api_tool_calls_finish(dovrik_arena_t* arena, dovrik_api_response_t* response) {
+  const bool cut = strcmp(response->finish_reason ?: "", "length") == 0;
   dovrik_api_tool_call_t* const begin = response->tool_calls;
   dovrik_api_tool_call_t* const end =
       std::remove_if(begin, begin + response->tool_call_count,
@@ -118,10 +123,27 @@ void dovrik_api_tool_calls_finish(dovrik_arena_t* arena, dovrik_api_response_t* 
   response->tool_call_count = end - begin;
   for (dovrik_api_tool_call_t* call = begin; call < end; call++) {
     call->stream_index = 0;
+    // A cut reply may end before the arguments of its last call.
+    const std::string_view none = cut && call + 1 == end ? "" : "{}";
     if (!call->arguments)
-      dovrik_api_str_append(arena, &call->arguments, &call->arguments_len, "{}", 2);
+      dovrik_api_str_append(arena, &call->arguments, &call->arguments_len, none.data(),
+                            none.size());
     call->invalid_json = !dovrik_json_is_valid({call->arguments, call->arguments_len});
+    if (call->invalid_json) repair_arguments(arena, call);
   }
+}
+
+void dovrik_api_send_along(dovrik_arena_t* arena, dovrik_api_response_t* response,
+                           const dovrik_json_t* value) {
+  const dovrik_arena_scope_t scratch;
+  dovrik_json_buf_t* w = dovrik_json_buf_new(scratch);
+  dovrik_json_buf_value(w, value);
+  const char* text = dovrik_json_buf_finish(w);
+  if (!text) return;
+  char** all = &response->sent_along;
+  size_t* len = &response->sent_along_len;
+  if (*len > 0) dovrik_api_str_append(arena, all, len, ",", 1);
+  dovrik_api_str_append(arena, all, len, text, strlen(text));
 }
 
 void dovrik_api_append_text(dovrik_arena_t* arena, char** text, size_t* len,

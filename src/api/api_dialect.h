@@ -27,6 +27,9 @@ struct dovrik_api_dialect_t {
   int (*read_reply)(const dovrik_json_t* root, dovrik_arena_t* arena,
                     dovrik_api_response_t* response);
 
+  // Makes `echo` of what the reply, which has calls, brought along.
+  void (*make_echo)(dovrik_arena_t* arena, dovrik_api_response_t* response);
+
   // What a stream that just ended is taken to have finished with; NULL leaves it open.
   const char* (*open_finish)(const dovrik_api_response_t* response);
 };
@@ -52,7 +55,6 @@ void dovrik_api_write_content(const dovrik_api_writer_t& w, const dovrik_api_mes
                               dovrik_api_part_writer_fn write_part);
 // Name and arguments.
 void dovrik_api_write_function(const dovrik_api_writer_t& w, const dovrik_api_tool_call_t& call);
-void dovrik_api_write_signature(const dovrik_api_writer_t& w, const dovrik_api_tool_call_t& call);
 bool dovrik_api_has_schema(const dovrik_api_request_t& request);
 void dovrik_api_write_schema(const dovrik_api_writer_t& w, const dovrik_api_request_t& request);
 void dovrik_api_write_parallel(const dovrik_api_writer_t& w, const dovrik_api_config_t& config,
@@ -72,6 +74,10 @@ int dovrik_api_tool_calls_reserve(dovrik_arena_t* arena, dovrik_api_response_t* 
 
 // Once a reply has ended: drops empty slots and sets what a call must have.
 void dovrik_api_tool_calls_finish(dovrik_arena_t* arena, dovrik_api_response_t* response);
+
+// Adds finished JSON to what came along with the reply, with a comma between.
+void dovrik_api_send_along(dovrik_arena_t* arena, dovrik_api_response_t* response,
+                           const dovrik_json_t* value);
 
 // Readers of JSON members. A text that is absent or empty leaves the target alone.
 void dovrik_api_append_text(dovrik_arena_t* arena, char** text, size_t* len,

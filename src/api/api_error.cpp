@@ -33,12 +33,25 @@ constexpr phrase_t error_codes[] = {
     {"expired_token", DOVRIK_ERR_API_AUTH_EXPIRED},
     {"insufficient_quota", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
     {"billing_hard_limit_reached", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
+    {"1113", DOVRIK_ERR_API_QUOTA_EXHAUSTED},  // of one server, which says the rest in Chinese
+    {"1261", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"Arrearage", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
 };
 
 // What servers without such codes say. The first phrase found decides.
 constexpr phrase_t phrases[] = {
     {"context_length_exceeded", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
-    {"maximum context length", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"context length", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"context size", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"context window", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"maximum prompt length", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"range of input length", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"input token length", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"input tokens exceed", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"exceeded model token limit", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"`inputs` tokens + ", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"total length of all messages", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"request body too large", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
     {"prompt is too long", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
     {"too many tokens", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
     {"input is too long", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
@@ -58,6 +71,7 @@ constexpr phrase_t phrases[] = {
     {"expired_token", DOVRIK_ERR_API_AUTH_EXPIRED},
     {"invalid_api_key", DOVRIK_ERR_API_AUTH},
     {"insufficient_quota", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
+    {"exceeded_current_quota", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
     {"billing_hard_limit_reached", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
 };
 
@@ -95,7 +109,7 @@ int code_of_body(int status, const char* body) {
   }
   if (status == 413) return DOVRIK_ERR_API_CONTEXT_OVERFLOW;
   for (const auto& [text, code] : phrases)
-    if (strstr(body, text)) return code;
+    if (strcasestr(body, text)) return code;
   if (is_proxy_failure(body)) return DOVRIK_ERR_API_SERVER;
   if (status == 400 || status == 415 || status == 422)
     for (const char* text : modality_phrases)
@@ -167,6 +181,14 @@ void print_tool_calls(const char* request_body) {
   }
 }
 
+// The text that stands for the whole, wherever the server put it.
+const char* first_text(const dovrik_json_t* node) {
+  if (const dovrik_json_t* first = dovrik_json_array_get(node, 0)) return first_text(first);
+  for (const char* key : {"error", "message", "detail", "msg", "title"})
+    if (const char* text = first_text(dovrik_json_object_get(node, key)); *text) return text;
+  return dovrik_json_str(node, "");
+}
+
 struct report_t {
   int code;
   const char* label;
@@ -185,7 +207,9 @@ constexpr report_t reports[] = {
     {DOVRIK_ERR_API_AUTH_EXPIRED, "API key expired",
      "Refresh or replace the key in ~/.config/dovrik/config."},
     {DOVRIK_ERR_API_QUOTA_EXHAUSTED, "quota exhausted",
-     "Check your usage limits at the provider's billing dashboard."},
+     "No credit is left, or a limit is reached: see the provider's billing page."},
+    {DOVRIK_ERR_API_TIMEOUT, "the server gave up waiting",
+     "The model took too long or is busy. Try again, or ask for less at once."},
     {DOVRIK_ERR_API_MODEL_UNAVAIL, "model not available",
      "Pass --model to choose an available model; in a conversation, /models lists them."},
     {DOVRIK_ERR_API_INVALID_REQUEST, "request rejected by server",
@@ -207,7 +231,10 @@ void print_header(int code, int status, const char* body) {
   const char* hint = listed                                          ? known->hint
                      : dovrik_is_set(body) && is_proxy_failure(body) ? proxy_hint
                                                                      : nullptr;
-  dovrik_out_printf(stderr, "[api] HTTP %d %s.\n", status, listed ? known->label : "server error");
+  dovrik_out_printf(stderr, "[api] HTTP %d %s.\n", status,
+                    listed          ? known->label
+                    : status >= 500 ? "server error"
+                                    : "the server refused the request");
   if (hint) dovrik_out_printf(stderr, "  hint: %s\n", hint);
 }
 
@@ -271,7 +298,12 @@ int dovrik_api_classify_error(int status, const char* body) {
   if (const int code = code_of_body(status, body ? body : "")) return code;
   switch (status) {
     case 400:
+    case 422:
       return DOVRIK_ERR_API_INVALID_REQUEST;
+    case 402:
+      return DOVRIK_ERR_API_QUOTA_EXHAUSTED;
+    case 408:
+      return DOVRIK_ERR_API_TIMEOUT;
     case 401:
     case 403:
       return DOVRIK_ERR_API_AUTH;
@@ -290,13 +322,28 @@ int dovrik_api_parse_error_detail(const char* body, dovrik_arena_t* arena,
   *out = {};
   dovrik_json_t* root;
   if (dovrik_json_parse(body, arena, &root) != 0) return DOVRIK_ERR_API_PARSE;
+  if (dovrik_json_t* first = dovrik_json_array_get(root, 0)) root = first;
   const dovrik_json_t* error = dovrik_json_object_get(root, "error");
+  // Some servers leave the frame out.
+  if (!error && dovrik_json_object_get(root, "message")) error = root;
   if (!error || error->type != DOVRIK_JSON_OBJECT) return DOVRIK_ERR_API_PARSE;
-  const auto member = [error](const char* key) {
-    return dovrik_json_str(dovrik_json_object_get(error, key), "");
+  const auto member = [error, arena](const char* key) {
+    const dovrik_json_t* value = dovrik_json_object_get(error, key);
+    if (!value || value->type != DOVRIK_JSON_INT) return dovrik_json_str(value, "");
+    return static_cast<const char*>(
+        dovrik_arena_sprintf(arena, "%lld", static_cast<long long>(value->integer)) ?: "");
   };
   *out = {member("code"), member("type"), member("param"), member("message")};
   return 0;
+}
+
+std::string dovrik_api_error_sentence(const char* body) {
+  const dovrik_arena_scope_t scratch;
+  dovrik_json_t* root;
+  if (!body || !scratch) return "";
+  if (dovrik_json_parse(body, scratch, &root) != 0)
+    return strchr(body, '<') || strlen(body) > 200 ? "" : printable(body);
+  return printable(first_text(root));
 }
 
 char* dovrik_api_error_param(const char* body, char* out, size_t cap) {

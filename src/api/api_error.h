@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <string>
 
 #include "api/api.h"
 
@@ -19,6 +20,9 @@ struct dovrik_api_error_detail_t {
 // 0; -22 for a NULL argument; DOVRIK_ERR_API_PARSE when the body holds no error object.
 int dovrik_api_parse_error_detail(const char* body, dovrik_arena_t* arena,
                                   dovrik_api_error_detail_t* out);
+
+// What the body says to people, for the terminal; "" when it says nothing.
+std::string dovrik_api_error_sentence(const char* body);
 
 // Copies the name of the parameter that the server rejected. Returns `out`, or NULL when the body
 // names none.

@@ -11,7 +11,9 @@
 #include <string_view>
 #include <utility>
 
+#include "api/api_capability.h"
 #include "api/api_error.h"
+#include "api/api_peer.h"
 #include "api/api_retry.h"
 #include "base/arena.h"
 #include "base/io_interrupt.h"
@@ -68,6 +70,7 @@ struct call_t {
   dovrik_url_t url = {};  // the base URL
   std::string path = {};
   std::string headers = {};
+  char* body = nullptr;
   size_t body_len = 0;
   int timeout_ms = 0;
 
@@ -194,7 +197,7 @@ void check_control_chars(const char* body, size_t len) {
 }
 
 int prepare_body(call_t* call) {
-  char* body = call->exchange->body;
+  char* body = call->body;
   if (!body) return 0;
   call->body_len = dovrik_utf8_fix_inplace(body);
   if (call->body_len > max_body) return DOVRIK_ERR_API_BODY_TOO_LARGE;
@@ -209,7 +212,7 @@ int run_direct(call_t* call);
 int run_on_worker(call_t* call) {
   const dovrik_api_config_t* config = call->config;
   const dovrik_url_t& url = call->url;
-  const char* body = call->exchange->body;
+  const char* body = call->body;
   const char* path = call->path.c_str();
   const char* headers = call->headers.c_str();
   const uint64_t task =
@@ -269,10 +272,10 @@ class connection_t {
 
 dovrik_http_request_t request_of(const call_t* call) {
   const dovrik_api_exchange_t* exchange = call->exchange;
-  return {.method = exchange->body || exchange->parts ? "POST" : "GET",
+  return {.method = call->body || exchange->parts ? "POST" : "GET",
           .path = call->path.c_str(),
-          .content_type = exchange->body ? json_type : nullptr,
-          .body = exchange->body,
+          .content_type = call->body ? json_type : nullptr,
+          .body = call->body,
           .len = call->body_len,
           .parts = exchange->parts,
           .part_count = exchange->part_count,
@@ -357,30 +360,29 @@ int run_once(call_t* call) {
   return code;
 }
 
-// A base URL for the user's eyes, without a login or a query: either may hold a key.
-std::string shown_url(std::string_view url) {
-  url = url.substr(0, url.find_first_of("?#"));
-  const size_t scheme = url.find("://"), start = scheme == url.npos ? 0 : scheme + 3;
-  const size_t at = url.substr(0, url.find('/', start)).rfind('@');
-  const std::string text = at == url.npos
-                               ? std::string(url)
-                               : std::string(url.substr(0, start)).append(url.substr(at + 1));
-  return dovrik_text_filtered(text, false);
-}
-
-// A server that misses a model says so; one that misses the path knows nothing of models.
+// A server that misses a model, or a way to serve it, gives the reason; one that misses the path
+// says no more than that.
 bool is_wrong_path(const dovrik_api_reply_t& reply) {
-  return reply.status == 404 && !strcasestr(reply.body, "model") &&
-         !strcasestr(reply.body, "deployment");
+  if (reply.status != 404 || strcasestr(reply.body, "model") ||
+      strcasestr(reply.body, "deployment"))
+    return false;
+  const std::string says = dovrik_api_error_sentence(reply.body);
+  for (const char* nothing : {"not found", "no such", "invalid url", "unknown", "cannot post"})
+    if (strcasestr(says.c_str(), nothing)) return true;
+  return says.empty();
 }
 
 int report_wrong_path(const call_t& call) {
-  std::string base = shown_url(call.config->api_base);
+  std::string base = dovrik_api_shown_url(call.config->api_base);
   base.resize(base.find_last_not_of('/') + 1);
   dovrik_out_printf(stderr,
                     "[api] HTTP 404: there is nothing at %s%s.\n  hint: Check the path of api_base "
                     "(most end in /v1): dovrik config set api_base URL, or --api-base.\n",
                     base.c_str(), call.exchange->path);
+  if (strcmp(call.exchange->path, "/responses") == 0)
+    dovrik_out_printf(stderr,
+                      "  hint: A server that has only chat completions needs the line \"api_mode = "
+                      "chat\" in its [provider …] section in ~/.config/dovrik/config.\n");
   return DOVRIK_ERR_API_REQUEST;
 }
 
@@ -394,12 +396,31 @@ void report_unreachable(const call_t& call, int rc) {
                                                               : nullptr;
   if (cause)
     dovrik_out_printf(stderr, "[api] Cannot reach %s: %s.\n",
-                      shown_url(call.config->api_base).c_str(), cause);
+                      dovrik_api_shown_url(call.config->api_base).c_str(), cause);
+}
+
+// Sends another form of the request where the server's refusal asks for one.
+bool asks_otherwise(call_t* call) {
+  const dovrik_api_exchange_t* exchange = call->exchange;
+  const dovrik_api_reply_t& reply = call->reply;
+  if (!exchange->on_refusal ||
+      dovrik_api_classify_error(reply.status, reply.body) != DOVRIK_ERR_API_INVALID_REQUEST)
+    return false;
+  char* body = exchange->on_refusal(&reply, call->body, call->arena, exchange->user);
+  if (!body) return false;
+  call->body = body;
+  return prepare_body(call) == 0;
+}
+
+// The refusal may name the window. One that is smaller than what was answered before is no window.
+void learn_window(const call_t& call) {
+  const char* model = call.exchange->model;
+  const int known = model ? 0 : dovrik_api_peer_largest(dovrik_api_peer_name(call.config));
+  dovrik_api_caps_learn_context(model ? model : call.config->model, call.reply.body, known);
 }
 
 int run_with_retries(call_t* call) {
   const dovrik_api_exchange_t* exchange = call->exchange;
-  const char* model = exchange->model ? exchange->model : call->config->model;
   int auth_retries_left = 1;
   for (int attempt = 0;; attempt++) {
     const int rc = run_attempt(call);
@@ -411,11 +432,16 @@ int run_with_retries(call_t* call) {
     const dovrik_api_reply_t& reply = call->reply;
     if (rc == DOVRIK_ERR_HTTP_STATUS && exchange->essential && is_wrong_path(reply))
       return report_wrong_path(*call);
+    if (rc == DOVRIK_ERR_HTTP_STATUS && !call->cancelled() && asks_otherwise(call)) {
+      attempt--;
+      continue;
+    }
     dovrik_api_retry_decision_t decision;
-    dovrik_api_retry_decide(rc, reply.status, reply.retry_after_secs, reply.body, model, attempt,
+    dovrik_api_retry_decide(rc, reply.status, reply.retry_after_secs, reply.body, attempt,
                             call->cancelled(), &auth_retries_left, &decision);
+    if (decision.code == DOVRIK_ERR_API_CONTEXT_OVERFLOW) learn_window(*call);
     const dovrik_api_retry_result_t result =
-        dovrik_api_retry_apply(&decision, reply.status, reply.body, exchange->body);
+        dovrik_api_retry_apply(&decision, reply.status, reply.body, call->body);
     if (result.action != DOVRIK_API_AGAIN) return result.code;
   }
 }
@@ -427,7 +453,7 @@ int run(call_t* call) {
       dovrik_out_printf(stderr,
                         "[api] api_base \"%s\" is no URL. It begins with http:// or https:// and "
                         "holds no blanks.\n",
-                        shown_url(call->config->api_base ?: "").c_str());
+                        dovrik_api_shown_url(call->config->api_base ?: "").c_str());
     return rc;
   }
   if (const int rc = prepare_body(call)) return rc;
@@ -452,11 +478,22 @@ int hand_out(const call_t& call, int rc, dovrik_api_reply_t* reply) {
   return rc;
 }
 
+// Under whichever name, and as a number or a text.
+int status_of(const dovrik_json_t* error, const dovrik_json_t* root) {
+  for (const dovrik_json_t* object : {error, root})
+    for (const char* key : {"code", "http_status_code", "status_code", "status"}) {
+      const dovrik_json_t* value = dovrik_json_object_get(object, key);
+      const int64_t code = dovrik_json_int(value, atoi(dovrik_json_str(value, "")));
+      if (code >= 400 && code <= 599) return static_cast<int>(code);
+    }
+  return 500;
+}
+
 }  // namespace
 
 int dovrik_api_exchange(const dovrik_api_config_t* config, const dovrik_api_exchange_t* exchange,
                         dovrik_arena_t* arena, dovrik_api_reply_t* reply) {
-  call_t call = {.config = config, .exchange = exchange, .arena = arena};
+  call_t call = {.config = config, .exchange = exchange, .arena = arena, .body = exchange->body};
   dovrik_interrupt_register(call.cancel_flag());
   const int rc = run(&call);
   return reply ? hand_out(call, rc, reply) : rc;
@@ -487,14 +524,16 @@ int dovrik_api_exchange_json(const dovrik_api_config_t* config, dovrik_api_excha
 
 int dovrik_api_reply_error(const dovrik_json_t* root, dovrik_arena_t* arena,
                            dovrik_api_reply_t* reply) {
+  if (root->type == DOVRIK_JSON_ARRAY && root->array.count == 1) root = root->array.items;
   const dovrik_json_t* error = dovrik_json_object_get(root, "error");
   if (!error || error->type == DOVRIK_JSON_NULL)
     error = dovrik_json_object_get(dovrik_json_object_get(root, "response"), "error");
   if (!error)  // gateways put the failure of the server behind them into the choice
     error = dovrik_json_object_get(
         dovrik_json_array_get(dovrik_json_object_get(root, "choices"), 0), "error");
-  if (strcmp(dovrik_json_str(dovrik_json_object_get(root, "type"), ""), "error") == 0 && !error)
-    error = root;
+  for (const char* key : {"type", "object"})
+    if (strcmp(dovrik_json_str(dovrik_json_object_get(root, key), ""), "error") == 0 && !error)
+      error = root;
   if (!error || (error->type != DOVRIK_JSON_OBJECT && error->type != DOVRIK_JSON_STRING)) return 0;
   if (!reply) return DOVRIK_ERR_HTTP_STATUS;
 
@@ -504,8 +543,7 @@ int dovrik_api_reply_error(const dovrik_json_t* root, dovrik_arena_t* arena,
   dovrik_json_buf_value(w, error);
   dovrik_json_buf_end_object(w);
   const char* text = dovrik_json_buf_finish(w);
-  const int64_t code = dovrik_json_int(dovrik_json_object_get(error, "code"), 0);
-  *reply = {.status = code >= 400 && code <= 599 ? static_cast<int>(code) : 500,
+  *reply = {.status = status_of(error, root),
             .retry_after_secs = 0,
             .content_type = json_type,
             .body = text ? text : "",

@@ -48,14 +48,17 @@ struct dovrik_api_exchange_t {
   dovrik_http_progress_fn progress{};  // keeps off the worker pool too; may be NULL
   void* progress_user{};
 
-  // All optional. `on_begin` comes before each attempt. `on_chunk` takes the body of a 2xx answer
-  // in pieces, which is collected into the reply otherwise; its negative result ends the transfer,
-  // a positive one says that nothing that matters will follow.
+  // All optional. `on_refusal` may answer the refusal of a request with another body in `arena`,
+  // which is sent at once. `on_begin` comes before each attempt. `on_chunk` takes the body of a 2xx
+  // answer in pieces, which is collected into the reply otherwise; its negative result ends the
+  // transfer, a positive one says that nothing that matters will follow.
   //
   // `on_end` judges what came of a 2xx answer: `rc` is 0, the negative result of on_chunk, or that
   // of a transfer that broke off. It returns 0 to accept; `rc`; a code of api.h to give up with; or
   // DOVRIK_ERR_HTTP_STATUS after it has put status and body of an error into the reply, to have it
   // treated as if the server had answered with that.
+  char* (*on_refusal)(const dovrik_api_reply_t* reply, const char* sent, dovrik_arena_t* arena,
+                      void* user) = nullptr;
   int (*on_begin)(void* user) = nullptr;
   dovrik_http_chunk_fn on_chunk{};
   int (*on_end)(int rc, dovrik_api_reply_t* reply, void* user) = nullptr;

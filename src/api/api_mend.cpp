@@ -41,7 +41,29 @@ size_t find_open_start(std::string_view text, size_t from) {
   });
 }
 
+std::string escaped(unsigned char control) {
+  return {'\\', 'u', '0', '0', "01"[control >> 4], "0123456789abcdef"[control & 15]};
+}
+
 }  // namespace
+
+std::string dovrik_api_escape_controls(std::string_view text) {
+  std::string out;
+  bool in_string = false;
+  for (size_t i = 0; i < text.size(); i++) {
+    const auto c = static_cast<unsigned char>(text[i]);
+    if (in_string && c < 0x20) {
+      out += escaped(c);
+      continue;
+    }
+    out += text[i];
+    if (in_string && c == '\\' && i + 1 < text.size())
+      out += text[++i];
+    else
+      in_string ^= c == '"';
+  }
+  return out;
+}
 
 std::string dovrik_api_mend_json(std::string_view text) {
   std::string out;
@@ -49,7 +71,7 @@ std::string dovrik_api_mend_json(std::string_view text) {
     const unsigned char c = text[0];
     size_t taken = 1;
     if (in_string && c < 0x20) {
-      out += {'\\', 'u', '0', '0', "01"[c >> 4], "0123456789abcdef"[c & 15]};
+      out += escaped(c);
     } else if (!in_string || c != '\\') {
       in_string ^= c == '"';
       out += text[0];

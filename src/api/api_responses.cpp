@@ -3,6 +3,8 @@
 #include <cstring>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "api/api_dialect.h"
 #include "api/api_exchange.h"
@@ -69,22 +71,46 @@ void write_user_message(const dovrik_api_writer_t& w, const dovrik_api_message_t
   w.close();
 }
 
+// Marks in an echo, between the items of reasoning: where the message's text stood, and where its
+// next call.
+char text_mark[] = "text", call_mark[] = "call";
+
+void write_answer(const dovrik_api_writer_t& w, const char* text) {
+  w.open();
+  w.text("role", "assistant");
+  w.text("content", text);
+  w.close();
+}
+
+void write_call(const dovrik_api_writer_t& w, const dovrik_api_tool_call_t& call) {
+  w.open();
+  w.text("type", "function_call");
+  w.text("call_id", call.id);
+  dovrik_api_write_function(w, call);
+  w.close();
+}
+
+// Servers refuse reasoning that does not stand right before what it led to.
 void write_assistant_message(const dovrik_api_writer_t& w, const dovrik_api_message_t& message) {
-  if (dovrik_is_set(message.content)) {
-    w.open();
-    w.text("role", "assistant");
-    w.text("content", message.content);
-    w.close();
+  const char* text = dovrik_is_set(message.content) ? message.content : nullptr;
+  const auto *call = message.tool_calls, *end = call + message.tool_call_count;
+  const dovrik_arena_scope_t scratch;
+  json_t* echo = nullptr;
+  if (dovrik_is_set(message.echo)) dovrik_json_parse(message.echo, scratch, &echo);
+  std::vector<const json_t*> reasoning;
+  for (size_t i = 0; const json_t* item = dovrik_json_array_get(echo, i); i++) {
+    const std::string_view mark = dovrik_json_str(item, "");
+    if (mark.empty()) reasoning.push_back(item);
+    if (mark == text_mark ? !text : mark != call_mark || call == end) continue;
+    for (const json_t* led_here : reasoning) dovrik_json_buf_value(w.w, led_here);
+    reasoning.clear();
+    if (mark == call_mark)
+      write_call(w, *call++);
+    else
+      write_answer(w, std::exchange(text, nullptr));
   }
-  for (size_t i = 0; i < message.tool_call_count; i++) {
-    const dovrik_api_tool_call_t& call = message.tool_calls[i];
-    w.open();
-    w.text("type", "function_call");
-    w.text("call_id", call.id);
-    dovrik_api_write_function(w, call);
-    dovrik_api_write_signature(w, call);
-    w.close();
-  }
+  if (text) write_answer(w, text);
+  for (; call < end; call++) write_call(w, *call);
 }
 
 void write_input(const dovrik_api_writer_t& w, const dovrik_api_request_t& request) {
@@ -141,11 +167,9 @@ void write_tools(const dovrik_api_writer_t& w, const dovrik_api_request_t& reque
 }
 
 void write_reasoning(const dovrik_api_writer_t& w, const dovrik_api_request_t& request) {
-  if (!dovrik_is_set(request.reasoning_effort) && !dovrik_is_set(request.encrypted_reasoning))
-    return;
+  if (!dovrik_is_set(request.reasoning_effort)) return;
   w.open("reasoning");
-  w.opt_text("effort", request.reasoning_effort);
-  w.opt_text("encrypted_content", request.encrypted_reasoning);
+  w.text("effort", request.reasoning_effort);
   w.close();
 }
 
@@ -166,8 +190,11 @@ void write_request(const dovrik_api_writer_t& w, const dovrik_api_config_t& conf
   write_tools(w, request);
   dovrik_api_write_parallel(w, config, request);
   w.boolean("stream", !request.no_stream);
-  w.boolean("store", dovrik_is_set(request.previous_response_id));  // else the server forgets it
+  const bool stored = dovrik_is_set(request.previous_response_id);
+  w.boolean("store", stored);
   w.opt_text("previous_response_id", request.previous_response_id);
+  if (!stored && !request.no_encrypted_reasoning)  // the server forgets it, so it must come along
+    w.json("include", R"(["reasoning.encrypted_content"])");
   if (!std::isnan(request.temperature)) w.number("temperature", request.temperature);
   w.opt_count("max_output_tokens", request.max_completion_tokens > 0 ? request.max_completion_tokens
                                                                      : request.max_tokens);
@@ -193,16 +220,26 @@ void add_reasoning(dovrik_arena_t* arena, dovrik_api_response_t* response, const
   if (response->reasoning) response->reasoning_key = "reasoning";
 }
 
-// What stands around the output of a reply.
+// Keeps reasoning that the server can read again, and the place of all else.
+void keep_item(const json_t* item, dovrik_arena_t* arena, dovrik_api_response_t* response) {
+  const std::string_view type = text_of(item, "type");
+  json_t mark;
+  if (type == "reasoning") {
+    if (*text_of(item, "encrypted_content") || dovrik_json_array_get(get(item, "content"), 0))
+      dovrik_api_send_along(arena, response, item);
+  } else if (type == "message" || type == "function_call") {
+    mark.string = {DOVRIK_JSON_STRING, sizeof text_mark - 1,
+                   type == "message" ? text_mark : call_mark};
+    dovrik_api_send_along(arena, response, &mark);
+  }
+}
+
+// What stands around the output of a reply, and of that what was not told before.
 void read_frame(const json_t* root, dovrik_arena_t* arena, dovrik_api_response_t* response) {
   dovrik_api_copy_text(arena, &response->response_id, get(root, "id"));
-  const json_t* output = get(root, "output");
-  for (size_t i = 0; const json_t* item = dovrik_json_array_get(output, i); i++) {
-    if (strcmp(text_of(item, "type"), "reasoning") != 0 || !*text_of(item, "encrypted_content"))
-      continue;
-    dovrik_api_copy_text(arena, &response->encrypted_reasoning, get(item, "encrypted_content"));
-    break;
-  }
+  const json_t* output = response->sent_along ? nullptr : get(root, "output");
+  for (size_t i = 0; const json_t* item = dovrik_json_array_get(output, i); i++)
+    keep_item(item, arena, response);
   dovrik_api_read_usage(get(root, "usage"), &usage_keys, response);
 }
 
@@ -246,6 +283,11 @@ int on_item(const json_t* event, dovrik_arena_t* arena, dovrik_api_response_t* r
   return 0;
 }
 
+int on_whole_item(const json_t* event, dovrik_arena_t* arena, dovrik_api_response_t* response) {
+  keep_item(get(event, "item"), arena, response);
+  return on_item(event, arena, response);
+}
+
 int on_arguments(const json_t* event, dovrik_arena_t* arena, dovrik_api_response_t* response) {
   if (!*text_of(event, "delta")) return 0;
   if (dovrik_api_tool_call_t* call = slot_of(event, arena, response))
@@ -266,9 +308,7 @@ bool is_filtered(const json_t* root) {
 int on_incomplete(const json_t* event, dovrik_arena_t* arena, dovrik_api_response_t* response) {
   read_frame(get(event, "response"), arena, response);
   set_text(arena, &response->finish_reason,
-           is_filtered(get(event, "response")) ? "content_filter"
-           : response->tool_call_count > 0     ? "tool_calls"
-                                               : "length");
+           is_filtered(get(event, "response")) ? "content_filter" : "length");
   return 1;
 }
 
@@ -286,7 +326,7 @@ constexpr struct {
     {"response.reasoning.delta", on_reasoning},
     {"response.refusal.delta", on_refusal},
     {"response.output_item.added", on_item},
-    {"response.output_item.done", on_item},
+    {"response.output_item.done", on_whole_item},
     {"response.function_call_arguments.delta", on_arguments},
     {"response.completed", on_completed},
     {"response.incomplete", on_incomplete},
@@ -376,13 +416,10 @@ constexpr struct {
 
 const char* finish_reason(const json_t* root, const reply_t* response) {
   const std::string_view status = dovrik_json_str(get(root, "status"), "completed");
-  const bool calls = response->tool_call_count > 0;
   if (status == "completed") return open_finish(response);
   if (status == "failed") return "error";
   if (status != "incomplete") return status.data();
-  if (is_filtered(root)) return "content_filter";
-  const std::string_view reason = text_of(get(root, "incomplete_details"), "reason");
-  return calls && reason != "max_output_tokens" ? "tool_calls" : "length";
+  return is_filtered(root) ? "content_filter" : "length";
 }
 
 int read_reply(const json_t* root, dovrik_arena_t* arena, reply_t* response) {
@@ -403,15 +440,22 @@ int read_reply(const json_t* root, dovrik_arena_t* arena, reply_t* response) {
   return 0;
 }
 
+void make_echo(dovrik_arena_t* arena, reply_t* response) {
+  const std::string_view all(response->sent_along ?: "", response->sent_along_len);
+  if (all.find('{') != all.npos)  // more than marks
+    response->echo = dovrik_arena_sprintf(arena, "[%s]", response->sent_along);
+}
+
 }  // namespace
 
 int dovrik_stream_on_responses_event(const dovrik_stream_event_t* event, dovrik_arena_t* arena,
                                      dovrik_api_response_t* response) {
-  const std::string_view name = event->name ? event->name : "";
+  std::string_view name = event->name ? event->name : "";
   const dovrik_arena_scope_t scratch;
   json_t* root;
   if (!scratch || dovrik_json_parse({event->data, event->length}, scratch, &root) != 0)
     return name == "error" ? DOVRIK_ERR_HTTP_STATUS : DOVRIK_ERR_API_PARSE;
+  if (name.empty()) name = text_of(root, "type");  // gateways leave the "event:" lines out
   if (const int rc = dovrik_api_reply_error(root, nullptr, nullptr)) return rc;
   for (const auto& known : event_readers)
     if (known.name == name) return known.handle(root, arena, response);
@@ -429,5 +473,6 @@ constinit const dovrik_api_dialect_t dovrik_api_responses_dialect = {
     .write_request = write_request,
     .add_event = dovrik_stream_on_responses_event,
     .read_reply = read_reply,
+    .make_echo = make_echo,
     .open_finish = open_finish,
 };

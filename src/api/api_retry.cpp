@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <cstdio>
 
-#include "api/api_capability.h"
 #include "api/api_error.h"
 #include "base/io_interrupt.h"
 #include "base/random.h"
@@ -39,6 +38,7 @@ decision_t again(int attempt, int max, int delay_ms, int status, int rc) {
 // A failing server, or a connection that broke.
 decision_t after_failure(int attempt, int status, int rc) {
   if (attempt >= server_retries) {
+    if (status == 408) return fail(DOVRIK_ERR_API_TIMEOUT, true);
     // The code alone reads as if the server had answered with an error.
     if (status <= 0)
       dovrik_out_printf(stderr, "[api] The connection broke before a whole answer came (rc %d).\n",
@@ -49,12 +49,11 @@ decision_t after_failure(int attempt, int status, int rc) {
                status, rc);
 }
 
-decision_t after_status(int status, int retry_after_secs, const char* body, const char* model,
-                        int attempt, int* auth_retries_left) {
+decision_t after_status(int status, int retry_after_secs, const char* body, int attempt,
+                        int* auth_retries_left) {
   const int code = dovrik_api_classify_error(status, body);
   switch (code) {
     case DOVRIK_ERR_API_CONTEXT_OVERFLOW:
-      dovrik_api_caps_learn_context(model, body);
       return fail(code);
     case DOVRIK_ERR_API_REQUEST:
     case DOVRIK_ERR_API_INVALID_REQUEST:
@@ -69,6 +68,7 @@ decision_t after_status(int status, int retry_after_secs, const char* body, cons
                              : dovrik_api_backoff_ms(attempt, 3000, 32000, 1, 0, 0);
     return again(attempt, limit_retries, delay_ms, status, 0);
   }
+  if (status == 408 || status == 498) return after_failure(attempt, status, 0);
   if (status == 401 || status == 403) {
     if (*auth_retries_left <= 0) return fail(code, true);
     --*auth_retries_left;
@@ -78,14 +78,14 @@ decision_t after_status(int status, int retry_after_secs, const char* body, cons
   return after_failure(attempt, status, 0);
 }
 
-decision_t decide(int rc, int status, int retry_after_secs, const char* body, const char* model,
-                  int attempt, int cancelled, int* auth_retries_left) {
+decision_t decide(int rc, int status, int retry_after_secs, const char* body, int attempt,
+                  int cancelled, int* auth_retries_left) {
   if (cancelled) return fail(DOVRIK_ERR_API_INTERRUPTED);
   switch (rc) {
     case 0:
       return {DOVRIK_API_DONE, 0, 0, 0};
     case DOVRIK_ERR_HTTP_STATUS:
-      return after_status(status, retry_after_secs, body, model, attempt, auth_retries_left);
+      return after_status(status, retry_after_secs, body, attempt, auth_retries_left);
     case DOVRIK_ERR_HTTP_INTERRUPTED:
       return fail(DOVRIK_ERR_API_INTERRUPTED);
     case DOVRIK_ERR_HTTP_TIMEOUT:
@@ -108,9 +108,9 @@ decision_t decide(int rc, int status, int retry_after_secs, const char* body, co
 }  // namespace
 
 void dovrik_api_retry_decide(int rc, int status, int retry_after_secs, const char* body,
-                             const char* model, int attempt, int cancelled, int* auth_retries_left,
+                             int attempt, int cancelled, int* auth_retries_left,
                              dovrik_api_retry_decision_t* out) {
-  *out = decide(rc, status, retry_after_secs, body, model, attempt, cancelled, auth_retries_left);
+  *out = decide(rc, status, retry_after_secs, body, attempt, cancelled, auth_retries_left);
 }
 
 dovrik_api_retry_result_t dovrik_api_retry_apply(const dovrik_api_retry_decision_t* decision,

@@ -22,11 +22,10 @@ struct dovrik_api_retry_result_t {
 };
 
 // Judges attempt number `attempt` (from 0): `rc` is the result of the HTTP client, `status`,
-// `retry_after_secs` and `body` the server's answer (0, 0 and "" without one). `model` learns its
-// context window from a refusal that names it. *auth_retries_left starts at 1 for each request.
-// A retry is announced on standard error.
+// `retry_after_secs` and `body` the server's answer (0, 0 and "" without one).
+// *auth_retries_left starts at 1 for each request. A retry is announced on standard error.
 void dovrik_api_retry_decide(int rc, int status, int retry_after_secs, const char* body,
-                             const char* model, int attempt, int cancelled, int* auth_retries_left,
+                             int attempt, int cancelled, int* auth_retries_left,
                              dovrik_api_retry_decision_t* out);
 
 // Waits before a retry, or reports a failure.

@@ -88,6 +88,13 @@ void send_event(int fd, const std::string& data) {
   dovrik_loopback_send(fd, size + event + "\r\n");
 }
 
+// A whole stream at once.
+void send_pieces(int fd, const std::string& events) {
+  dovrik_loopback_send(fd,
+                       "HTTP/1.1 200 OK\r\nContent-Type: text/event-stream\r\nContent-Length: " +
+                           std::to_string(events.size()) + "\r\n\r\n" + events);
+}
+
 // False once the client is gone.
 bool pause_reply(int fd, int ms) {
   pollfd client = {fd, POLLRDHUP, 0};
@@ -139,11 +146,13 @@ std::string text_of(const dovrik_json_t* message) {
 
 dovrik_model_question_t read_question(const dovrik_json_t* request) {
   dovrik_model_question_t question = {};
-  const dovrik_json_t* messages = dovrik_json_object_get(request, "messages");
+  const dovrik_json_t* messages =
+      dovrik_json_object_get(request, "messages") ?: dovrik_json_object_get(request, "input");
   for (size_t i = 0; const dovrik_json_t* message = dovrik_json_array_get(messages, i); i++) {
     const std::string role = dovrik_json_str(dovrik_json_object_get(message, "role"), "");
     if (role == "user") question.question = text_of(message);
-    question.result = role == "tool" ? text_of(message) : "";
+    const dovrik_json_t* output = dovrik_json_object_get(message, "output");
+    question.result = role == "tool" ? text_of(message) : dovrik_json_str(output, "");
   }
   // What the agent appends depends on the programs that the machine has.
   std::string& text = question.question;
@@ -184,6 +193,11 @@ dovrik_model_server_t::dovrik_model_server_t(std::vector<dovrik_model_reply_t> r
         return replies[std::min(static_cast<size_t>(question.number), replies.size()) - 1];
       }) {}
 
+std::string dovrik_model_server_t::complaint() const {
+  const std::lock_guard lock(lock_);
+  return speaker_ ? speaker_->complaint() : "";
+}
+
 std::vector<std::string> dovrik_model_server_t::requests() const {
   const std::lock_guard lock(lock_);
   return requests_;
@@ -192,7 +206,7 @@ std::vector<std::string> dovrik_model_server_t::requests() const {
 void dovrik_model_server_t::serve(int fd) {
   for (std::string request; !(request = dovrik_loopback_request(fd)).empty();) {
     const std::string_view line(request.data(), request.find("\r\n"));
-    if (line.find("/chat/completions ") != line.npos) {
+    if (line.find("/chat/completions ") != line.npos || line.find("/responses ") != line.npos) {
       if (!answer_chat(fd, request.substr(request.find("\r\n\r\n") + 4))) return;
     } else if (line.find("/models ") != line.npos) {
       send_whole(fd, 200,
@@ -203,6 +217,21 @@ void dovrik_model_server_t::serve(int fd) {
   }
 }
 
+bool dovrik_model_server_t::refuse(int fd, const dovrik_json_t* request, size_t tokens) {
+  if (!speaker_) {
+    const char* why = window_ > 0 ? objection(request, tokens, window_) : nullptr;
+    if (why) send_whole(fd, 400, delta("error", delta("message", quoted(why))));
+    return why;
+  }
+  const std::lock_guard lock(lock_);
+  const auto [status, body] = speaker_->judge(request, tokens, window_);
+  if (status == 200)
+    send_pieces(fd, "data: " + body + "\n\n");
+  else if (status != 0)
+    send_whole(fd, status, body);
+  return status != 0;
+}
+
 bool dovrik_model_server_t::answer_chat(int fd, const std::string& body) {
   const dovrik_arena_scope_t arena;
   dovrik_json_t* request;
@@ -211,9 +240,8 @@ bool dovrik_model_server_t::answer_chat(int fd, const std::string& body) {
     return true;
   }
   const size_t prompt_tokens = window_ > 0 ? body.size() * 2 / 7 : 100;
-  if (const char* why = window_ > 0 ? objection(request, prompt_tokens, window_) : nullptr) {
+  if (refuse(fd, request, prompt_tokens)) {
     refusals_++;
-    send_whole(fd, 400, delta("error", delta("message", quoted(why))));
     return true;
   }
   dovrik_model_question_t question = read_question(request);
@@ -224,6 +252,10 @@ bool dovrik_model_server_t::answer_chat(int fd, const std::string& body) {
     requests_.push_back(body);
     question.number = static_cast<int>(requests_.size());
     reply = script_(question);
+    if (speaker_ && reply.status == 200) {
+      send_pieces(fd, speaker_->events(reply, question.number, prompt_tokens));
+      return true;
+    }
   }
   const char* finish = reply.finish ? reply.finish : reply.calls.empty() ? "stop" : "tool_calls";
   if (reply.status != 200) {

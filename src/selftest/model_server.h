@@ -4,11 +4,13 @@
 
 #include <atomic>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
 
 #include "net/loopback.h"
+#include "selftest/model_dialects.h"
 
 // What the script has to answer.
 struct dovrik_model_question_t {
@@ -45,6 +47,12 @@ class dovrik_model_server_t {
   // with its reply, and one with a call without result or a result without call. A token is 3.5
   // bytes of the body, and replies report that. Refusals never reach the script.
   void enforce_window(size_t tokens) { window_ = tokens; }
+
+  // Streams and refuses as a certain server does. Before the first request.
+  void speak(const dovrik_model_dialect_t& dialect) {
+    speaker_ = std::make_unique<dovrik_model_speaker_t>(dialect);
+  }
+  std::string complaint() const;  // of the speaker
   int refusals() const { return refusals_; }
 
   const char* base() const { return base_.c_str(); }  // "http://127.0.0.1:PORT/v1"
@@ -53,11 +61,13 @@ class dovrik_model_server_t {
  private:
   void serve(int fd);
   bool answer_chat(int fd, const std::string& body);  // false: close the connection
+  bool refuse(int fd, const dovrik_json_t* request, size_t tokens);
 
   script_t script_;
   std::atomic<size_t> window_ = 0;
   std::atomic<int> refusals_ = 0;
   std::vector<std::string> requests_;
+  std::unique_ptr<dovrik_model_speaker_t> speaker_;
   mutable std::mutex lock_;
   std::string base_;
   dovrik_loopback_t server_;  // last: its threads use the rest

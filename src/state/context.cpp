@@ -27,7 +27,6 @@ constexpr size_t calls_max = 32;
 
 struct size_count_t {
   size_t text = 0;
-  size_t reasoning = 0;  // since the last user message; older reasoning is not sent
   size_t media = 0;
 };
 
@@ -51,8 +50,7 @@ size_t length(const char* text) {
 struct dovrik_context_t {
   std::vector<stored_t> messages;
   char* system = nullptr;
-  size_count_t size;     // of `messages`
-  size_t last_user = 0;  // index
+  size_count_t size;  // of `messages`
 
   size_t window = default_window;
   int bytes_per_token = default_bytes_per_token;
@@ -104,7 +102,7 @@ const dovrik_api_tool_call_t* copy_calls(dovrik_arena_t* arena,
     if (!copy[i].id || !copy[i].name || !copy[i].arguments) return nullptr;
     copy[i].arguments_len = strlen(copy[i].arguments);
     copy[i].invalid_json = call.invalid_json;
-    copy[i].thought_signature = dovrik_arena_strdup(arena, call.thought_signature);
+    copy[i].echo = dovrik_arena_strdup(arena, call.echo);
   }
   return copy;
 }
@@ -114,8 +112,8 @@ bool copy_message(dovrik_arena_t* arena, const dovrik_api_message_t& from,
                   dovrik_api_message_t* to) {
   *to = {.role = from.role,
          .content = dovrik_arena_strdup(arena, from.content),
-         .reasoning = dovrik_arena_strdup(arena, from.reasoning),
-         .reasoning_key = dovrik_arena_strdup(arena, from.reasoning_key),
+         .echo = dovrik_arena_strdup(arena, from.echo),
+         .origin = dovrik_arena_strdup(arena, from.origin),
          .tool_call_id = dovrik_arena_strdup(arena, from.tool_call_id)};
   if (from.part_count > 0) {
     to->parts = copy_parts(arena, {from.parts, from.part_count});
@@ -133,9 +131,9 @@ bool copy_message(dovrik_arena_t* arena, const dovrik_api_message_t& from,
 // --- Sizes ---
 
 size_count_t size_of(const dovrik_api_message_t& message) {
-  size_count_t size = {length(message.content), length(message.reasoning), 0};
+  size_count_t size = {length(message.content) + length(message.echo), 0};
   for (const auto& call : std::span(message.tool_calls, message.tool_call_count))
-    size.text += length(call.name) + call.arguments_len;
+    size.text += length(call.name) + call.arguments_len + length(call.echo);
   for (const auto& part : std::span(message.parts, message.part_count))
     if (part.kind == DOVRIK_API_PART_TEXT)
       size.text += length(part.text);
@@ -146,24 +144,19 @@ size_count_t size_of(const dovrik_api_message_t& message) {
 
 void count_message(dovrik_context_t* context, size_t index) {
   const stored_t& stored = context->messages[index];
-  if (stored.message->role == DOVRIK_API_ROLE_USER) {
-    context->size.reasoning = 0;
-    context->last_user = index;
-  }
   context->size.text += stored.size.text;
-  context->size.reasoning += stored.size.reasoning;
   context->size.media += stored.size.media;
 }
 
 void count_anew(dovrik_context_t* context) {
   context->size = {};
-  context->last_user = context->uncounted = 0;
+  context->uncounted = 0;
   for (size_t i = 0; i < context->messages.size(); i++) count_message(context, i);
 }
 
 size_t bytes_of(const dovrik_context_t* context, const size_count_t& size) {
   const double medium = tokens_per_medium * context->exact_bytes_per_token;
-  return size.text + size.reasoning + size.media * static_cast<size_t>(medium);
+  return size.text + size.media * static_cast<size_t>(medium);
 }
 
 size_t tokens_of(const dovrik_context_t* context, size_t bytes) {
@@ -231,9 +224,7 @@ const dovrik_api_message_t* dovrik_context_message(const dovrik_context_t* conte
 
 size_t dovrik_context_message_bytes(const dovrik_context_t* context, size_t index) {
   if (index >= dovrik_context_message_count(context)) return 0;
-  size_count_t size = context->messages[index].size;
-  if (index < context->last_user) size.reasoning = 0;
-  return bytes_of(context, size);
+  return bytes_of(context, context->messages[index].size);
 }
 
 int dovrik_context_replace(dovrik_context_t* context, size_t index,

@@ -198,8 +198,8 @@ void write_message(dovrik_json_buf_t* w, const dovrik_api_message_t& message) {
   dovrik_json_buf_begin_object(w);
   write_text(w, "role", roles[message.role]);
   write_text(w, "content", message.content ? message.content : "");
-  write_text(w, "reasoning", message.reasoning);
-  write_text(w, "reasoning_key", message.reasoning_key);
+  write_text(w, "echo", message.echo);
+  write_text(w, "origin", message.origin);
   if (message.tool_call_count > 0) {
     dovrik_json_buf_key(w, "tool_calls");
     dovrik_json_buf_begin_array(w);
@@ -209,7 +209,7 @@ void write_message(dovrik_json_buf_t* w, const dovrik_api_message_t& message) {
       write_text(w, "id", call.id);
       write_text(w, "name", call.name);
       write_text(w, "arguments", call.arguments);
-      write_text(w, "thought_signature", call.thought_signature);
+      write_text(w, "echo", call.echo);
       dovrik_json_buf_end_object(w);
     }
     dovrik_json_buf_end_array(w);
@@ -247,7 +247,7 @@ bool read_calls(const dovrik_json_t* object, dovrik_arena_t* arena, dovrik_api_m
     calls[i].arguments = mutable_text(&items[i], "arguments");
     calls[i].arguments_len = calls[i].arguments ? strlen(calls[i].arguments) : 0;
     calls[i].invalid_json = !dovrik_json_is_valid(calls[i].arguments ?: "");
-    calls[i].thought_signature = mutable_text(&items[i], "thought_signature");
+    calls[i].echo = mutable_text(&items[i], "echo");
   }
   out->tool_calls = calls;
   out->tool_call_count = count;
@@ -282,8 +282,8 @@ bool read_message(const dovrik_json_t* object, dovrik_arena_t* arena, dovrik_con
   dovrik_api_message_t message = {};
   message.role = static_cast<int>(known - roles);
   message.content = text_of(object, "content", "");
-  message.reasoning = text_of(object, "reasoning");
-  message.reasoning_key = text_of(object, "reasoning_key");
+  message.echo = text_of(object, "echo");
+  message.origin = text_of(object, "origin");
   message.tool_call_id = text_of(object, "tool_call_id");
   return read_calls(object, arena, &message) && read_parts(object, arena, &message) &&
          dovrik_context_add(context, &message) == 0;

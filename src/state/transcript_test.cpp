@@ -40,10 +40,10 @@ std::string text_of(const dovrik_context_t* context) {
   for (size_t i = 0; i < count; i++) {
     const dovrik_api_message_t& m = messages[i];
     text += "\n" + std::to_string(m.role) + ":";
-    for (const char* s : {m.content, m.reasoning, m.reasoning_key, m.tool_call_id}) add(s);
+    for (const char* s : {m.content, m.echo, m.origin, m.tool_call_id}) add(s);
     for (size_t k = 0; k < m.tool_call_count; k++) {
       const dovrik_api_tool_call_t& call = m.tool_calls[k];
-      for (const char* s : {call.id, call.name, call.arguments, call.thought_signature}) add(s);
+      for (const char* s : {call.id, call.name, call.arguments, call.echo}) add(s);
       add(call.invalid_json ? "invalid" : "valid");
     }
     for (size_t k = 0; k < m.part_count; k++)
@@ -64,8 +64,8 @@ dovrik_context_t* conversation() {
   dovrik_api_message_t message = {};
   message.role = DOVRIK_API_ROLE_ASSISTANT;
   message.content = "";
-  message.reasoning = "hm";
-  message.reasoning_key = "reasoning_content";
+  message.echo = R"({"reasoning_content":"hm"})";
+  message.origin = "http://x/v1 m";
   message.tool_calls = calls;
   message.tool_call_count = 2;
   dovrik_context_add(context, &message);

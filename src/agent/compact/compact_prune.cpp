@@ -45,15 +45,12 @@ class changes_t {
     gain_ += old_size - text.size();
   }
 
+  // Servers that insist on it are told of the calls in words from then on.
   void drop_reasoning(size_t index) {
     const dovrik_api_message_t* message = dovrik_context_message(context_, index);
-    if (!message->reasoning) return;
-    size_t rest = strlen(message->content ?: "");
-    for (const auto& call : std::span(message->tool_calls, message->tool_call_count))
-      rest += strlen(call.name) + call.arguments_len;
-    edit(index)->reasoning = nullptr;
-    const size_t bytes = dovrik_context_message_bytes(context_, index);
-    gain_ += bytes - std::min(bytes, rest);
+    if (!message->echo) return;
+    gain_ += strlen(message->echo);
+    edit(index)->echo = nullptr;
   }
 
   // What stays is plain text.
@@ -151,7 +148,6 @@ size_t dovrik_compact_prune(dovrik_context_t* context, size_t end, size_t least)
   changes_t changes(context);
   for (size_t i = 0; i < end; i++) {
     changes.drop_attachments(i);
-    changes.drop_reasoning(i);
     const std::string_view text = content_at(context, i);
     if (role_at(context, i) != DOVRIK_API_ROLE_TOOL || text.size() <= pruned_above) continue;
     const size_t kept = dovrik_utf8_safe_len_n(text.data(), text.size(), pruned_keeps);

@@ -19,7 +19,7 @@ size_t dovrik_compact_tail_start(const dovrik_context_t* context, size_t bytes);
 
 // The next two return the bytes that they freed, and do nothing when that would be below `least`.
 
-// Before `end`, long results keep only their beginning; reasoning and attachments go.
+// Before `end`, long results keep only their beginning, and attachments go.
 size_t dovrik_compact_prune(dovrik_context_t* context, size_t end, size_t least);
 
 // Long results and answers lose a share of their middle that goes by their zone.
