@@ -183,6 +183,7 @@ void print_tool_calls(const char* request_body) {
 
 // The text that stands for the whole, wherever the server put it.
 const char* first_text(const dovrik_json_t* node) {
+  if (!node) return "";
   if (const dovrik_json_t* first = dovrik_json_array_get(node, 0)) return first_text(first);
   for (const char* key : {"error", "message", "detail", "msg", "title"})
     if (const char* text = first_text(dovrik_json_object_get(node, key)); *text) return text;
