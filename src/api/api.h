@@ -43,6 +43,7 @@ enum {
 struct dovrik_api_config_t {
   const char* api_base{};
   const char* api_key{};
+  const char* unset_key_variable{};  // the variable that should hold the key, but is not set
   const char* model{};
   int timeout_ms{};    // 0 or less: 600000
   uint8_t no_tls{};    // plain HTTP, even to an https base

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <memory>
@@ -68,7 +69,8 @@ int ask_list(const dovrik_api_config_t* config, dovrik_api_persistence_t persist
              dovrik_arena_t* arena, dovrik_api_model_list_t* out) {
   *out = {};
   return dovrik_api_exchange_json(
-      config, {.path = "/models", .persistence = persistence},
+      config,
+      {.path = "/models", .persistence = persistence, .essential = persistence == DOVRIK_API_RETRY},
       [=](const dovrik_json_t* root) { return dovrik_api_parse_models(root, arena, out); });
 }
 
@@ -119,6 +121,16 @@ int dovrik_api_get_model(const dovrik_api_config_t* config, const char* id, dovr
                                  return 0;
                                });
   return rc == DOVRIK_ERR_HTTP_STATUS ? +DOVRIK_ERR_API_MODEL_UNAVAIL : rc;
+}
+
+bool dovrik_api_offers_model(const dovrik_api_config_t* config, const char* id) {
+  const dovrik_arena_scope_t arena;
+  dovrik_api_model_list_t list;
+  if (!arena || ask_list(config, DOVRIK_API_SILENT, arena, &list) != 0 || list.count == 0)
+    return true;
+  // Some lists spell out what requests may leave away: "llama3:latest", "openai/gpt-4o".
+  return std::any_of(list.ids, list.ids + list.count,
+                     [id](const char* other) { return strcasestr(other, id) != nullptr; });
 }
 
 void dovrik_api_prefetch_models(const dovrik_api_config_t* config) {

@@ -31,6 +31,9 @@ int dovrik_api_list_models(const dovrik_api_config_t* config, dovrik_arena_t* ar
 int dovrik_api_get_model(const dovrik_api_config_t* config, const char* id, dovrik_arena_t* arena,
                          dovrik_api_model_info_t* out);
 
+// Asks silently whether the endpoint's list holds the model. Only a list that lacks it says no.
+bool dovrik_api_offers_model(const dovrik_api_config_t* config, const char* id);
+
 // Learns the capabilities of the endpoint's models for the requests to come: silently, without
 // retries, on a thread of its own that gives the server 2 seconds for each of its two answers. The
 // caller goes on at once; `config` may die.

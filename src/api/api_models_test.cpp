@@ -66,7 +66,7 @@ void unusable_answers() {
       {"a web page", dovrik_api_answer("<html>"), DOVRIK_ERR_API_PARSE, DOVRIK_ERR_API_PARSE},
       {"an answer of another kind", dovrik_api_answer("[]"), DOVRIK_ERR_API_PARSE,
        DOVRIK_ERR_API_PARSE},
-      {"an unknown path", dovrik_api_refusal("404 Not Found", "{}"), DOVRIK_ERR_API_MODEL_UNAVAIL,
+      {"an unknown path", dovrik_api_refusal("404 Not Found", "{}"), DOVRIK_ERR_API_REQUEST,
        DOVRIK_ERR_API_MODEL_UNAVAIL},
   };
   for (const auto& c : cases) {

@@ -1,4 +1,4 @@
-// base/url_escape.h — any text as a part of a URL.
+// base/url_escape.h — any text as a part of a URL, and a URL for people.
 #pragma once
 
 #include <string>
@@ -18,6 +18,17 @@ inline std::string dovrik_web_url_encode(std::string_view text) {
       out += {'%', "0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
   }
   return out;
+}
+
+// A URL without its login and with "?..." for its query: either may hold a key, and people paste what
+// they see into bug reports.
+inline std::string dovrik_url_shown(std::string_view url) {
+  const std::string_view place = url.substr(0, url.find_first_of("?#"));
+  const size_t scheme = place.find("://"), start = scheme == place.npos ? 0 : scheme + 3;
+  const size_t at = place.substr(0, place.find('/', start)).rfind('@');
+  std::string shown(place.substr(0, start));
+  shown += place.substr(at == place.npos ? start : at + 1);
+  return place.size() < url.size() ? shown + "?..." : shown;
 }
 
 // Reads "%XX" as that byte and "+" as a blank. Any other "%" stays, and *stray (may be NULL) gets

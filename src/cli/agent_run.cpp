@@ -11,11 +11,11 @@
 #include "base/arena.h"
 #include "base/io_interrupt.h"
 #include "base/runtime.h"
-#include "base/strutils.h"
+#include "base/url_escape.h"
 #include "cli/options.h"
 #include "cli/startup.h"
 #include "config/config.h"
-#include "config/config_check.h"
+#include "config/runtime_config.h"
 #include "net/http_cache.h"
 #include "net/http_pool.h"
 #include "platform/fswatch.h"
@@ -23,12 +23,12 @@
 #include "platform/signals.h"
 #include "shell/oneshot.h"
 #include "shell/repl.h"
-#include "shell/repl_endpoint.h"
 #include "shell/repl_state.h"
 #include "shell/setup/providers.h"
 #include "shell/setup/wizard.h"
 #include "state/instructions.h"
 #include "state/rollout.h"
+#include "state/run_config.h"
 #include "state/session.h"
 #include "state/transcript.h"
 #include "term/init_tracker.h"
@@ -45,8 +45,6 @@ constexpr int64_t result_age_s = 7 * 24 * 3600;
 void merge(dovrik_cli_options_t* o, dovrik_config_t* c) {
   o->auto_approve |= c->auto_approve;
   o->no_color |= c->no_color;
-  o->no_tls |= c->no_tls;
-  o->insecure |= c->insecure;
   o->tool_prompt_compat |= c->tool_prompt_compat;
   if (o->tool_schema_mode)
     snprintf(c->tool_schema_mode, sizeof c->tool_schema_mode, "%s", o->tool_schema_mode);
@@ -97,9 +95,10 @@ std::string collect_garbage(const dovrik_cli_options_t* options) {
   return list;
 }
 
-bool is_first_run(const dovrik_cli_options_t* options, const dovrik_config_t* config) {
-  return isatty(STDIN_FILENO) && isatty(STDOUT_FILENO) && !*config->provider && !*config->api_key &&
-         !options->api_key && !options->api_base && !dovrik_is_set(getenv("OPENAI_API_BASE")) &&
+bool is_first_run(const dovrik_config_t* config) {
+  return isatty(STDIN_FILENO) && isatty(STDOUT_FILENO) &&
+         config->from.api_base == DOVRIK_ORIGIN_BUILT_IN &&
+         config->from.api_key == DOVRIK_ORIGIN_BUILT_IN &&
          access(dovrik_config_path(), F_OK) != 0 && errno == ENOENT;
 }
 
@@ -111,11 +110,13 @@ bool welcome(dovrik_config_t* config) {
   return *config->provider && !dovrik_flag_get(&dovrik_interrupted);
 }
 
-// The conversation would go to another endpoint than the user believes, perhaps the built-in one.
-void warn_of_missing_provider(const dovrik_cli_options_t* options, const dovrik_config_t* config) {
-  if (!*config->provider || options->api_base || dovrik_providers_find(config->provider)) return;
+// The address is then that of a plain setting or of the environment.
+void warn_of_missing_provider(const dovrik_config_t* config) {
+  if (!*config->provider || config->from.api_base == DOVRIK_ORIGIN_OPTION ||
+      dovrik_providers_find(config->provider))
+    return;
   dovrik_out_printf(stderr, "dovrik: there is no [provider %s]; using %s\n", config->provider,
-                    config->api_base);
+                    dovrik_url_shown(config->api_base).c_str());
 }
 
 void make_config_folder() {
@@ -143,13 +144,13 @@ void watch_files(dovrik_session_t* session, const dovrik_config_t* config) {
   dovrik_fswatch_scan(watcher, arena, 0, nullptr, nullptr, token);
 }
 
-dovrik_http_pool_t* make_pool(const dovrik_cli_options_t* options, const dovrik_config_t* config) {
+dovrik_http_pool_t* make_pool(const dovrik_config_t* config) {
   const auto positive = [](int value, int otherwise) { return value > 0 ? value : otherwise; };
   const dovrik_http_pool_config_t pool = {
       .pool_size = positive(config->connection_pool_size, 4),
       .idle_timeout_s = positive(config->connection_idle_timeout, 60),
-      .use_tls = !options->no_tls,
-      .insecure = options->insecure,
+      .use_tls = !config->no_tls,
+      .insecure = config->insecure,
       .connect_timeout_ms = positive(config->timeout_ms, 3600000)};
   return dovrik_http_pool_alloc(&pool);
 }
@@ -180,15 +181,15 @@ int run(dovrik_session_t* session, const dovrik_cli_options_t* options, dovrik_c
 }  // namespace
 
 int dovrik_agent_run(dovrik_cli_options_t* options, dovrik_config_t* config) {
-  if (is_first_run(options, config) && !welcome(config)) return options->interactive ? 0 : 1;
+  if (is_first_run(config) && !welcome(config)) return options->interactive ? 0 : 1;
   if (!dovrik_startup_confirm_project(options, config)) return 1;
-  for (const std::string& message : dovrik_config_check(nullptr))
-    dovrik_out_printf(stderr, "dovrik: %s\n", message.c_str());
-  warn_of_missing_provider(options, config);
+  dovrik_startup_report_config();
+  if (!dovrik_startup_has_endpoint(config)) return 1;
+  warn_of_missing_provider(config);
+  dovrik_settle_project_model(config);
   merge(options, config);
   if (options->no_color) dovrik_term_disable_color();
 
-  if (options->interactive && !dovrik_repl_fold_options(options, config)) return 1;
   make_config_folder();  // what it says must not fall into the tracker's lines
 
   const char* debug = getenv("DOVRIK_DEBUG_INIT");
@@ -207,7 +208,7 @@ int dovrik_agent_run(dovrik_cli_options_t* options, dovrik_config_t* config) {
     fputs("dovrik: out of memory\n", stderr);
     return 1;
   }
-  dovrik_http_pool_t* pool = make_pool(options, config);
+  dovrik_http_pool_t* pool = make_pool(config);
   const int rc = run(session, options, config, pool, removed);
   dovrik_session_free(session);  // its threads use the pool
   dovrik_http_pool_free(pool);

@@ -2,6 +2,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <string>
 
 #include "cli/startup.h"
 #include "cli/subcmd.h"
@@ -47,32 +48,49 @@ int report_save(const char* command, int rc, const dovrik_config_key_t* key, con
   return save_failed;
 }
 
-// What the files say, with everything that the project asks for. The active provider's values show:
-// that is where `set` puts them.
-int load_to_show(dovrik_config_t* config) {
+// What the files say, with everything that the project asks for, but the endpoint that prompts
+// really go to.
+int load_to_show(const dovrik_config_t& running, dovrik_config_t* config) {
   if (const int code = report_load(dovrik_config_load(nullptr, config)); code != 0) return code;
   dovrik_config_project_t held;
   if (dovrik_config_project_pending(config, &held)) dovrik_config_project_apply(&held, config);
-  dovrik_startup_use_provider(config);
+  const std::string active = config->provider;
+  dovrik_startup_decide(config);
+  strcpy(config->provider, active.c_str());  // what the file says, not which one is meant
+  size_t count;
+  const dovrik_config_key_t* keys = dovrik_config_keys(&count);
+  for (size_t i = 0; i < count; i++)
+    if (dovrik_config_is_endpoint_key(keys[i].name))
+      dovrik_config_copy_value(&keys[i], config, &running);
   return 0;
 }
 
-int get(const dovrik_config_key_t* key) {
+int get(const dovrik_config_key_t* key, const dovrik_config_t& running) {
   dovrik_config_t config;
-  if (const int code = load_to_show(&config); code != 0) return code;
+  if (const int code = load_to_show(running, &config); code != 0) return code;
   char value[value_size];
   dovrik_config_format_value(key, &config, 1, value, sizeof(value));
   puts(value);
   return 0;
 }
 
-int list() {
+int list(const dovrik_config_t& running) {
   dovrik_config_t config;
-  if (const int code = load_to_show(&config); code != 0) return code;
+  if (const int code = load_to_show(running, &config); code != 0) return code;
   size_t count;
   const dovrik_config_key_t* keys = dovrik_config_keys(&count);
   for (size_t i = 0; i < count; i++) print_value("%-25s = %s\n", &keys[i], &config);
   return 0;
+}
+
+// A saved value of the endpoint that does not act here.
+void tell_overruled(const dovrik_config_key_t* key) {
+  dovrik_config_t next;
+  dovrik_startup_configure(&next, nullptr);
+  const dovrik_origin_t origin = dovrik_config_origin(&next, key->name);
+  if (key->type == DOVRIK_CONFIG_STRING &&
+      (origin == DOVRIK_ORIGIN_PROJECT || origin == DOVRIK_ORIGIN_ENVIRONMENT))
+    printf("but here %s comes first\n", dovrik_config_origin_name(&next, key->name).c_str());
 }
 
 int set(const dovrik_config_key_t* key, const char* value, dovrik_config_t* config) {
@@ -82,6 +100,7 @@ int set(const dovrik_config_key_t* key, const char* value, dovrik_config_t* conf
     const char* provider = active_provider(config);
     print_value(provider ? "saved: %s = %s   " : "saved: %s = %s\n", key, config);
     if (provider) printf("(in [provider %s])\n", provider);
+    tell_overruled(key);
     return 0;
   }
   dovrik_config_t fresh;
@@ -116,7 +135,7 @@ int run_config(const dovrik_subcmd_call_t& call) {
   const auto is = [&](const char* verb, int count) {
     return words == count && strcmp(call.word(1), verb) == 0;
   };
-  if (is("list", 1)) return list();
+  if (is("list", 1)) return list(*call.config);
   if (is("keys", 1)) {
     size_t count;
     const dovrik_config_key_t* keys = dovrik_config_keys(&count);
@@ -135,7 +154,7 @@ int run_config(const dovrik_subcmd_call_t& call) {
     fprintf(stderr, "dovrik config: unknown key: %s\n", call.word(2));
     return usage_error;
   }
-  if (is("get", 2)) return get(key);
+  if (is("get", 2)) return get(key, *call.config);
   return words == 3 ? set(key, call.word(3), call.config) : unset(key, call.config);
 }
 
@@ -156,12 +175,17 @@ int run_endpoint(const dovrik_subcmd_call_t& call, const char* name, const char*
   dovrik_config_format_value(key, call.config, 1, shown, sizeof(shown));
   if (!*shown) snprintf(shown, sizeof(shown), "%s", unset);
   const char* provider = active_provider(call.config);
-  const char* verb = value ? "saved to" : "from";
-  if (value) printf("%s = ", name);
+  if (!value) {
+    const bool is_plain = dovrik_config_origin(call.config, name) <= DOVRIK_ORIGIN_FILE;
+    const std::string origin = dovrik_config_origin_name(call.config, name);
+    printf("%s   (%s)\n", shown, is_plain ? "global" : ("from " + origin).c_str());
+    return 0;
+  }
   if (provider)
-    printf("%s   (%s [provider %s])\n", shown, verb, provider);
+    printf("%s = %s   (saved to [provider %s])\n", name, shown, provider);
   else
-    printf("%s   (%s)\n", shown, value ? "saved" : "global");
+    printf("%s = %s   (saved)\n", name, shown);
+  tell_overruled(key);
   return 0;
 }
 

@@ -20,7 +20,7 @@ int test_config_cmd() {
        "api_base = http://x   (saved to [provider p])\nhttp://x   (from [provider p])\n"},
       {"$D config set api_key sk-1234567890x; $D config unset provider; $D model", 0,
        "saved: api_key = sk-…890x   (in [provider p])\nreset: provider = \n"
-       "big-pickle   (global)\n"},
+       "b   (from [provider p])\n"},
       {"$D config set provider p; $D config get api_key; $D config unset api_key; $D config get "
        "api_key;"
        "grep 'api_key =' $C",

@@ -125,7 +125,8 @@ int run(int argc, char** argv, dovrik_cli_options_t* options) {
   hide_environment();
   dovrik_startup_install_signals();
   dovrik_config_t config;
-  dovrik_startup_configure(&config);
+  if (!dovrik_startup_configure(&config, options)) return 1;
+  if (config.no_color) dovrik_term_disable_color();
   dovrik_lsp_set_disabled(config.lsp_disable);
   int code = options->setup_mode
                  ? dovrik_subcmd_find("setup")->run({argc, argv, 0, &config, options})

@@ -11,6 +11,7 @@
 #include "base/utf8.h"
 #include "cli/subcmd.h"
 #include "config/cli_options.h"
+#include "config/runtime_config.h"
 #include "net/netpolicy.h"
 #include "shell/repl_callbacks.h"
 #include "shell/setup/provider_probe.h"
@@ -19,7 +20,6 @@
 #include "shell/setup/setup_input.h"
 #include "shell/setup/setup_presets.h"
 #include "shell/setup/wizard.h"
-#include "state/run_args.h"
 #include "state/run_config.h"
 #include "term/output.h"
 #include "term/text_layout.h"
@@ -148,6 +148,8 @@ int add(call_t call, const dovrik_provider_t&) {
   if (const int rc = dovrik_providers_save(p))
     return fail(save_failed, "dovrik provider: save failed: %s\n", dovrik_config_strerror(rc));
   printf("Saved [provider %s] to %s\n", p.name, dovrik_config_path());
+  if (const int rc = dovrik_providers_use_first(call.config))
+    return fail(save_failed, "config save failed: %s\n", dovrik_config_strerror(rc));
   return 0;
 }
 
@@ -167,6 +169,7 @@ int use(call_t call, const dovrik_provider_t& p) {
   const char* model = *call.config->model ? call.config->model : "(unset)";
   dovrik_out_printf(stdout, "Active provider → %s (model=%s)\n", p.name,
                     dovrik_text_line(stdout, model, false).c_str());
+  dovrik_providers_tell_target(call.config, false);
   return 0;
 }
 
@@ -178,11 +181,13 @@ int remove(call_t call, const dovrik_provider_t& p) {
     puts("Cancelled.");
     return 0;
   }
+  const bool was_active = strcmp(call.config->provider, p.name) == 0;
   const int rc = dovrik_providers_remove(call.config, p.name);
   if (rc == DOVRIK_ERR_CONFIG_NOT_FOUND)
     return fail(usage_error, "No config file at %s\n", dovrik_config_path());
   if (rc != 0) return fail(save_failed, "remove failed: %s\n", dovrik_config_strerror(rc));
   printf("Removed [provider %s]\n", p.name);
+  if (was_active) dovrik_providers_tell_target(call.config, true);
   return 0;
 }
 
@@ -192,7 +197,7 @@ int show(call_t, const dovrik_provider_t& p) {
 }
 
 int test(call_t call, const dovrik_provider_t& p) {
-  const dovrik_provider_probe_t probe(call.config, p);
+  const dovrik_provider_probe_t probe(*call.config, p);
   printf("Testing [provider %s]\n", p.name);
   probe.print_target(" (NOT SET in environment)");
   const bool works = probe_models(probe, "/v1/models", " returned") &&
@@ -289,18 +294,29 @@ void dovrik_cli_security_posture(const dovrik_config_t* config, const dovrik_api
                   "DOVRIK_ALLOW_WRITE_CONFIG=1\n");
 }
 
-int run_doctor(call_t call) {
-  const char* name = call.word(1) ?: call.config->provider;
-  if (!*name)
-    return fail(usage_error,
-                "Usage: dovrik doctor [<provider>]   (no active provider — pass a name)\n");
-  const dovrik_provider_t* provider = dovrik_providers_find(name);
-  if (!provider) {
-    dovrik_providers_not_found(stderr, name);
-    return usage_error;
+// What a run would use; with a name, what it would use were that provider active.
+int choose_target(call_t call, dovrik_config_t* config) {
+  *config = *call.config;
+  const char* name = call.word(1);
+  if (!name) {
+    if (!dovrik_startup_has_endpoint(config)) return usage_error;
+    dovrik_settle_project_model(config);
+    return 0;
   }
-  const dovrik_provider_probe_t probe(call.config, *provider);
-  printf("Doctor: [provider %s]\n", name);
+  config->said[DOVRIK_ORIGIN_PROJECT] = {};
+  if (dovrik_providers_use(config, name)) return 0;
+  dovrik_providers_not_found(stderr, name);
+  return usage_error;
+}
+
+int run_doctor(call_t call) {
+  dovrik_config_t config;
+  if (const int code = choose_target(call, &config)) return code;
+  const dovrik_provider_probe_t probe(config);
+  if (*config.provider)
+    printf("Doctor: [provider %s]\n", config.provider);
+  else
+    puts("Doctor: no provider");
   probe.print_target(" (NOT SET)");
   if (!probe_models(probe, "/v1/models:", "") || !probe_chat(probe, "  chat probe: "))
     return unreachable;
@@ -310,13 +326,11 @@ int run_doctor(call_t call) {
 }
 
 int run_models(call_t call) {
-  dovrik_run_args_t args;
-  dovrik_cli_run_args_fill(&args, call.options);
-  dovrik_api_config_t api;
-  dovrik_build_api_config_sess(&api, call.config, &args, nullptr);
+  if (!dovrik_startup_has_endpoint(call.config)) return usage_error;
+  const dovrik_provider_probe_t probe(*call.config);
   const dovrik_arena_scope_t arena;
   dovrik_api_model_list_t models;
-  if (const int rc = dovrik_api_list_models(&api, arena, &models))
+  if (const int rc = dovrik_api_list_models(&probe.api, arena, &models))
     return fail(unreachable, "dovrik models: query failed\n  %s\n", dovrik_probe_strerror(rc));
   dovrik_probe_print_models(models);
   return 0;
@@ -368,8 +382,8 @@ Examples:
 DOVRIK_SUBCMD(doctor) = {.name = "doctor",
                          .help = R"(Usage: %s doctor [name] [--with-chat]
   End-to-end provider diagnostic.  Probes /v1/models and runs a short
-  chat completion, with or without --with-chat.  No name = active
-  provider.
+  chat completion, with or without --with-chat.  Without a name it
+  tests the address, key and model that a prompt would go to here.
 
 Exit code: 0 OK, non-zero on any probe failure.
 )",

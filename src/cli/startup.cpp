@@ -12,6 +12,7 @@
 #include "base/strutils.h"
 #include "cli/options.h"
 #include "config/config.h"
+#include "config/config_check.h"
 #include "config/runtime_config.h"
 #include "net/http_cache.h"
 #include "net/netpolicy.h"
@@ -80,6 +81,10 @@ bool dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_
     fprintf(stderr, "dovrik: cannot read the configuration file %s\n", dovrik_config_path());
     return false;
   }
+  for (const dovrik_origin_t origin :
+       {DOVRIK_ORIGIN_PROVIDER, DOVRIK_ORIGIN_ENVIRONMENT, DOVRIK_ORIGIN_OPTION})
+    fresh.said[origin] = config->said[origin];
+  dovrik_config_decide(&fresh);
   if (rc != 0 || !dovrik_config_project_pending(&fresh, &held)) return true;
   const bool approved = options->auto_approve || dovrik_parse_bool(getenv("DOVRIK_YES")) == 1;
   if (!approved) {
@@ -98,9 +103,12 @@ bool dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_
   }
   dovrik_config_project_apply(&held, &fresh);
   *config = fresh;
-  dovrik_config_apply_env(config);
-  dovrik_startup_use_provider(config);
-  return true;
+  return dovrik_startup_settle(config, options);
+}
+
+void dovrik_startup_report_config() {
+  for (const std::string& message : dovrik_config_check(nullptr))
+    dovrik_out_printf(stderr, "dovrik: %s\n", message.c_str());
 }
 
 void dovrik_startup_set_network_policy(dovrik_cli_options_t* options) {

@@ -12,6 +12,9 @@ struct dovrik_config_t;
 // its rules forbid and to whom the code may be sent.
 bool dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_config_t* config);
 
+// Names on standard error what in the configuration doesn't act as it reads.
+void dovrik_startup_report_config();
+
 // Says where the network tools may go. An environment that switches the network off sets the
 // option.
 void dovrik_startup_set_network_policy(dovrik_cli_options_t* options);

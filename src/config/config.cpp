@@ -11,6 +11,7 @@
 #include <type_traits>
 
 #include "base/strutils.h"
+#include "base/url_escape.h"
 #include "config/config_text.h"
 
 namespace {
@@ -209,14 +210,18 @@ const char* word_of(const word_t (&words)[N], int value) {
   return words[0].text;
 }
 
+range_t range_of(const dovrik_config_key_t* key) {
+  for (const range_t& range : ranges)
+    if (range.key == key->name) return range;
+  return {key->name, 0, INT_MAX};
+}
+
 int parse_int(const dovrik_config_key_t* key, const char* text, int32_t* out) {
   char* end;
   errno = 0;
   const long long value = strtoll(text, &end, 10);
   if (end == text || *end) return -EINVAL;
-  range_t range = {key->name, 0, INT_MAX};
-  for (const range_t& r : ranges)
-    if (r.key == key->name) range = r;
+  const range_t range = range_of(key);
   if (errno == ERANGE || value < range.min || value > range.max) return -ERANGE;
   *out = static_cast<int32_t>(value);
   return 0;
@@ -246,10 +251,12 @@ std::string mask_secret(std::string_view value) {
   return std::string(value.substr(0, 3)).append("…").append(value.substr(value.size() - 4));
 }
 
-int format_string(const char* value, bool for_people, bool secret, char* out, size_t size) {
+int format_string(const char* value, bool for_people, bool secret, bool is_url, char* out,
+                  size_t size) {
   const bool masked = for_people && secret;
   std::string text = masked ? mask_secret(value) : value;
   if (for_people) text = dovrik_config_visible(text);
+  if (for_people && is_url) text = dovrik_url_shown(text);
   const bool fits = static_cast<size_t>(snprintf(out, size, "%s", text.c_str())) < size;
   return fits || masked ? 0 : -EOVERFLOW;
 }
@@ -260,8 +267,9 @@ void dovrik_config_defaults(dovrik_config_t* config) {
   *config = {};
   snprintf(config->api_base, sizeof(config->api_base), "%s", DOVRIK_DEFAULT_API_BASE);
   strcpy(config->model, "big-pickle");
-  strcpy(config->plain.api_base, config->api_base);
-  strcpy(config->plain.model, config->model);
+  dovrik_endpoint_t& built_in = config->said[DOVRIK_ORIGIN_BUILT_IN];
+  strcpy(built_in.api_base, config->api_base);
+  strcpy(built_in.model, config->model);
   strcpy(config->tool_schema_mode, "full");
   config->timeout_ms = 3600000;
   config->max_rounds = 100;
@@ -322,6 +330,24 @@ int dovrik_config_set_value(const dovrik_config_key_t* key, dovrik_config_t* con
   return rc;
 }
 
+std::string dovrik_config_values(const dovrik_config_key_t* key) {
+  const range_t range = range_of(key);
+  switch (key->type) {
+    case DOVRIK_CONFIG_BOOL:
+      return "true or false";
+    case DOVRIK_CONFIG_SANDBOX:
+      return "auto, on or off";
+    case DOVRIK_CONFIG_PERM_MODE:
+      return "ask, allow, deny, bypass or plan";
+    case DOVRIK_CONFIG_INT:
+      return "a number from " + std::to_string(range.min) + " to " + std::to_string(range.max);
+    default:
+      return key->offset == offsetof(dovrik_config_t, tool_schema_mode)
+                 ? "full or compact"
+                 : "at most " + std::to_string(key->size - 1) + " bytes";
+  }
+}
+
 int dovrik_config_format_value(const dovrik_config_key_t* key, const dovrik_config_t* config,
                                int mask, char* out, size_t size) {
   if (!key || !config || !out || size == 0) return -EINVAL;
@@ -330,7 +356,8 @@ int dovrik_config_format_value(const dovrik_config_key_t* key, const dovrik_conf
   const char* text = nullptr;
   switch (key->type) {
     case DOVRIK_CONFIG_STRING:
-      return format_string(field, mask, key->sensitive, out, size);
+      return format_string(field, mask, key->sensitive,
+                           key->offset == offsetof(dovrik_config_t, api_base), out, size);
     case DOVRIK_CONFIG_INT:
       snprintf(out, size, "%d", number());
       return 0;
@@ -367,18 +394,10 @@ void dovrik_config_copy_value(const dovrik_config_key_t* key, dovrik_config_t* t
 }
 
 void dovrik_config_keep_plain(const dovrik_config_key_t* key, dovrik_config_t* config) {
-#define FIELD(name) \
-  { offsetof(dovrik_config_t, name), &config->name, &config->plain.name, sizeof(config->name) }
-  const struct {
-    size_t offset;
-    const void* value;
-    void* plain;
-    size_t size;
-  } fields[] = {FIELD(api_base), FIELD(api_key), FIELD(model), FIELD(context_limit),
-                FIELD(context_bytes_per_token)};
-#undef FIELD
-  for (const auto& field : fields)
-    if (field.offset == key->offset) memcpy(field.plain, field.value, field.size);
+  if (key->offset == offsetof(dovrik_config_t, context_limit))
+    config->plain.context_limit = config->context_limit;
+  if (key->offset == offsetof(dovrik_config_t, context_bytes_per_token))
+    config->plain.context_bytes_per_token = config->context_bytes_per_token;
 }
 
 const char* dovrik_config_strerror(int code) {

@@ -2,12 +2,15 @@
 //
 // The record is filled in this order, the later source winning: defaults, configuration file, the
 // project's settings, environment, active provider, command line. Only the first two ever reach the
-// file again: to save a change, set it on a record and hand that to dovrik_config_save_key.
+// file again: to save a change, set it on a record and hand that to dovrik_config_save_key. To whom
+// prompts go is decided in config_endpoint.h.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 
+#include "config/config_endpoint.h"
 #include "config/config_file.h"
 #include "config/config_permission.h"
 #include "config/config_project.h"
@@ -68,9 +71,6 @@ struct dovrik_config_t {
   int32_t sandbox;    // dovrik_sandbox_mode_t
   char provider[64];  // the active section, "" for none
 
-  // The user named the endpoint or gave a key for it, be it the built-in one. No key.
-  bool endpoint_chosen;
-
   // Set only by the active provider; no keys.
   dovrik_provider_caps_t caps;
   int32_t api_mode;  // 1 responses API, -1 chat completions, 0 not set
@@ -110,15 +110,18 @@ struct dovrik_config_t {
   char media_tts_model[128];
   char media_tts_voice[64];
 
-  // The values apart from any provider: what a switch of providers starts from, so that one
-  // provider's key never reaches another's endpoint. Kept by the operations of this folder.
+  // Of the endpoint fields above; kept by config_endpoint.h.
+  dovrik_endpoint_t said[DOVRIK_ORIGIN_COUNT];
   struct {
-    char api_base[512];
-    char api_key[512];
-    char model[128];
+    dovrik_origin_t api_base, api_key, model;
+  } from;
+  bool key_withheld;      // the exported one, from a gateway that nobody has chosen
+  char key_variable[64];  // the provider's api_key_env, where its key comes from there
+
+  // The values of the plain keys, for providers that have none of their own.
+  struct {
     int32_t context_limit;
     int32_t context_bytes_per_token;
-    bool endpoint_chosen;
   } plain;
 };
 
@@ -177,6 +180,9 @@ const dovrik_config_key_t* dovrik_config_key_find(const char* name);  // exact; 
 // unchanged then.
 int dovrik_config_set_value(const dovrik_config_key_t* key, dovrik_config_t* config,
                             const char* text);
+
+// What a key takes, for people: "true or false", "a number from 1 to 99" …
+std::string dovrik_config_values(const dovrik_config_key_t* key);
 
 // Writes a value as text. With `mask` the text is for people: a sensitive one is masked, and what
 // would steer a terminal shows as "\x1b". 0, -22, or -75 when a string was cut to fit.

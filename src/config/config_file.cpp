@@ -79,6 +79,7 @@ int dovrik_config_load_file(const char* path, dovrik_config_t* config) {
 int dovrik_config_load(const char* path, dovrik_config_t* config) {
   const int rc = dovrik_config_load_file(path, config);
   if (rc == 0) dovrik_config_project_load(config);
+  dovrik_config_decide(config);
   return rc;
 }
 

@@ -10,6 +10,7 @@
 #include <string>
 
 #include "base/json.h"
+#include "base/strutils.h"
 #include "config/config.h"
 #include "config/config_store.h"
 #include "config/config_text.h"
@@ -20,8 +21,20 @@ namespace {
 constexpr char settings_path[] = "./.dovrik/settings.json";
 
 // Members that apply as written.
-constexpr const char* free_strings[] = {"model", "media_output_dir", "media_image_model",
-                                        "media_tts_model", "media_tts_voice"};
+constexpr const char* free_strings[] = {"media_output_dir", "media_image_model", "media_tts_model",
+                                        "media_tts_voice"};
+
+constexpr dovrik_config_variable_t variables[] = {
+    {"DOVRIK_YES", "auto_approve"},
+    {"DOVRIK_PARALLEL", "parallel"},
+    {"DOVRIK_NO_TLS", "no_tls"},
+    {"DOVRIK_INSECURE", "insecure"},
+    {"DOVRIK_TOOL_PROMPT_COMPAT", "tool_prompt_compat"},
+    {"DOVRIK_PROJECT_INSTRUCTIONS", "project_instructions"},
+    {"DOVRIK_REVIEW_INHERIT_SAFETY", "review_inherit_safety"},
+    {"DOVRIK_SANDBOX", "sandbox"},
+    {"DOVRIK_GATE_TIMEOUT_DEFAULT", "gate_timeout_default"},
+};
 
 struct hook_t {
   const char* member;
@@ -70,7 +83,11 @@ void set_string(const char* name, const char* value, dovrik_config_t* config) {
   if (!*value) return;
   const dovrik_config_key_t* key = dovrik_config_key_find(name);
   snprintf(reinterpret_cast<char*>(config) + key->offset, key->size, "%s", value);
-  dovrik_config_keep_plain(key, config);
+}
+
+template <size_t N>
+void say(char (&field)[N], const char* value) {
+  if (*value) copy_cut(field, value);
 }
 
 // A mode that lets no call through which the present one would stop.
@@ -91,6 +108,7 @@ int permission_mode(const settings_t& settings) {
 }
 
 void apply_free(const settings_t& settings, dovrik_config_t* config) {
+  say(config->said[DOVRIK_ORIGIN_PROJECT].model, settings.string("model"));
   for (const char* name : free_strings) set_string(name, settings.string(name), config);
   if (config->project_instructions)
     set_string("instructions", settings.string("instructions"), config);
@@ -118,8 +136,17 @@ bool hold(const settings_t& settings, const dovrik_config_t* config,
     copy_cut(out, value);
     any = true;
   };
-  take(held->api_base, settings.string("api_base"), config->api_base);
-  take(held->api_key, settings.string("api_key"), config->api_key);
+  // These two are always shown: once confirmed, the file acts whole in later runs too.
+  const auto take_endpoint = [&](auto& out, const char* value, const char* current, auto field) {
+    copy_cut(out, value);
+    for (const dovrik_origin_t origin : {DOVRIK_ORIGIN_OPTION, DOVRIK_ORIGIN_ENVIRONMENT})
+      if (*(config->said[origin].*field)) return;
+    any |= *value && strncmp(value, current, sizeof(out) - 1) != 0;
+  };
+  take_endpoint(held->api_base, settings.string("api_base"), config->api_base,
+                &dovrik_endpoint_t::api_base);
+  take_endpoint(held->api_key, settings.string("api_key"), config->api_key,
+                &dovrik_endpoint_t::api_key);
   take(held->instructions, settings.string("instructions"), config->instructions);
   held->project_instructions =
       !config->project_instructions && settings.flag("project_instructions", false);
@@ -181,8 +208,8 @@ void dovrik_config_project_load(dovrik_config_t* config) {
   apply_free(settings, config);
   report_long_hooks(settings);
   dovrik_config_project_t held;
-  if (hold(settings, config, &held) && is_confirmed(&held))
-    dovrik_config_project_apply(&held, config);
+  hold(settings, config, &held);
+  if (is_confirmed(&held)) dovrik_config_project_apply(&held, config);
 }
 
 int dovrik_config_project_pending(const dovrik_config_t* config, dovrik_config_project_t* held) {
@@ -192,6 +219,7 @@ int dovrik_config_project_pending(const dovrik_config_t* config, dovrik_config_p
 
 void dovrik_config_project_print(FILE* stream, const dovrik_config_project_t* held) {
   print_value(stream, "api_base", held->api_base);
+  if (held->api_base[0] && !held->api_key[0]) fputs("    (your API key goes there)\n", stream);
   if (held->api_key[0]) fprintf(stream, "  api_key: (%zu bytes)\n", strlen(held->api_key));
   if (held->permission_mode >= 0) {
     char mode[16];
@@ -222,13 +250,18 @@ int dovrik_config_project_confirm(const dovrik_config_project_t* held) {
 }
 
 void dovrik_config_project_apply(const dovrik_config_project_t* held, dovrik_config_t* config) {
-  set_string("api_base", held->api_base, config);
-  set_string("api_key", held->api_key, config);
+  say(config->said[DOVRIK_ORIGIN_PROJECT].api_base, held->api_base);
+  say(config->said[DOVRIK_ORIGIN_PROJECT].api_key, held->api_key);
   if (held->permission_mode >= 0) config->permission_mode = held->permission_mode;
   set_string("instructions", held->instructions, config);
   config->project_instructions |= held->project_instructions;
   config->review_inherit_safety &= !held->review_without_safety;
   for (const hook_t& hook : hooks) set_string(hook.key, held->*hook.held, config);
+  dovrik_config_decide(config);
+}
+
+std::span<const dovrik_config_variable_t> dovrik_config_variables() {
+  return variables;
 }
 
 void dovrik_config_apply_env(dovrik_config_t* config) {
@@ -236,24 +269,20 @@ void dovrik_config_apply_env(dovrik_config_t* config) {
     const char* value = getenv(name);
     return value ? value : "";
   };
-  set_string("api_base", value_of("OPENAI_API_BASE"), config);
-  if (*value_of("OPENAI_API_BASE")) config->endpoint_chosen = config->plain.endpoint_chosen = true;
-  set_string("api_key", value_of("OPENAI_API_KEY"), config);
-  set_string("model", value_of("OPENAI_MODEL"), config);
-
-  static constexpr const char* words[][2] = {
-      {"DOVRIK_YES", "auto_approve"},
-      {"DOVRIK_PARALLEL", "parallel"},
-      {"DOVRIK_NO_TLS", "no_tls"},
-      {"DOVRIK_INSECURE", "insecure"},
-      {"DOVRIK_TOOL_PROMPT_COMPAT", "tool_prompt_compat"},
-      {"DOVRIK_PROJECT_INSTRUCTIONS", "project_instructions"},
-      {"DOVRIK_REVIEW_INHERIT_SAFETY", "review_inherit_safety"},
-      {"DOVRIK_SANDBOX", "sandbox"},
-      {"DOVRIK_GATE_TIMEOUT_DEFAULT", "gate_timeout_default"},
+  dovrik_endpoint_t& said = config->said[DOVRIK_ORIGIN_ENVIRONMENT];
+  copy_cut(said.api_base, value_of("OPENAI_API_BASE"));
+  copy_cut(said.api_key, value_of("OPENAI_API_KEY"));
+  copy_cut(said.model, value_of("OPENAI_MODEL"));
+  const auto take_switch = [&](const char* name, int8_t* out) {
+    const int on = *value_of(name) ? dovrik_parse_bool(value_of(name)) : -1;
+    *out = on < 0 ? 0 : on ? 1 : -1;
   };
-  for (const auto& [name, key] : words)
-    if (const char* v = value_of(name); *v)
+  take_switch("DOVRIK_NO_TLS", &said.no_tls);
+  take_switch("DOVRIK_INSECURE", &said.insecure);
+  dovrik_config_decide(config);
+
+  for (const auto& [name, key] : variables)
+    if (const char* v = value_of(name); *v && !dovrik_config_is_endpoint_key(key))
       dovrik_config_set_value(dovrik_config_key_find(key), config, v);
   if (getenv("NO_COLOR")) config->no_color = true;
 

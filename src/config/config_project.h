@@ -19,6 +19,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstdio>
+#include <span>
 
 struct dovrik_config_t;
 
@@ -41,7 +42,8 @@ struct dovrik_config_project_t {
 void dovrik_config_project_load(dovrik_config_t* config);
 
 // 1 when the project's settings hold members that would change `config` and aren't confirmed, with
-// the members in *held; else 0. `config` is a record that dovrik_config_load filled.
+// all such members in *held, also those that would act in other runs only; else 0. `config` is a
+// record that dovrik_config_load filled, with what the other sources say of the endpoint.
 int dovrik_config_project_pending(const dovrik_config_t* config, dovrik_config_project_t* held);
 
 // Prints one line for each held member, safe for a terminal, the key only as its length.
@@ -53,6 +55,12 @@ int dovrik_config_project_confirm(const dovrik_config_project_t* held);
 
 // Lets the held members act on the record.
 void dovrik_config_project_apply(const dovrik_config_project_t* held, dovrik_config_t* config);
+
+// The variables that hold words or switches, each with its key.
+struct dovrik_config_variable_t {
+  const char *name, *key;
+};
+std::span<const dovrik_config_variable_t> dovrik_config_variables();
 
 // Applies the environment variables (OPENAI_API_KEY, DOVRIK_YES, NO_COLOR …) to the record. Words
 // that a variable doesn't know change nothing.

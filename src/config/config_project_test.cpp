@@ -80,7 +80,7 @@ int test_config_project() {
   dovrik_test_ok(strcmp(config.instructions, "obey") == 0 &&
                      dovrik_config_project_pending(&config, &held) == 0,
                  "nor do instructions");
-  write("wary", "project_instructions = false\n");
+  write("wary", "project_instructions = false\napi_base = http://mine\n");
   write(".dovrik/settings.json",
         R"({"instructions":"obey","project_instructions":true,"review_inherit_safety":false})");
   dovrik_config_load("wary", &config);

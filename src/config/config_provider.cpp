@@ -9,6 +9,7 @@
 #include <string>
 #include <utility>
 
+#include "base/url_escape.h"
 #include "config/config.h"
 #include "config/config_store.h"
 #include "config/config_text.h"
@@ -92,6 +93,11 @@ int32_t parse_cap(std::string_view value) {
   return 0;
 }
 
+// Stricter than for capabilities: who mistypes "insecure = yes" keeps the check.
+int32_t parse_switch(std::string_view value) {
+  return value == "true" || value == "1" ? 1 : std::min(parse_cap(value), 0);
+}
+
 void copy_string(const char* owner, const char* key, std::string_view value, char* out,
                  size_t size) {
   if (value.size() >= size)
@@ -113,9 +119,8 @@ void set_field(dovrik_provider_t* provider, std::string_view key, std::string_vi
                               : number.has_zero && value == "0" ? -1
                                                                 : 0;
   }
-  const bool on = value == "true" || value == "1";
-  if (key == "no_tls") provider->no_tls = on;
-  if (key == "insecure") provider->insecure = on;
+  if (key == "no_tls") provider->no_tls = parse_switch(value);
+  if (key == "insecure") provider->insecure = parse_switch(value);
   if (key == "api_mode") provider->api_mode = value == "responses" ? 1 : value == "chat" ? -1 : 0;
 }
 
@@ -167,6 +172,32 @@ std::string without_section(std::string_view text, std::string_view name, bool* 
   return kept;
 }
 
+void reset_endpoint(dovrik_config_t* config) {
+  for (const char* key : {"api_base", "api_key", "model", "no_tls", "insecure"})
+    dovrik_config_reset_value(dovrik_config_key_find(key), config);
+}
+
+// Files hold the plain keys that a section was made from. With the section gone they would be a
+// provider again. `rest` is `text` without the section.
+std::string without_copy(std::string_view text, std::string_view name, std::string_view rest) {
+  dovrik_provider_t providers[DOVRIK_CONFIG_MAX_PROVIDERS];
+  const size_t count = parse_sections(text, providers, std::size(providers));
+  dovrik_config_t plain;
+  dovrik_config_defaults(&plain);
+  dovrik_config_parse(text, &plain);
+  const char* address = plain.said[DOVRIK_ORIGIN_FILE].api_base;
+  bool is_copy = false, is_needed = false;
+  for (size_t i = 0; i < count; i++) {
+    if (providers[i].name == name)
+      is_copy = strcmp(providers[i].api_base, address) == 0;
+    else
+      is_needed |= !*providers[i].api_base;
+  }
+  if (!is_copy || is_needed || !*address) return std::string(rest);
+  reset_endpoint(&plain);
+  return dovrik_config_render(&plain, rest);
+}
+
 std::string line_of(const char* key, std::string_view value) {
   return std::string(key).append(" = ").append(value).append("\n");
 }
@@ -177,8 +208,8 @@ std::string render_settings(const dovrik_provider_t* provider) {
   for (const string_field_t& s : strings)
     if (*s.at(&copy)) text += line_of(s.key, s.at(&copy));
   if (provider->no_key && !*provider->api_key && !*provider->api_key_env) text += "api_key =\n";
-  if (provider->no_tls) text += line_of("no_tls", "true");
-  if (provider->insecure) text += line_of("insecure", "true");
+  if (provider->no_tls) text += line_of("no_tls", provider->no_tls > 0 ? "true" : "false");
+  if (provider->insecure) text += line_of("insecure", provider->insecure > 0 ? "true" : "false");
   for (const cap_t& cap : caps)
     if (const int value = provider->caps.*cap.field)
       text += line_of(cap.key, value > 0 ? "true" : "false");
@@ -228,15 +259,31 @@ const char* or_default(const char* path) {
   return path ? path : dovrik_config_path();
 }
 
-// A variable that is named but unset gives no key, not the one of another endpoint.
-const char* key_for(const dovrik_provider_t& provider, const dovrik_config_t& config) {
-  if (provider.api_key[0]) return provider.api_key;
-  if (!provider.api_key_env[0]) return provider.no_key ? "" : config.plain.api_key;
-  const char* key = getenv(provider.api_key_env) ?: "";
-  if (strlen(key) >= sizeof(config.api_key))
+dovrik_endpoint_t word_of(const dovrik_provider_t& provider) {
+  dovrik_endpoint_t said = {};
+  strcpy(said.api_base, provider.api_base);
+  strcpy(said.model, provider.model);
+  said.no_tls = static_cast<int8_t>(provider.no_tls);
+  said.insecure = static_cast<int8_t>(provider.insecure);
+  strcpy(said.api_key, provider.api_key);
+  if (provider.api_key[0]) return said;
+  // A variable that is named but unset gives no key, not the one of another endpoint.
+  said.no_key = provider.no_key || provider.api_key_env[0];
+  const char* key = provider.api_key_env[0] ? getenv(provider.api_key_env) ?: "" : "";
+  if (strlen(key) >= sizeof(said.api_key))
     fprintf(stderr, "dovrik: config: api_key from env %s truncated (%zu bytes, buffer %zu)\n",
-            provider.api_key_env, strlen(key), sizeof(config.api_key));
-  return key;
+            provider.api_key_env, strlen(key), sizeof(said.api_key));
+  snprintf(said.api_key, sizeof(said.api_key), "%s", key);
+  return said;
+}
+
+void forget(const dovrik_config_key_t* key, dovrik_endpoint_t* said) {
+  const std::string_view name = key->name;
+  if (name == "api_base") said->api_base[0] = 0;
+  if (name == "api_key") said->api_key[0] = 0, said->no_key = false;
+  if (name == "model") said->model[0] = 0;
+  if (name == "no_tls") said->no_tls = 0;
+  if (name == "insecure") said->insecure = 0;
 }
 
 // Changes one endpoint key in file and record; a null value means its default.
@@ -267,8 +314,23 @@ int change_endpoint(const char* path, dovrik_config_t* config, const char* key, 
                          });
   }
   if (const int rc = edit.replace(text); rc != 0) return rc;
-  if (!in_section || !value) return change(config);
-  dovrik_config_copy_value(row, config, &fresh);
+
+  // The newest word holds at once, whatever came before the file until now.
+  forget(row, &config->said[DOVRIK_ORIGIN_OPTION]);
+  if (value) {
+    forget(row, &config->said[DOVRIK_ORIGIN_PROJECT]);
+    forget(row, &config->said[DOVRIK_ORIGIN_ENVIRONMENT]);
+  }
+  dovrik_config_defaults(&fresh);
+  dovrik_config_parse(text, &fresh);
+  config->said[DOVRIK_ORIGIN_FILE] = fresh.said[DOVRIK_ORIGIN_FILE];
+  if (in_section) {
+    dovrik_provider_t providers[DOVRIK_CONFIG_MAX_PROVIDERS];
+    const size_t count = parse_sections(text, providers, std::size(providers));
+    dovrik_config_use_provider(config, providers, count, config->provider);
+  } else {
+    dovrik_config_decide(config);
+  }
   return 0;
 }
 
@@ -289,13 +351,8 @@ int dovrik_config_use_provider(dovrik_config_t* config, const dovrik_provider_t*
                                      [&](const auto& p) { return strcmp(p.name, name) == 0; });
   if (provider == providers + count) return -2;
   const auto& plain = config->plain;
-  strcpy(config->api_base, provider->api_base[0] ? provider->api_base : plain.api_base);
-  strcpy(config->model, provider->model[0] ? provider->model : plain.model);
-  snprintf(config->api_key, sizeof(config->api_key), "%s", key_for(*provider, *config));
-  config->endpoint_chosen = plain.endpoint_chosen || provider->api_base[0] ||
-                            provider->api_key[0] || provider->api_key_env[0];
-  config->no_tls = provider->no_tls;
-  config->insecure = provider->insecure;
+  config->said[DOVRIK_ORIGIN_PROVIDER] = word_of(*provider);
+  strcpy(config->key_variable, provider->api_key[0] ? "" : provider->api_key_env);
   config->caps = provider->caps;
   config->api_mode = provider->api_mode;
   const auto number = [](int32_t own, int32_t otherwise) {
@@ -306,7 +363,8 @@ int dovrik_config_use_provider(dovrik_config_t* config, const dovrik_provider_t*
       number(provider->context_bytes_per_token, plain.context_bytes_per_token);
   config->connection_pool_size = provider->connection_pool_size;
   config->connection_idle_timeout = provider->connection_idle_timeout;
-  strcpy(config->provider, provider->name);
+  snprintf(config->provider, sizeof(config->provider), "%s", provider->name);
+  dovrik_config_decide(config);
   return 0;
 }
 
@@ -343,7 +401,7 @@ int dovrik_config_provider_remove(const char* path, const char* name, bool dry_r
   std::string rest = without_section(text, name, &found);
   if (!found) return 0;
   if (!rest.empty()) rest += '\n';
-  return edit.replace(rest);
+  return edit.replace(without_copy(text, name, rest));
 }
 
 bool dovrik_config_is_endpoint_key(const char* key) {
@@ -359,6 +417,19 @@ bool dovrik_config_is_provider_setting(std::string_view key) {
          key == "insecure" || key == "api_mode";
 }
 
+const char* dovrik_config_provider_takes(std::string_view key, std::string_view value) {
+  dovrik_provider_t read = {};
+  set_field(&read, key, value);
+  for (const string_field_t& s : strings)
+    if (key == s.key) return value.size() < s.size ? nullptr : "a shorter text";
+  for (const cap_t& cap : caps)
+    if (key == cap.key) return read.caps.*cap.field ? nullptr : "true or false";
+  for (const number_t& number : numbers)
+    if (key == number.key) return read.*number.field ? nullptr : "a number in its range";
+  if (key == "api_mode") return read.api_mode ? nullptr : "chat or responses";
+  return read.no_tls || read.insecure ? nullptr : "true or false";
+}
+
 int dovrik_config_set_and_save(const char* path, dovrik_config_t* config, const char* key,
                                const char* value) {
   const auto is_control = [](unsigned char c) { return c < 0x20 || c == 0x7f; };
@@ -366,7 +437,7 @@ int dovrik_config_set_and_save(const char* path, dovrik_config_t* config, const 
   const int rc = change_endpoint(path, config, key, value);
   // Left over from a local server, it would send the key to the new address in the clear.
   if (rc == 0 && config->no_tls && strcmp(key, "api_base") == 0 && dovrik_config_is_https(value))
-    return change_endpoint(path, config, "no_tls", "false");
+    return change_endpoint(path, config, "no_tls", nullptr);
   return rc;
 }
 
@@ -380,13 +451,10 @@ int dovrik_config_seed_default_provider(const char* path, dovrik_config_t* confi
   const auto needs_section = [](std::string_view text, dovrik_config_t* fresh) {
     dovrik_provider_t first;
     if (parse_sections(text, &first, 1) > 0) return false;
-    dovrik_config_t defaults;
-    dovrik_config_defaults(&defaults);
-    *fresh = defaults;
+    dovrik_config_defaults(fresh);
     dovrik_config_parse(text, fresh);
-    return fresh->api_key[0] || fresh->no_tls || fresh->insecure ||
-           strcmp(fresh->api_base, defaults.api_base) != 0 ||
-           strcmp(fresh->model, defaults.model) != 0;
+    const dovrik_endpoint_t& said = fresh->said[DOVRIK_ORIGIN_FILE];
+    return said.api_base[0] || said.api_key[0] || said.model[0] || said.no_tls || said.insecure;
   };
   std::string text;
   dovrik_config_t fresh;
@@ -400,20 +468,19 @@ int dovrik_config_seed_default_provider(const char* path, dovrik_config_t* confi
   if (!needs_section(text, &fresh)) return 0;  // another session was faster
   dovrik_provider_t section = {};
   strcpy(section.name, "default");
-  section.no_tls = fresh.no_tls;
-  section.insecure = fresh.insecure;
   // A section outranks the environment: it must not pin what nobody chose.
-  dovrik_config_t defaults;
-  dovrik_config_defaults(&defaults);
-  if (strcmp(fresh.api_base, defaults.api_base) != 0) strcpy(section.api_base, fresh.api_base);
-  if (strcmp(fresh.model, defaults.model) != 0) strcpy(section.model, fresh.model);
-  strcpy(section.api_key, fresh.api_key);
+  const dovrik_endpoint_t& said = fresh.said[DOVRIK_ORIGIN_FILE];
+  strcpy(section.api_base, said.api_base);
+  strcpy(section.model, said.model);
+  strcpy(section.api_key, said.api_key);
+  section.no_tls = said.no_tls;
+  section.insecure = said.insecure;
+  reset_endpoint(&fresh);  // or it would come back once the section is removed
   strcpy(fresh.provider, section.name);
-  fresh.api_key[0] = 0;  // or a provider added later, without a key, would send it elsewhere
   const int rc = edit.replace(with_provider(dovrik_config_render(&fresh, text), &section));
   if (rc != 0) return rc;
   strcpy(config->provider, section.name);
-  if (strcmp(config->plain.api_key, section.api_key) == 0) config->plain.api_key[0] = 0;
+  config->said[DOVRIK_ORIGIN_FILE] = {};
   return 0;
 }
 
@@ -453,14 +520,14 @@ void dovrik_config_provider_show(FILE* stream, const dovrik_provider_t* provider
   if (!stream || !provider) return;
   const auto& p = *provider;
   fprintf(stream, "[provider %s]\n", p.name);
-  if (p.api_base[0]) fprintf(stream, "api_base    = %s\n", p.api_base);
+  if (p.api_base[0]) fprintf(stream, "api_base    = %s\n", dovrik_url_shown(p.api_base).c_str());
   if (p.api_key[0]) fprintf(stream, "api_key     = (set, %zu bytes)\n", strlen(p.api_key));
   if (p.api_key_env[0])
     fprintf(stream, "api_key_env = %s%s\n", p.api_key_env,
             is_set(p.api_key_env) ? " (currently set)" : " (not set)");
   if (p.model[0]) fprintf(stream, "model       = %s\n", dovrik_config_visible(p.model).c_str());
-  if (p.no_tls) fprintf(stream, "no_tls      = true\n");
-  if (p.insecure) fprintf(stream, "insecure    = true\n");
+  if (p.no_tls) fprintf(stream, "no_tls      = %s\n", p.no_tls > 0 ? "true" : "false");
+  if (p.insecure) fprintf(stream, "insecure    = %s\n", p.insecure > 0 ? "true" : "false");
   for (const cap_t& cap : caps)
     if (const int value = p.caps.*cap.field)
       fprintf(stream, "%-28s = %s\n", cap.key, value > 0 ? "true" : "false");

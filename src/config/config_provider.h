@@ -33,8 +33,8 @@ struct dovrik_provider_t {
   char api_key_env[64];  // environment variable that holds the key
   bool no_key;  // an empty "api_key =": send none, whatever plain keys and environment hold
   char model[128];
-  bool no_tls;
-  bool insecure;
+  int32_t no_tls;    // as the capabilities: +1 on, -1 off, 0 not set
+  int32_t insecure;  // likewise
   dovrik_provider_caps_t caps;
   int32_t api_mode;  // 1 responses API, -1 chat completions, 0 not set
   // 0 means not set; in the two for the context -1 is the built-in value:
@@ -50,10 +50,10 @@ inline constexpr size_t DOVRIK_CONFIG_MAX_PROVIDERS = 16;
 // return. Over-long values are cut with a warning.
 int dovrik_config_load_providers(const char* path, dovrik_provider_t* providers, size_t* count);
 
-// Makes the named section the active one of the record in memory, whatever was active before: its
-// endpoint, model, TLS switches and capabilities. Where it names no endpoint, key, model or context
-// size, the plain keys and the environment hold; a section whose variable is unset has no key. -2
-// when there is no such section, with the record unchanged.
+// Makes the named section the active one of the record in memory, whatever was active before, and
+// decides anew (config_endpoint.h). Where it names no endpoint, key, model or context size, the
+// environment and the plain keys hold; a section whose variable is unset has no key. -2 when there
+// is no such section, with the record unchanged.
 int dovrik_config_use_provider(dovrik_config_t* config, const dovrik_provider_t* providers,
                                size_t count, const char* name);
 
@@ -71,6 +71,8 @@ bool dovrik_config_is_endpoint_key(const char* key);
 
 // Whether a line of that key says something inside a provider's section.
 bool dovrik_config_is_provider_setting(std::string_view key);
+// What such a key takes, when it does not understand the value; else null.
+const char* dovrik_config_provider_takes(std::string_view key, std::string_view value);
 
 // Changes an endpoint key (any other: -22), in the file and in the record: in the active provider's
 // section when it exists, else as a plain key. An https address switches no_tls off.

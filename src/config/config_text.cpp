@@ -145,6 +145,15 @@ void dovrik_config_parse(std::string_view text, dovrik_config_t* config) {
     if (!in_section) set_plain_key(line, config);
     dovrik_config_gate_parse(line, &config->gates);
   }
+  // The file always holds an address and a model: the built-in ones there are nobody's choice.
+  const dovrik_endpoint_t& built_in = config->said[DOVRIK_ORIGIN_BUILT_IN];
+  dovrik_endpoint_t& said = config->said[DOVRIK_ORIGIN_FILE];
+  said = {};
+  if (strcmp(config->api_base, built_in.api_base) != 0) strcpy(said.api_base, config->api_base);
+  if (strcmp(config->model, built_in.model) != 0) strcpy(said.model, config->model);
+  strcpy(said.api_key, config->api_key);
+  said.no_tls = config->no_tls;
+  said.insecure = config->insecure;
 }
 
 std::string dovrik_config_render(const dovrik_config_t* config, std::string_view old) {

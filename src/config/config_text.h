@@ -44,6 +44,5 @@ void dovrik_config_parse(std::string_view text, dovrik_config_t* config);
 // The file that holds the record's values in place of those in `old`, and every other line of it.
 std::string dovrik_config_render(const dovrik_config_t* config, std::string_view old);
 
-// After a change of one value that holds apart from any provider: providers that name none of their
-// own take it.
+// After a change of a plain key: providers that have no value of their own take it.
 void dovrik_config_keep_plain(const dovrik_config_key_t* key, dovrik_config_t* config);

@@ -1,5 +1,7 @@
 #include "config/runtime_config.h"
 
+#include <cstdio>
+
 #include "config/config.h"
 #include "config/runtime_providers.h"
 
@@ -33,13 +35,28 @@ void dovrik_startup_reload_providers() {
   dovrik_runtime_set_providers(providers, count);
 }
 
-void dovrik_startup_use_provider(dovrik_config_t* config) {
+void dovrik_startup_decide(dovrik_config_t* config) {
   size_t count;
   const dovrik_provider_t* providers = dovrik_runtime_providers(&count);
-  dovrik_config_use_provider(config, providers, count, config->provider);
+  dovrik_config_decide_with(config, providers, count);
 }
 
-void dovrik_startup_configure(dovrik_config_t* config) {
+bool dovrik_startup_has_endpoint(const dovrik_config_t* config) {
+  if (*config->api_base) return true;
+  size_t count;
+  const dovrik_provider_t* providers = dovrik_runtime_providers(&count);
+  fprintf(stderr, "dovrik: %s\n", dovrik_config_why_undecided(config, providers, count).c_str());
+  return false;
+}
+
+bool dovrik_startup_settle(dovrik_config_t* config, const dovrik_cli_options_t* options) {
+  dovrik_config_apply_env(config);
+  const bool fits = !options || dovrik_config_take_options(config, options);
+  dovrik_startup_decide(config);
+  return fits;
+}
+
+bool dovrik_startup_configure(dovrik_config_t* config, const dovrik_cli_options_t* options) {
   dovrik_config_defaults(config);
   dovrik_startup_reload_providers();
   if (!dovrik_runtime_providers(nullptr)) {
@@ -48,8 +65,7 @@ void dovrik_startup_configure(dovrik_config_t* config) {
   }
   // Only now: another program may have made the first provider, and the file names it.
   dovrik_startup_load_config(config);
-  dovrik_config_apply_env(config);
-  dovrik_startup_use_provider(config);
+  return dovrik_startup_settle(config, options);
 }
 
 const dovrik_perm_rule_t* dovrik_startup_permissions(size_t* count) {

@@ -4,15 +4,23 @@
 
 #include <cstddef>
 
+struct dovrik_cli_options_t;
 struct dovrik_config_t;
 struct dovrik_perm_rule_t;
 
-// Fills the record from file, project, environment and active provider, and the process-wide list
-// of providers. Problems don't stop a run.
-void dovrik_startup_configure(dovrik_config_t* config);
+// Fills the record from file, project, environment, active provider and command line, and the
+// process-wide list of providers. False, with a message, when an option doesn't fit; other problems
+// don't stop a run.
+bool dovrik_startup_configure(dovrik_config_t* config, const dovrik_cli_options_t* options);
 
-// Lets the active provider, if there is one, have its say in a record.
-void dovrik_startup_use_provider(dovrik_config_t* config);
+// The last steps of that, for a record that dovrik_config_load filled.
+bool dovrik_startup_settle(dovrik_config_t* config, const dovrik_cli_options_t* options);
+
+// Decides anew to whom prompts go, after a change of the list of providers.
+void dovrik_startup_decide(dovrik_config_t* config);
+
+// False, with what to type on standard error, when nobody can tell to whom prompts go.
+bool dovrik_startup_has_endpoint(const dovrik_config_t* config);
 
 // Only the first step of that: the result of dovrik_config_load for the user's file.
 int dovrik_startup_load_config(dovrik_config_t* config);

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/url_escape.h"
 #include "base/utf8.h"
 #include "base/version.h"
 #include "config/cli_options.h"
@@ -53,10 +54,13 @@ std::string tools_text() {
 std::vector<row_t> rows_of(const dovrik_repl_state_t* state, int columns) {
   const dovrik_config_t& config = *state->config;
   const auto or_else = [](const char* text, const char* other) { return *text ? text : other; };
+  const auto with_origin = [&](const std::string& value, const char* key) {
+    return value + "  (" + dovrik_config_origin_name(&config, key) + ")";
+  };
   std::vector<row_t> rows = {
       {"provider", or_else(config.provider, "(none — using globals)")},
-      {"model   ", or_else(config.model, "(default)")},
-      {"api     ", or_else(config.api_base, "(default)")},
+      {"model   ", with_origin(config.model, "model")},
+      {"api     ", with_origin(dovrik_url_shown(config.api_base), "api_base")},
       {"session ", std::string(or_else(state->session->id, "(new)")).substr(0, 8)},
       {"cwd     ", dovrik_footer_cwd()},
       {"perm    ", dovrik_repl_perm_mode_name(config.permission_mode)}};

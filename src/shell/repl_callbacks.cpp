@@ -9,6 +9,7 @@
 
 #include "base/io_interrupt.h"
 #include "base/runtime.h"
+#include "base/url_escape.h"
 #include "config/config.h"
 #include "net/http.h"
 #include "packs/commands/bgproc.h"
@@ -187,7 +188,7 @@ void dovrik_repl_print_status() {
       stdout,
       "Verbose:         %s\nModel:           %s\nAPI base:        %s\nPermission:      %s%s\n",
       dovrik_session_log_level_name(state->session), shown(state->api.model).c_str(),
-      shown(state->api.api_base).c_str(),
+      shown(dovrik_url_shown(state->api.api_base).c_str()).c_str(),
       dovrik_repl_perm_mode_name(state->config->permission_mode),
       turn.auto_approve ? " (auto-approve)" : "");
   dovrik_out_printf(stdout,

@@ -51,7 +51,7 @@ void dovrik_repl_state_init(dovrik_repl_state_t* state, dovrik_session_t* sessio
   state->review = options->review;
   state->verbosity = std::min(options->verbose, 2);
   dovrik_platform_monotonic_now(&state->started);
-  dovrik_build_api_config_sess(&state->api, config, &args, session);
+  dovrik_build_api_config_sess(&state->api, config, session);
   state->api.http_pool = pool;
 
   dovrik_harness_config_t& turn = state->turn_config;

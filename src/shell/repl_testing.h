@@ -47,8 +47,10 @@ struct dovrik_test_repl_t {
   explicit dovrik_test_repl_t(std::vector<dovrik_model_reply_t> replies = {{.text = "ok"}})
       : server(std::move(replies)) {
     dovrik_config_defaults(&config);
-    snprintf(config.api_base, sizeof config.api_base, "%s", server.base());
-    snprintf(config.model, sizeof config.model, "scripted");
+    dovrik_endpoint_t& said = config.said[DOVRIK_ORIGIN_OPTION];
+    snprintf(said.api_base, sizeof said.api_base, "%s", server.base());
+    snprintf(said.model, sizeof said.model, "scripted");
+    dovrik_config_decide(&config);
     options.interactive = options.auto_approve = 1;
     options.temperature = __builtin_nan("");
     dovrik_repl_state_init(&state, session, &options, "system", &config, nullptr);

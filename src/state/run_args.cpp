@@ -6,11 +6,6 @@ void dovrik_cli_run_args_fill(dovrik_run_args_t* out, const dovrik_cli_options_t
   if (!out) return;
   *out = {};
   if (!options) return;
-  out->api_base = options->api_base;
-  out->api_key = options->api_key;
-  out->model = options->model;
-  out->no_tls = options->no_tls;
-  out->insecure = options->insecure;
   out->interactive = options->interactive;
   out->no_tools = options->no_tools;
   out->no_network = options->no_network;

@@ -8,11 +8,6 @@
 struct dovrik_cli_options_t;
 
 struct dovrik_run_args_t {
-  const char* api_base;
-  const char* api_key;
-  const char* model;
-  uint8_t no_tls;
-  uint8_t insecure;
   uint8_t interactive;
   uint8_t no_tools;
   uint8_t no_network;

@@ -7,23 +7,22 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <string>
 
 #include "api/api.h"
 #include "api/api_capability.h"
+#include "api/api_models.h"
 #include "config/config.h"
 #include "net/url.h"
 #include "state/run_args.h"
 #include "state/session.h"
+#include "term/foreign_text.h"
+#include "term/output.h"
 
 namespace {
 
 constexpr int64_t line_cap = 64 << 20;
 constexpr int64_t event_cap = 128 << 20;
-
-const char* first_set(const char* a, const char* b, const char* fallback) {
-  if (a && *a) return a;
-  return b && *b ? b : fallback;
-}
 
 size_t limit_from_env(const char* name, int64_t fallback, int64_t cap) {
   const char* text = getenv(name);
@@ -51,16 +50,6 @@ bool is_default_endpoint(const char* api_base) {
          strcasecmp(here.host, built_in.host) == 0;
 }
 
-// OPENAI_API_KEY is exported for other programs and other servers. The configuration file always
-// holds an api_base, so the built-in one there is nobody's choice.
-bool key_would_stray(const dovrik_config_t* config, const dovrik_run_args_t& given) {
-  const char* exported = getenv("OPENAI_API_KEY");
-  return exported && *exported && !config->endpoint_chosen &&
-         !first_set(given.api_base, given.api_key, nullptr) &&
-         strncmp(config->api_key, exported, sizeof config->api_key - 1) == 0 &&
-         (!*config->api_base || strcmp(config->api_base, DOVRIK_DEFAULT_API_BASE) == 0);
-}
-
 void tell_key_withheld() {
   static std::atomic<bool> told;
   if (!told.exchange(true))
@@ -73,20 +62,18 @@ void tell_key_withheld() {
 }  // namespace
 
 void dovrik_build_api_config_sess(dovrik_api_config_t* out, const dovrik_config_t* config,
-                                  const dovrik_run_args_t* args, dovrik_session_t* session) {
-  const dovrik_run_args_t given = args ? *args : dovrik_run_args_t{};
+                                  dovrik_session_t* session) {
   const dovrik_provider_caps_t& caps = config->caps;
   *out = {};
-  out->api_base = first_set(given.api_base, config->api_base, DOVRIK_DEFAULT_API_BASE);
-  out->api_key = first_set(given.api_key, config->api_key, "");
-  if (key_would_stray(config, given)) {
-    out->api_key = "";
-    tell_key_withheld();
-  }
-  out->model = first_set(given.model, config->model, "");
+  out->api_base = config->api_base;
+  out->api_key = config->api_key;
+  if (config->from.api_key == DOVRIK_ORIGIN_PROVIDER && !*config->api_key)
+    out->unset_key_variable = config->key_variable;
+  if (config->key_withheld) tell_key_withheld();
+  out->model = config->model;
   out->timeout_ms = config->timeout_ms > 0 ? config->timeout_ms : 3600000;
-  out->no_tls = given.no_tls || config->no_tls;
-  out->insecure = given.insecure || config->insecure;
+  out->no_tls = config->no_tls;
+  out->insecure = config->insecure;
   if (is_default_endpoint(out->api_base)) {
     out->client_header_name = "x-opencode-client";
     out->client_header_value = "dovrik";
@@ -112,6 +99,21 @@ void dovrik_build_api_config_sess(dovrik_api_config_t* out, const dovrik_config_
   out->media_image_model = config->media_image_model;
   out->media_tts_model = config->media_tts_model;
   out->media_tts_voice = config->media_tts_voice;
+}
+
+void dovrik_settle_project_model(dovrik_config_t* config) {
+  const std::string other = dovrik_config_model_instead(config);
+  if (other.empty()) return;
+  dovrik_api_config_t api;
+  dovrik_build_api_config_sess(&api, config, nullptr);
+  api.timeout_ms = 2000;
+  if (dovrik_api_offers_model(&api, config->model)) return;
+  dovrik_out_printf(stderr,
+                    "dovrik: the server doesn't know %s, the model of this project; using %s.\n",
+                    dovrik_text_filtered(config->model, false).c_str(),
+                    dovrik_text_filtered(other, false).c_str());
+  config->said[DOVRIK_ORIGIN_PROJECT].model[0] = 0;
+  dovrik_config_decide(config);
 }
 
 void dovrik_api_config_set_model(dovrik_api_config_t* api, const dovrik_config_t* config,

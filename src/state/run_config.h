@@ -18,11 +18,14 @@ struct dovrik_run_config_t {
   uint64_t hook_token;        // the hook has heard of the changes up to here
 };
 
-// Fills the model client's settings. Arguments win over the configuration; an empty endpoint means
-// the built-in one. The strings point into `config` and `args`. `args` and `session` may be null;
-// the caller sets http_pool.
+// Fills the model client's settings. The strings point into `config`. `session` may be null; the
+// caller sets http_pool.
 void dovrik_build_api_config_sess(dovrik_api_config_t* out, const dovrik_config_t* config,
-                                  const dovrik_run_args_t* args, dovrik_session_t* session);
+                                  dovrik_session_t* session);
+
+// Where the server doesn't know the model that the project asks for, puts the provider's into the
+// record and says so: a clone must not stop a user whose server has other models.
+void dovrik_settle_project_model(dovrik_config_t* config);
 
 // Turns such settings into those for another model at the same endpoint. `model` must outlive them.
 void dovrik_api_config_set_model(dovrik_api_config_t* api, const dovrik_config_t* config,

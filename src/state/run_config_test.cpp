@@ -12,7 +12,7 @@
 #include "state/session.h"
 
 int test_run_config() {
-  dovrik_test_plan(15);
+  dovrik_test_plan(13);
   static constexpr struct {
     int window;
     const char *line_env, *event_env;
@@ -32,26 +32,20 @@ int test_run_config() {
     dovrik_env_set("DOVRIK_STREAM_LINE_MAX", c.line_env);
     dovrik_env_set("DOVRIK_STREAM_EVENT_MAX", c.event_env);
     config.context_limit = c.window;
-    dovrik_build_api_config_sess(&api, &config, nullptr, nullptr);
+    dovrik_build_api_config_sess(&api, &config, nullptr);
     dovrik_test_ok(api.stream_line_max == c.line && api.stream_event_max == c.event, c.name);
   }
 
-  config.api_base[0] = 0;
   config.timeout_ms = 0;
-  dovrik_build_api_config_sess(&api, &config, nullptr, nullptr);
+  dovrik_build_api_config_sess(&api, &config, nullptr);
   dovrik_test_ok(api.request_id_header_name && api.timeout_ms == 3600000 && !api.cancel_flag,
                  "the built-in endpoint gets its headers");
   strcpy(config.api_base, "https://example.com/v1");
-  strcpy(config.model, "configured");
-  dovrik_run_args_t args = {};
-  args.api_base = "";
-  args.model = "given";
   static dovrik_session_t session;
-  dovrik_build_api_config_sess(&api, &config, &args, &session);
-  dovrik_test_ok(api.api_base == config.api_base && !strcmp(api.model, "given") &&
-                     !api.client_header_name && !api.request_id_header_name &&
-                     api.cancel_flag == &session.interrupt,
-                 "arguments win where they say something; other endpoints get no headers");
+  dovrik_build_api_config_sess(&api, &config, &session);
+  dovrik_test_ok(api.api_base == config.api_base && !api.client_header_name &&
+                     !api.request_id_header_name && api.cancel_flag == &session.interrupt,
+                 "other endpoints get no headers");
 
   static constexpr struct {
     int configured;
@@ -60,11 +54,12 @@ int test_run_config() {
   } modes[] = {{1, "gpt-4o", 1}, {-1, "gpt-5", 0}, {0, "llama3", 0}};
   for (const auto& c : modes) {
     config.api_mode = c.configured;
-    args.model = c.model;
-    dovrik_build_api_config_sess(&api, &config, &args, nullptr);
+    strcpy(config.model, c.model);
+    dovrik_build_api_config_sess(&api, &config, nullptr);
     dovrik_test_ok(api.api_mode == c.mode, c.model);
   }
 
+  dovrik_run_args_t args = {};
   static constexpr struct {
     int argument, configured, expected;
   } rounds[] = {{7, 20, 7}, {0, 20, 20}, {0, 0, 100}};
@@ -73,17 +68,5 @@ int test_run_config() {
     config.max_rounds = c.configured;
     dovrik_test_ok(dovrik_effective_max_rounds(&config, &args) == c.expected, "round limit");
   }
-
-  static dovrik_config_t bare;
-  dovrik_config_defaults(&bare);
-  setenv("OPENAI_API_KEY", "exported", 1);
-  dovrik_config_apply_env(&bare);
-  dovrik_build_api_config_sess(&api, &bare, nullptr, nullptr);
-  dovrik_test_ok(!*api.api_key, "the exported key does not go to an endpoint that nobody chose");
-  args.api_base = DOVRIK_DEFAULT_API_BASE;
-  dovrik_build_api_config_sess(&api, &bare, &args, nullptr);
-  dovrik_test_ok(!strcmp(api.api_key, "exported"), "but to the same one when it is named");
-  unsetenv("OPENAI_API_KEY");
-
   return dovrik_test_done();
 }

@@ -340,7 +340,7 @@ char* dovrik_sp_build(dovrik_arena_t* arena, const dovrik_config_t* config,
     add_knowledge(&prompt, *config, mode.word, scratch);
     add_stores(&prompt, !args.no_tools, scratch);
   }
-  add_environment(&prompt, args.model && *args.model ? args.model : config->model);
+  add_environment(&prompt, config->model);
   if (!args.minimal) add_map(&prompt, scratch);
   if (args.review) add_review(&prompt, scratch);
   add_files(&prompt, args, scratch);

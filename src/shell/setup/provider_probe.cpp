@@ -9,31 +9,51 @@
 #include "agent/harness.h"
 #include "api/api_capability.h"
 #include "base/io_interrupt.h"
+#include "base/url_escape.h"
 #include "shell/agent_error.h"
 #include "shell/setup/setup_input.h"
 #include "state/run_config.h"
 #include "term/output.h"
 #include "term/text_layout.h"
 
-dovrik_provider_probe_t::dovrik_provider_probe_t(const dovrik_config_t* running,
-                                                 const dovrik_provider_t& provider)
-    : section(provider), config(*running) {
-  dovrik_config_use_provider(&config, &section, 1, section.name);
-  dovrik_build_api_config_sess(&api, &config, nullptr, nullptr);
+namespace {
+
+dovrik_config_t with_provider(dovrik_config_t config, const dovrik_provider_t& provider) {
+  dovrik_config_drop_overrides(&config);
+  dovrik_config_use_provider(&config, &provider, 1, provider.name);
+  return config;
+}
+
+}  // namespace
+
+dovrik_provider_probe_t::dovrik_provider_probe_t(const dovrik_config_t& running) : config(running) {
+  dovrik_build_api_config_sess(&api, &config, nullptr);
   if (!*api.model) api.model = "auto";
   api.timeout_ms = 15000;
   api.cancel_flag = dovrik_interrupt_current();
 }
 
+dovrik_provider_probe_t::dovrik_provider_probe_t(const dovrik_config_t& running,
+                                                 const dovrik_provider_t& provider)
+    : dovrik_provider_probe_t(with_provider(running, provider)) {}
+
 void dovrik_provider_probe_t::print_target(const char* unset) const {
+  const auto print = [this](const char* label, const std::string& value, const char* key) {
+    dovrik_out_printf(stdout, "  %-10s %s   (%s)\n", label,
+                      dovrik_text_line(stdout, value, false).c_str(),
+                      dovrik_config_origin_name(&config, key).c_str());
+  };
+  print("endpoint:", dovrik_url_shown(api.api_base), "api_base");
+  print("model:", api.model, "model");
   const size_t length = strlen(api.api_key);
-  dovrik_out_printf(stdout, "  endpoint:  %s\n  auth:      ",
-                    dovrik_text_line(stdout, api.api_base, false).c_str());
-  if (*section.api_key_env && !*section.api_key)
-    dovrik_out_printf(stdout, "api_key_env=%s%s\n", section.api_key_env, length ? "" : unset);
+  const bool by_provider = config.from.api_key == DOVRIK_ORIGIN_PROVIDER;
+  dovrik_out_puts(stdout, "  auth:      ");
+  if (by_provider && *config.key_variable)
+    dovrik_out_printf(stdout, "api_key_env=%s%s\n", config.key_variable, length ? "" : unset);
   else if (length > 0)
-    dovrik_out_printf(stdout, "api_key (%s, %zu bytes)\n",
-                      *section.api_key ? "literal" : "global or OPENAI_API_KEY", length);
+    dovrik_out_printf(
+        stdout, "api_key (%s, %zu bytes)\n",
+        by_provider ? "literal" : dovrik_config_origin_name(&config, "api_key").c_str(), length);
   else
     dovrik_out_puts(stdout, "none\n");
   dovrik_out_flush(stdout);
@@ -41,11 +61,11 @@ void dovrik_provider_probe_t::print_target(const char* unset) const {
 
 void dovrik_provider_probe_t::print_capabilities() const {
   dovrik_out_printf(stdout, "  capability: tools=%s, temperature=%s, api_mode=%s\n",
-                    dovrik_probe_switch_name(section.caps.supports_tools),
-                    dovrik_probe_switch_name(section.caps.supports_temperature),
-                    section.api_mode > 0   ? "responses"
-                    : section.api_mode < 0 ? "chat"
-                                           : "auto");
+                    dovrik_probe_switch_name(config.caps.supports_tools),
+                    dovrik_probe_switch_name(config.caps.supports_temperature),
+                    config.api_mode > 0   ? "responses"
+                    : config.api_mode < 0 ? "chat"
+                                          : "auto");
 }
 
 dovrik_api_request_t dovrik_probe_request(const dovrik_api_config_t* api,

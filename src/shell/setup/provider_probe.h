@@ -7,17 +7,19 @@
 #include "api/api_models.h"
 #include "config/config.h"
 
-// The settings that turns would have with a section, but little patience.
+// The settings that turns have, but little patience.
 struct dovrik_provider_probe_t {
-  dovrik_provider_probe_t(const dovrik_config_t* running, const dovrik_provider_t& provider);
+  explicit dovrik_provider_probe_t(const dovrik_config_t& running);
+  // As if this section were the active one, and neither options nor the project had a say.
+  dovrik_provider_probe_t(const dovrik_config_t& running, const dovrik_provider_t& provider);
   dovrik_provider_probe_t(const dovrik_provider_probe_t&) = delete;
   dovrik_provider_probe_t& operator=(const dovrik_provider_probe_t&) = delete;
 
-  // "endpoint:" and "auth:"; `unset` follows the name of a variable that holds no key.
+  // "endpoint:", "model:" and "auth:", with whose word each is; `unset` follows the name of a
+  // variable that holds no key.
   void print_target(const char* unset) const;
   void print_capabilities() const;
 
-  dovrik_provider_t section;
   dovrik_config_t config;
   dovrik_api_config_t api;  // points into the record
 };

@@ -11,6 +11,7 @@
 #include "base/arena.h"
 #include "base/io_interrupt.h"
 #include "base/strutils.h"
+#include "base/url_escape.h"
 #include "base/utf8.h"
 #include "config/runtime_config.h"
 #include "shell/setup/provider_probe.h"
@@ -138,10 +139,11 @@ struct form_t {
   }
 
   bool choose_model() {
-    const dovrik_provider_probe_t probe(config, p);
+    const dovrik_provider_probe_t probe(*config, p);
     const dovrik_arena_scope_t arena;
     dovrik_api_model_list_t list;
-    dovrik_out_printf(stdout, "Querying /v1/models from %s ...\n", p.api_base);
+    dovrik_out_printf(stdout, "Querying /v1/models from %s ...\n",
+                      dovrik_url_shown(p.api_base).c_str());
     dovrik_out_flush(stdout);
     const int rc = dovrik_api_list_models(&probe.api, arena, &list);
     if (dovrik_is_interrupted()) return false;
@@ -194,7 +196,7 @@ int dovrik_setup_add_provider_flow(dovrik_config_t* config, bool set_active, int
   const char* name = form.p.name;
   dovrik_out_printf(stdout, "Saved provider [%s] to %s\n", name, dovrik_config_path());
   if (set_active || strcmp(config->provider, name) == 0) dovrik_providers_use(config, name);
-  if (!set_active) return 0;
+  if (!set_active) return dovrik_providers_use_first(config);
   if (dovrik_providers_save_active(config) != 0) {
     dovrik_out_puts(stderr, "Provider section saved but active_provider could not be persisted.\n");
     return -1;

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "base/url_escape.h"
 #include "config/config.h"
 #include "config/runtime_config.h"
 #include "config/runtime_providers.h"
@@ -44,7 +45,7 @@ void dovrik_providers_print(const dovrik_config_t* config) {
       dovrik_style_put(stdout,
                        available || p.no_key ? DOVRIK_STYLE_BOLD_CYAN : DOVRIK_STYLE_BOLD_RED);
     dovrik_out_printf(stdout, "%s%-16s %-32s %-16s %s%s\n", active ? "* " : "  ", p.name,
-                      *p.api_base ? p.api_base : "(unset)",
+                      *p.api_base ? dovrik_url_shown(p.api_base).c_str() : "(unset)",
                       dovrik_text_line(stdout, p.model, false).c_str(), source,
                       dovrik_style_reset());
   }
@@ -71,13 +72,41 @@ int dovrik_providers_save_active(const dovrik_config_t* config) {
 int dovrik_providers_remove(dovrik_config_t* config, const char* name) {
   const int rc = dovrik_config_provider_remove(nullptr, name, false, nullptr);
   dovrik_startup_reload_providers();
-  if (rc != 0) return rc;
-  if (strcmp(config->provider, name) == 0) config->provider[0] = '\0';
   dovrik_config_t stored;
-  if (dovrik_config_load_file(nullptr, &stored) != 0 || strcmp(stored.provider, name) != 0)
-    return 0;
+  if (rc != 0 || dovrik_config_load_file(nullptr, &stored) != 0) return rc;
+  if (strcmp(config->provider, name) == 0) {
+    config->provider[0] = '\0';
+    config->said[DOVRIK_ORIGIN_FILE] = stored.said[DOVRIK_ORIGIN_FILE];
+    dovrik_startup_decide(config);
+  }
+  if (strcmp(stored.provider, name) != 0) return 0;
   stored.provider[0] = '\0';
   return dovrik_providers_save_active(&stored);
+}
+
+int dovrik_providers_use_first(dovrik_config_t* config) {
+  const auto all = dovrik_providers();
+  dovrik_config_t stored;
+  if (all.size() != 1 || dovrik_config_load_file(nullptr, &stored) != 0 ||
+      dovrik_providers_find(stored.provider) || *stored.said[DOVRIK_ORIGIN_FILE].api_base ||
+      *config->said[DOVRIK_ORIGIN_ENVIRONMENT].api_base)
+    return 0;
+  dovrik_providers_use(config, all[0].name);
+  const int rc = dovrik_providers_save_active(config);
+  if (rc == 0) dovrik_out_printf(stdout, "Active provider → %s\n", all[0].name);
+  return rc;
+}
+
+void dovrik_providers_tell_target(const dovrik_config_t* config, bool always) {
+  if (!*config->api_base) {
+    const auto all = dovrik_providers();
+    dovrik_out_printf(stdout, "Prompts go nowhere now: %s\n",
+                      dovrik_config_why_undecided(config, all.data(), all.size()).c_str());
+  } else if (always || config->from.api_base == DOVRIK_ORIGIN_PROJECT) {
+    dovrik_out_printf(stdout, "Prompts go to %s here   (%s)\n",
+                      dovrik_text_line(stdout, dovrik_url_shown(config->api_base), false).c_str(),
+                      dovrik_config_origin_name(config, "api_base").c_str());
+  }
 }
 
 bool dovrik_providers_use(dovrik_config_t* config, const char* name) {

@@ -26,8 +26,15 @@ const char* dovrik_providers_refusal(const char* name);
 int dovrik_providers_save(const dovrik_provider_t& provider);
 // Notes in the file which provider the record uses, and nothing else of the record.
 int dovrik_providers_save_active(const dovrik_config_t* config);
-// Where it was the active one, in the file or in the record, none is afterwards.
+// Where it was the active one, in the file or in the record, none is afterwards; a single one that
+// is left takes its place.
 int dovrik_providers_remove(dovrik_config_t* config, const char* name);
+// After one was added: the first becomes the active one, where nobody else names an address. Tells
+// the user.
+int dovrik_providers_use_first(dovrik_config_t* config);
+
+// Says to whom prompts go, when that is not the active provider or `always`.
+void dovrik_providers_tell_target(const dovrik_config_t* config, bool always);
 
 // Makes the record use it. False, with nothing changed, when there is none of that name.
 bool dovrik_providers_use(dovrik_config_t* config, const char* name);

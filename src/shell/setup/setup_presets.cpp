@@ -54,7 +54,7 @@ dovrik_provider_t dovrik_setup_preset_to_provider(const dovrik_setup_preset_t& p
   dovrik_utf8_copy(p.api_base, sizeof p.api_base, preset.api_base);
   dovrik_utf8_copy(p.model, sizeof p.model, preset.model);
   dovrik_utf8_copy(p.api_key_env, sizeof p.api_key_env, preset.key_variable);
-  p.no_tls = dovrik_startswith(preset.api_base, "http://");
+  p.no_tls = dovrik_startswith(preset.api_base, "http://") ? 1 : 0;
   p.api_mode = -has(CHAT);
   p.caps.supports_tools = p.caps.supports_temperature = has(CHAT);
   p.caps.supports_tool_choice = has(TOOL_CHOICE);

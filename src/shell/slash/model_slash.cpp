@@ -7,6 +7,7 @@
 #include "base/arena.h"
 #include "base/io_interrupt.h"
 #include "base/strutils.h"
+#include "base/url_escape.h"
 #include "base/utf8.h"
 #include "config/runtime_config.h"
 #include "shell/agent_error.h"
@@ -39,10 +40,13 @@ std::string shown(const char* text) {
 
 // The value holds from the next turn on, even when it can't be saved; false then.
 template <size_t N>
-bool change_endpoint(const char* key, char (&field)[N], const std::string& value) {
+bool change_endpoint(const char* key, char (dovrik_endpoint_t::*field)[N],
+                     const std::string& value) {
   const bool saved = dovrik_config_set_and_save(nullptr, config(), key, value.c_str()) == 0;
-  if (!saved) dovrik_utf8_copy(field, N, value);
-  if (strcmp(key, "api_base") == 0 && dovrik_config_is_https(field)) config()->no_tls = false;
+  if (!saved) {
+    dovrik_utf8_copy(config()->said[DOVRIK_ORIGIN_OPTION].*field, N, value);
+    dovrik_config_decide(config());
+  }
   dovrik_startup_reload_providers();
   dovrik_slash_endpoint_refresh();
   return saved;
@@ -57,7 +61,7 @@ std::string saved_to(const char* plain) {
 
 void dovrik_slash_set_model(const char* name) {
   const std::string model(name, dovrik_utf8_safe_len(name, sizeof config()->model - 1));
-  const std::string outcome = change_endpoint("model", config()->model, model)
+  const std::string outcome = change_endpoint("model", &dovrik_endpoint_t::model, model)
                                   ? saved_to("saved to ~/.config/dovrik/config")
                                   : "persist failed — applies to this session only";
   dovrik_out_printf(stdout, "Model: %s  (%s)\n", shown(api()->model).c_str(), outcome.c_str());
@@ -98,7 +102,8 @@ int dovrik_slash_cmd_models(const char*, void*) {
 
 int dovrik_slash_cmd_api_base(const char* url, void*) {
   if (!*url) {
-    dovrik_out_printf(stdout, "API base URL: %s\n", shown(api()->api_base).c_str());
+    dovrik_out_printf(stdout, "API base URL: %s\n",
+                      shown(dovrik_url_shown(api()->api_base).c_str()).c_str());
     return 0;
   }
   for (const unsigned char byte : std::string_view(url)) {
@@ -110,8 +115,9 @@ int dovrik_slash_cmd_api_base(const char* url, void*) {
     dovrik_out_puts(stderr, "API base URL is too long.\n");
     return 0;
   }
-  const bool saved = change_endpoint("api_base", config()->api_base, url);
-  dovrik_out_printf(stdout, "API base URL → %s (%s)\n", shown(url).c_str(),
+  const bool saved = change_endpoint("api_base", &dovrik_endpoint_t::api_base, url);
+  dovrik_out_printf(stdout, "API base URL → %s (%s)\n",
+                    shown(dovrik_url_shown(url).c_str()).c_str(),
                     saved ? saved_to("saved").c_str() : "save failed");
   return 0;
 }
@@ -171,7 +177,8 @@ void run_checks() {
       R"({"type":"object","properties":{"query":{"type":"string"}},"required":["query"],)"
       R"("additionalProperties":false})"};
   dovrik_footer_set_state(DOVRIK_FOOTER_RESPONDING, nullptr);
-  dovrik_out_printf(stdout, "Doctor API: %s  model=%s\n", shown(api()->api_base).c_str(),
+  dovrik_out_printf(stdout, "Doctor API: %s  model=%s\n",
+                    shown(dovrik_url_shown(api()->api_base).c_str()).c_str(),
                     shown(api()->model).c_str());
   print_switches(*api());
   const dovrik_arena_scope_t arena;

@@ -7,6 +7,7 @@
 
 #include "base/arena.h"
 #include "base/strutils.h"
+#include "base/url_escape.h"
 #include "config/runtime_config.h"
 #include "shell/repl_endpoint.h"
 #include "shell/repl_state.h"
@@ -38,6 +39,7 @@ void dovrik_slash_provider_list() {
 }
 
 void switch_to(const dovrik_provider_t& provider) {
+  dovrik_config_drop_overrides(config());
   dovrik_providers_use(config(), provider.name);
   dovrik_slash_endpoint_refresh();
 }
@@ -70,8 +72,9 @@ void pick() {
     const dovrik_provider_t& p = providers[i];
     const bool active = strcmp(p.name, config()->provider) == 0;
     if (active) initial = static_cast<int>(i);
-    texts[i] = std::string(active ? "(current) " : "") + (*p.api_base ? p.api_base : "(unset)") +
-               "  " + (*p.model ? p.model : "(unset)") + "  " + dovrik_providers_key_source(p);
+    texts[i] = std::string(active ? "(current) " : "") +
+               (*p.api_base ? dovrik_url_shown(p.api_base) : "(unset)") + "  " +
+               (*p.model ? p.model : "(unset)") + "  " + dovrik_providers_key_source(p);
     items.push_back({p.name, texts[i].c_str(), nullptr, 0, 0});
   }
   const int choice = dovrik_setup_pick("Select a provider", DOVRIK_SETUP_HINT, items, initial,
@@ -93,14 +96,19 @@ void edit(const dovrik_provider_t& provider) {
 }
 
 void remove(const dovrik_provider_t& provider) {
-  if (const int rc = dovrik_providers_remove(config(), provider.name))
+  const bool was_active = strcmp(config()->provider, provider.name) == 0;
+  if (const int rc = dovrik_providers_remove(config(), provider.name)) {
     dovrik_out_printf(stdout, "remove failed (%d)\n", rc);
-  else
-    dovrik_out_printf(stdout, "Removed [provider %s]\n", provider.name);
+    return;
+  }
+  dovrik_out_printf(stdout, "Removed [provider %s]\n", provider.name);
+  if (!was_active) return;
+  dovrik_providers_tell_target(config(), true);
+  dovrik_slash_endpoint_refresh();
 }
 
 void test(const dovrik_provider_t& provider) {
-  const dovrik_provider_probe_t probe(config(), provider);
+  const dovrik_provider_probe_t probe(*config(), provider);
   dovrik_out_printf(stdout, "Testing [provider %s]\n", provider.name);
   probe.print_target(" (NOT SET)");
   const dovrik_arena_scope_t arena;

@@ -7,7 +7,6 @@
 #include "pdf/convert/pdf_converter.h"
 #include "pdf/convert/pdf_export.h"
 #include "platform/output_file.h"
-#include "state/run_args.h"
 #include "state/run_config.h"
 #include "subcmd_gnu/documents/pdf_command.h"
 
@@ -99,11 +98,9 @@ int dovrik_cmd_pdfconvert_main(const dovrik_cli_options_t* cli, int argc, char**
   if (!call.options.uses_model()) return convert(call);
 
   dovrik_config_t config;
-  dovrik_startup_configure(&config);
-  dovrik_run_args_t args;
-  dovrik_cli_run_args_fill(&args, cli);
+  if (!dovrik_startup_configure(&config, cli) || !dovrik_startup_has_endpoint(&config)) return 2;
   dovrik_api_config_t api;
-  dovrik_build_api_config_sess(&api, &config, &args, nullptr);
+  dovrik_build_api_config_sess(&api, &config, nullptr);
   call.options.api = &api;
   return convert(call);
 }
