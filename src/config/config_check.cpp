@@ -1,28 +1,96 @@
 #include "config/config_check.h"
 
+#include <cstdlib>
+#include <cstring>
+#include <span>
 #include <string_view>
 
 #include "config/config.h"
 #include "config/config_store.h"
 #include "config/config_text.h"
+#include "text/edit_match.h"
+
+namespace {
+
+std::string quoted(std::string_view text) {
+  return "\"" + dovrik_config_visible(text) + "\"";
+}
+
+std::string unknown(std::string_view key) {
+  size_t count;
+  const dovrik_config_key_t* keys = dovrik_config_keys(&count);
+  const char* meant = nullptr;
+  int distance = 3;  // more is another word
+  const auto compare = [&](std::string_view typed, const char* name) {
+    const int d = dovrik_match_edit_distance(typed.data(), typed.size(), name, strlen(name));
+    if (d < distance) distance = d, meant = name;
+  };
+  for (const dovrik_config_key_t& row : std::span(keys, count)) compare(key, row.name);
+  compare(key.substr(0, key.find('.') + 1), "permission.");
+  return quoted(key) + " is no setting" +
+         (meant ? std::string("; did you mean \"") + meant + "\"?" : " and does nothing");
+}
+
+std::string check_plain(std::string_view key, std::string_view value) {
+  const dovrik_config_key_t* row = dovrik_config_key_find(std::string(key).c_str());
+  if (!row) return unknown(key);
+  dovrik_config_t scratch;
+  dovrik_config_defaults(&scratch);
+  if (dovrik_config_set_value(row, &scratch, std::string(value).c_str()) == 0) return "";
+  // Other texts may hold a key.
+  const bool is_text = row->type == DOVRIK_CONFIG_STRING;
+  return "the value of \"" + std::string(key) + "\" does nothing" +
+         (is_text ? "" : ": " + quoted(value)) + "; it takes " + dovrik_config_values(row);
+}
+
+std::string check_section(std::string_view header) {
+  if (header.find(']') == header.npos) return quoted(header) + " lacks its \"]\" and does nothing";
+  if (header.starts_with("[provider ") || header.starts_with("[lsp.servers.")) return "";
+  return dovrik_config_visible(header) +
+         " is no section that dovrik knows; there are [provider NAME] and [lsp.servers.NAME]";
+}
+
+// `section`: the header above the line, empty for plain keys.
+std::string check_line(std::string_view line, std::string_view section) {
+  if (line.empty() || line.starts_with('#') || line.starts_with("mcp.server.")) return "";
+  if (line.starts_with('[')) return check_section(line);
+  if (line.starts_with("permission.")) return dovrik_config_rule_fault(line);
+  const bool in_provider = section.starts_with("[provider ");
+  std::string_view key, value;
+  if (!dovrik_config_split(line, &key, &value))
+    return section.empty() || in_provider ? quoted(line) + " lacks its \"=\" and does nothing" : "";
+  if (section.empty()) return check_plain(key, value);
+  if (in_provider && dovrik_config_is_provider_setting(key)) {
+    const char* takes = value.empty() ? nullptr : dovrik_config_provider_takes(key, value);
+    return takes ? "the value of \"" + std::string(key) + "\" is not understood; it takes " + takes
+                 : "";
+  }
+  if (dovrik_config_key_find(std::string(key).c_str()))
+    return quoted(key) + " does nothing in " + dovrik_config_visible(section) +
+           "; move it above the first section";
+  return in_provider ? unknown(key) : "";
+}
+
+}  // namespace
 
 std::vector<std::string> dovrik_config_check(const char* path) {
   if (!path) path = dovrik_config_path();
   std::vector<std::string> messages;
   std::string text;
-  if (dovrik_config_read_raw(path, &text) != 0) return messages;
-  std::string_view section;
-  for (const dovrik_config_line_t& line : dovrik_config_lines(text)) {
-    const std::string_view content = dovrik_config_trim(line.text);
-    if (content.starts_with('[')) section = content;
-    std::string_view key, value;
-    if (section.empty() || !dovrik_config_split(content, &key, &value) ||
-        !dovrik_config_key_find(std::string(key).c_str()) ||
-        (section.starts_with("[provider ") && dovrik_config_is_provider_setting(key)))
-      continue;
-    messages.push_back(std::string(path) + ":" + std::to_string(line.number) + ": \"" +
-                       std::string(key) + "\" does nothing in " + dovrik_config_visible(section) +
-                       "; move it above the first section");
+  if (dovrik_config_read_raw(path, &text) == 0) {
+    std::string_view section;
+    for (const dovrik_config_line_t& line : dovrik_config_lines(text)) {
+      const std::string_view content = dovrik_config_trim(line.text);
+      if (const std::string fault = check_line(content, section); !fault.empty())
+        messages.push_back(std::string(path) + ":" + std::to_string(line.number) + ": " + fault);
+      if (content.starts_with('[') && content.find(']') != content.npos) section = content;
+    }
+  }
+  for (const auto& [name, key] : dovrik_config_variables()) {
+    const char* value = getenv(name);
+    if (!value || !*value) continue;
+    if (const std::string fault = check_plain(key, value); !fault.empty())
+      messages.push_back(std::string(name) + ": " + fault);
   }
   return messages;
 }

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
-// One message a line, like "~/x:12: "sandbox" does nothing in [provider a]; …", in the order of the
-// file. A null path means the configuration file; one that can't be read has none.
+// One message a line, like `FILE:12: "sandbox" does nothing in [provider a]; …`, then one for each
+// variable of the environment whose value is not understood. A null path means the configuration
+// file; of one that can't be read nothing is said.
 std::vector<std::string> dovrik_config_check(const char* path);

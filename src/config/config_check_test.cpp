@@ -12,7 +12,7 @@ int test_config_check() {
     const char *name, *text, *found;  // without the path
   } files[] = {
       {"what has a meaning where it stands",
-       "sandbox = on\n[provider a]\nmodel = m\nsupports_tools = off\nmy_note = x\n# sandbox = on\n"
+       "sandbox = on\n[provider a]\nmodel = m\nsupports_tools = off\n# sandbox = on\n"
        "permission.bash = ask\nmcp.server.x = y\n",
        ""},
       {"a plain key among those of a provider", "[provider a]\nmodel = m\n\n sandbox = on\n",
@@ -23,6 +23,32 @@ int test_config_check() {
        "[provider a]\n# === BEGIN auto-managed (dovrik)\nsandbox = on\n"
        "# === END auto-managed (dovrik)\nmouse = true\n",
        ":5: \"mouse\" does nothing in [provider a]; move it above the first section\n"},
+      {"mistyped settings",
+       "sandbox = yes\nmax_rounds = ten\nsanbox = on\napi_base http://x\nfolder = x\n",
+       ":1: the value of \"sandbox\" does nothing: \"yes\"; it takes auto, on or off\n"
+       ":2: the value of \"max_rounds\" does nothing: \"ten\"; it takes a number from 0 to "
+       "2147483647\n"
+       ":3: \"sanbox\" is no setting; did you mean \"sandbox\"?\n"
+       ":4: \"api_base http://x\" lacks its \"=\" and does nothing\n"
+       ":5: \"folder\" is no setting and does nothing\n"},
+      {"mistyped sections",
+       "[provder a]\nmodel = m\n[provider a]\nmodle = m\ninsecure = yes\napi_mode = x\n",
+       ":1: [provder a] is no section that dovrik knows; there are [provider NAME] and "
+       "[lsp.servers.NAME]\n"
+       ":2: \"model\" does nothing in [provder a]; move it above the first section\n"
+       ":4: \"modle\" is no setting; did you mean \"model\"?\n"
+       ":5: the value of \"insecure\" is not understood; it takes true or false\n"
+       ":6: the value of \"api_mode\" is not understood; it takes chat or responses\n"},
+      {"mistyped rules",
+       "permission.bash.touch * = deny  # never\npermission.bash.rm *\n"
+       "permision.bash.ls = deny\npermission.bash.gate_timeout_ms = soon\n"
+       "permission.bash.gate_timout_ms = 5\n",
+       ":1: \"deny  # never\" is none of allow, ask, must_ask and deny: this rule asks each time, "
+       "and refuses where nobody is asked\n"
+       ":2: this rule does nothing: it is not of the form permission.TOOL.PATTERN = DECISION\n"
+       ":3: \"permision.bash.ls\" is no setting; did you mean \"permission.\"?\n"
+       ":4: \"soon\" is no number of milliseconds\n"
+       ":5: there is no such timer; this line does nothing\n"},
   };
   dovrik_test_plan(std::size(files));
   for (const auto& file : files) {

@@ -9,6 +9,7 @@
 #include <cstring>
 #include <string>
 
+#include "base/strutils.h"
 #include "config/config.h"
 #include "config/config_store.h"
 #include "config/config_text.h"
@@ -70,52 +71,63 @@ struct entry_t {
 
 bool parse_entry(std::string_view line, entry_t* entry) {
   std::string_view key;
+  line = dovrik_config_trim(line);
   if (!line.starts_with(prefix) || !dovrik_config_split(line, &key, &entry->value)) return false;
   key.remove_prefix(std::min(prefix.size(), key.size()));
   const size_t dot = key.find('.');
-  entry->category = key.substr(0, dot);
-  entry->rest = dot == key.npos ? std::string_view() : key.substr(dot + 1);
+  entry->category = dovrik_config_trim(key.substr(0, dot));
+  entry->rest = dot == key.npos ? std::string_view() : dovrik_config_trim(key.substr(dot + 1));
   return dot == key.npos || !entry->rest.empty();
 }
 
 int32_t parse_decision(std::string_view word) {
-  for (size_t i = 0; i < std::size(decisions); i++)
-    if (word == decisions[i]) return static_cast<int32_t>(i);
-  fprintf(stderr,
-          "dovrik: config: permission rule has unknown action \"%.*s\" — using ask (fail-safe)\n",
-          static_cast<int>(word.size()), word.data());
-  return DOVRIK_PERM_DECISION_ASK;
+  const auto known = std::find(std::begin(decisions), std::end(decisions), word);
+  return static_cast<int32_t>(known - std::begin(decisions));  // the end: unreadable
+}
+static_assert(std::size(decisions) == DOVRIK_PERM_DECISION_UNREADABLE);
+
+bool is_group(std::string_view category) {
+  return dovrik_config_is_perm_group(category.data(), category.size());
 }
 
-bool parse_rule(std::string_view line, dovrik_perm_rule_t* rule) {
+bool is_timer(const entry_t& entry) {
+  return is_group(entry.category) && entry.rest.size() > 5 && entry.rest.starts_with("gate_");
+}
+
+// Null, or why the line is no rule.
+const char* parse_rule(std::string_view line, dovrik_perm_rule_t* rule) {
   entry_t entry;
-  if (!parse_entry(line, &entry)) return false;
-  const bool is_group = dovrik_config_is_perm_group(entry.category.data(), entry.category.size());
-  if (is_group && entry.rest.size() > 5 && entry.rest.starts_with("gate_")) return false;
+  if (!parse_entry(line, &entry)) return "it is not of the form permission.TOOL.PATTERN = DECISION";
+  if (is_timer(entry)) return "it is a timer";
   std::string pattern(entry.rest.empty() ? "*" : entry.rest);
   if (pattern.starts_with("~/")) {
     const char* home = getenv("HOME");
-    if (!home) return false;
+    if (!home) return "HOME is not set";
     pattern.replace(0, 1, home);
   }
   *rule = {};
-  if (entry.category.empty() || entry.category.size() >= sizeof(rule->tool) ||
-      pattern.size() >= sizeof(rule->pattern))
-    return false;
+  if (entry.category.empty()) return "it names no tool";
+  if (entry.category.size() >= sizeof(rule->tool) || pattern.size() >= sizeof(rule->pattern))
+    return "it is too long";
   entry.category.copy(rule->tool, sizeof(rule->tool) - 1);
   pattern.copy(rule->pattern, sizeof(rule->pattern) - 1);
-  rule->is_group = is_group || (entry.rest.empty() && entry.category.starts_with("mcp:"));
+  rule->is_group =
+      is_group(entry.category) || (entry.rest.empty() && entry.category.starts_with("mcp:"));
   rule->decision = parse_decision(entry.value);
-  return true;
+  return nullptr;
 }
 
 // Does the line hold this very rule? A blank at the pattern's end is lost, for one, and some names
 // of commands are timers.
 bool reads_back(std::string_view line, const char* category, std::string_view pattern) {
   dovrik_perm_rule_t rule;
-  if (!parse_rule(line, &rule) || strcmp(rule.tool, category) != 0) return false;
+  if (parse_rule(line, &rule) || strcmp(rule.tool, category) != 0) return false;
   if (pattern.starts_with("~/")) pattern.remove_prefix(1);  // read as a path below HOME
   return std::string_view(rule.pattern).ends_with(pattern);
+}
+
+bool is_yes(std::string_view value) {
+  return !value.empty() && strchr("1tTyY", value[0]);
 }
 
 int parse_timer(std::string_view text) {
@@ -133,13 +145,13 @@ int dovrik_config_load_permissions(const char* path, dovrik_perm_rule_t** rules,
   if (rc != 0) return rc;
   size_t lines = 0;
   for (std::string_view rest = text; !rest.empty();)
-    lines += dovrik_config_next_line(&rest).starts_with(prefix);
+    lines += dovrik_config_trim(dovrik_config_next_line(&rest)).starts_with(prefix);
   if (lines == 0) return 0;
   auto* list = static_cast<dovrik_perm_rule_t*>(calloc(lines, sizeof(dovrik_perm_rule_t)));
   if (!list) return DOVRIK_ERR_CONFIG_NOMEM;
   size_t used = 0;
   for (std::string_view rest = text; !rest.empty();)
-    used += parse_rule(dovrik_config_next_line(&rest), &list[used]);
+    used += !parse_rule(dovrik_config_next_line(&rest), &list[used]);
   if (used == 0) {
     free(list);
     return 0;
@@ -147,6 +159,30 @@ int dovrik_config_load_permissions(const char* path, dovrik_perm_rule_t** rules,
   *rules = list;
   *count = used;
   return 0;
+}
+
+std::string dovrik_config_rule_fault(std::string_view line) {
+  entry_t entry;
+  const auto quoted = [&] { return "\"" + dovrik_config_visible(entry.value) + "\" "; };
+  if (parse_entry(line, &entry) && is_timer(entry)) {
+    const bool is_word = entry.rest == "gate_timeout_default";
+    if (!is_word && entry.rest != "gate_timeout_ms" && entry.rest != "gate_ro_timeout_ms")
+      return "there is no such timer; this line does nothing";
+    if (is_word) {
+      const int meant = dovrik_parse_bool(std::string(entry.value).c_str());
+      return meant == is_yes(entry.value) ? "" : quoted() + "counts as no; write yes or no";
+    }
+    const bool is_number =
+        !entry.value.empty() && entry.value.find_first_not_of("0123456789") == entry.value.npos;
+    return is_number ? "" : quoted() + "is no number of milliseconds";
+  }
+  dovrik_perm_rule_t rule;
+  if (const char* why = parse_rule(line, &rule))
+    return std::string("this rule does nothing: ") + why;
+  if (rule.decision != DOVRIK_PERM_DECISION_UNREADABLE) return "";
+  return quoted() +
+         "is none of allow, ask, must_ask and deny: this rule asks each time, and refuses where "
+         "nobody is asked";
 }
 
 void dovrik_config_free_permissions(dovrik_perm_rule_t* rules) {
@@ -196,18 +232,14 @@ int dovrik_config_is_perm_group(const char* name, size_t len) {
 
 void dovrik_config_gate_parse(std::string_view line, dovrik_config_gate_table_t* table) {
   entry_t entry;
-  line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
-  if (!parse_entry(line, &entry) ||
-      !dovrik_config_is_perm_group(entry.category.data(), entry.category.size()))
-    return;
+  if (!parse_entry(line, &entry) || !is_group(entry.category)) return;
   const std::string category(entry.category);
   if (entry.rest == "gate_ro_timeout_ms")
     dovrik_config_gate_set(table, category.c_str(), parse_timer(entry.value), -1, -1);
   else if (entry.rest == "gate_timeout_ms")
     dovrik_config_gate_set(table, category.c_str(), -1, parse_timer(entry.value), -1);
   else if (entry.rest == "gate_timeout_default")
-    dovrik_config_gate_set(table, category.c_str(), -1, -1,
-                           !entry.value.empty() && strchr("1tTyY", entry.value[0]));
+    dovrik_config_gate_set(table, category.c_str(), -1, -1, is_yes(entry.value));
 }
 
 void dovrik_config_gate_set(dovrik_config_gate_table_t* table, const char* category,

@@ -6,6 +6,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 enum dovrik_perm_decision : int32_t {
@@ -13,6 +14,9 @@ enum dovrik_perm_decision : int32_t {
   DOVRIK_PERM_DECISION_DENY = 1,
   DOVRIK_PERM_DECISION_ASK = 2,
   DOVRIK_PERM_DECISION_MUST_ASK = 3,  // ask every time: the answer is never remembered
+  // The file says something else, perhaps "deny  # never": as before, and refuse where nobody is
+  // asked, since general approvals let "must_ask" through.
+  DOVRIK_PERM_DECISION_UNREADABLE = 4,
 };
 
 struct dovrik_perm_rule_t {
@@ -23,10 +27,13 @@ struct dovrik_perm_rule_t {
 };
 
 // Reads the rules in file order into a heap array that dovrik_config_free_permissions releases
-// (null when there are none). A null path means the configuration file. A rule whose decision is no
-// known word asks, with a warning. 0, -1010 without a file, -1011 when it can't be read, -1013.
+// (null when there are none). A null path means the configuration file. 0, -1010 without a file,
+// -1011 when it can't be read, -1013.
 int dovrik_config_load_permissions(const char* path, dovrik_perm_rule_t** rules, size_t* count);
 void dovrik_config_free_permissions(dovrik_perm_rule_t* rules);
+
+// What is wrong with a line that begins with "permission."; "" for a sound one.
+std::string dovrik_config_rule_fault(std::string_view line);
 
 // Adds one rule at the end of the file, which is created when missing (its folder is not). The
 // category has at most 63 bytes, the pattern 899; neither is empty or holds "=" or a line break,

@@ -131,7 +131,11 @@ int match(rules_t rules, bool is_group, const char* owner, const target_t& targe
 // Searches the configured rules, then those of the session.
 template <class F>
 int first_opinion(const dovrik_perm_ctx_t& perm, F search) {
-  const int decision = perm.rules ? search(rules_t(perm.rules, perm.rule_count)) : no_opinion;
+  int decision = perm.rules ? search(rules_t(perm.rules, perm.rule_count)) : no_opinion;
+  if (decision == DOVRIK_PERM_DECISION_UNREADABLE) {
+    const bool asks = !perm.auto_approve && perm.mode != DOVRIK_PERMISSION_MODE_BYPASS;
+    decision = asks ? DOVRIK_PERM_DECISION_MUST_ASK : DOVRIK_PERM_DECISION_DENY;
+  }
   if (decision != no_opinion || !perm.session_rules) return decision;
   const std::lock_guard hold(session_rules_lock);
   return search(rules_t(perm.session_rules->rules, perm.session_rules->count));

@@ -292,6 +292,22 @@ void test_bans() {
                        trial.decide(R"({"command":"ls"})") == 0,
                    "what a rule denies is denied in every mode");
   }
+  // Where nobody is asked, a rule that can't be read might be a ban.
+  static constexpr struct {
+    int mode;
+    bool approved;
+    int expected;
+  } cases[] = {{DOVRIK_PERMISSION_MODE_ASK, false, MUST_ASK},
+               {DOVRIK_PERMISSION_MODE_ALLOW, false, MUST_ASK},
+               {DOVRIK_PERMISSION_MODE_ALLOW, true, DENY},
+               {DOVRIK_PERMISSION_MODE_BYPASS, false, DENY}};
+  bool right = true;
+  for (const auto& c : cases) {
+    trial_t trial(c.mode, {rule("t", "touch*", DOVRIK_PERM_DECISION_UNREADABLE)});
+    trial.ctx.perm.auto_approve = c.approved;
+    right &= trial.decide(R"({"command":"touch x"})") == c.expected;
+  }
+  dovrik_test_ok(right, "a rule that can't be read lets nothing through unasked");
 }
 
 void test_session_rules() {
@@ -333,7 +349,7 @@ void test_session_rules() {
 }  // namespace
 
 int test_tool_permission() {
-  dovrik_test_plan(6 + 12 + 8 + 5 + 32 + 4 + 4);
+  dovrik_test_plan(6 + 12 + 8 + 5 + 32 + 5 + 4);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   char buf[4096];
