@@ -12,8 +12,7 @@ constexpr struct {
   const char* text;
 } errors[] = {
     {DOVRIK_ERR_TLS_HANDSHAKE, "TLS handshake failed (check server SSL config)"},
-    {DOVRIK_ERR_TLS_VERIFY,
-     "TLS certificate verification failed (use --insecure or check trust store)"},
+    {DOVRIK_ERR_TLS_VERIFY, "The TLS connection failed (the reason stands above)"},
     {DOVRIK_ERR_TLS_IO, "TLS I/O error"},
     {DOVRIK_ERR_HTTP_CONNECT, "Cannot connect to API server (check host/port/firewall)"},
     {DOVRIK_ERR_HTTP_DNS, "Cannot resolve hostname (DNS)"},

@@ -20,6 +20,7 @@
 #include "base/json.h"
 #include "base/random.h"
 #include "base/strutils.h"
+#include "base/url_escape.h"
 #include "base/utf8.h"
 #include "net/http_pool.h"
 #include "net/tls.h"
@@ -360,6 +361,62 @@ int run_once(call_t* call) {
   return code;
 }
 
+// A connection of its own, made only to learn more about a failure of the last one.
+class inquiry_t {
+ public:
+  explicit inquiry_t(const call_t& call) {
+    dovrik_http_connect_ex(call.url.host, call.url.port, call.url.use_tls, call.config->insecure,
+                           5000, dovrik_platform_ui_poll, &conn_, nullptr, reason_, sizeof reason_);
+  }
+  ~inquiry_t() { dovrik_http_close(conn_); }
+  inquiry_t(const inquiry_t&) = delete;
+  inquiry_t& operator=(const inquiry_t&) = delete;
+
+  const char* tls_reason() const { return reason_; }
+
+  // Where the server sends a request for that path to; "" when it doesn't.
+  std::string new_place(const call_t& call) {
+    dovrik_http_response_t response = {};
+    const dovrik_arena_scope_t arena;
+    if (!conn_ || !arena) return "";
+    dovrik_http_request(conn_, {.method = "GET", .path = call.path.c_str()}, arena, &response);
+    for (int i = 0; i < response.header_count; i++)
+      if (strcasecmp(response.header_names[i], "Location") == 0) return response.header_values[i];
+    return "";
+  }
+
+ private:
+  dovrik_http_conn_t* conn_ = nullptr;
+  char reason_[256] = "";
+};
+
+bool is_redirect(int status) {
+  return status >= 301 && status <= 308 && status != 304;
+}
+
+// Nobody follows: the key would go to an address that the user has not named.
+int report_redirect(const call_t& call) {
+  std::string place = inquiry_t(call).new_place(call);
+  place = place.substr(0, place.find_first_of("?#"));
+  if (place.ends_with(call.exchange->path))
+    place.resize(place.size() - strlen(call.exchange->path));
+  dovrik_out_printf(stderr,
+                    "[api] HTTP %d: %s has moved%s%s.\n  hint: dovrik config set api_base %s\n",
+                    call.reply.status, dovrik_api_shown_url(call.config->api_base).c_str(),
+                    place.empty() ? "" : " to ", dovrik_api_shown_url(place).c_str(),
+                    place.empty() ? "URL" : dovrik_api_shown_url(place).c_str());
+  return DOVRIK_ERR_API_REQUEST;
+}
+
+int report_missing_key(const call_t& call) {
+  dovrik_out_printf(stderr,
+                    "[api] HTTP %d: the server wants a key, and %s, which api_key_env names, is "
+                    "not set.\n",
+                    call.reply.status,
+                    dovrik_text_filtered(call.config->unset_key_variable, false).c_str());
+  return DOVRIK_ERR_API_AUTH;
+}
+
 // A server that misses a model, or a way to serve it, gives the reason; one that misses the path
 // says no more than that.
 bool is_wrong_path(const dovrik_api_reply_t& reply) {
@@ -374,7 +431,7 @@ bool is_wrong_path(const dovrik_api_reply_t& reply) {
 
 int report_wrong_path(const call_t& call) {
   std::string base = dovrik_api_shown_url(call.config->api_base);
-  base.resize(base.find_last_not_of('/') + 1);
+  base.resize(std::min(base.find('?'), base.find_last_not_of('/') + 1));
   dovrik_out_printf(stderr,
                     "[api] HTTP 404: there is nothing at %s%s.\n  hint: Check the path of api_base "
                     "(most end in /v1): dovrik config set api_base URL, or --api-base.\n",
@@ -387,16 +444,26 @@ int report_wrong_path(const call_t& call) {
 }
 
 void report_unreachable(const call_t& call, int rc) {
-  const char* cause = rc == DOVRIK_ERR_HTTP_DNS ? "the host name could not be looked up"
+  const bool is_tls = rc == DOVRIK_ERR_TLS_VERIFY || rc == DOVRIK_ERR_TLS_HANDSHAKE;
+  const std::string reason = is_tls ? inquiry_t(call).tls_reason() : "";
+  const char* cause = !reason.empty()             ? reason.c_str()
+                      : rc == DOVRIK_ERR_HTTP_DNS ? "the host name could not be looked up"
                       : rc == DOVRIK_ERR_HTTP_CONNECT
                           ? "the connection was refused, or no route leads there"
                       : rc == DOVRIK_ERR_HTTP_CONNECT_TIMEOUT ? "the host does not answer"
                       : rc == DOVRIK_ERR_TLS_VERIFY           ? "its certificate is not trusted"
                       : rc == DOVRIK_ERR_TLS_HANDSHAKE        ? "the TLS handshake failed"
                                                               : nullptr;
-  if (cause)
-    dovrik_out_printf(stderr, "[api] Cannot reach %s: %s.\n",
-                      dovrik_api_shown_url(call.config->api_base).c_str(), cause);
+  if (!cause) return;
+  dovrik_out_printf(stderr, "[api] Cannot reach %s: %s.\n",
+                    dovrik_api_shown_url(call.config->api_base).c_str(), cause);
+  const auto says = [&](const char* text) { return reason.find(text) != reason.npos; };
+  if (says("wrong version number") || says("http request"))
+    dovrik_out_puts(stderr, "  hint: A server without TLS has an address with http://.\n");
+  if (says("certificate verify failed"))
+    dovrik_out_puts(stderr,
+                    "  hint: DOVRIK_CA_BUNDLE names a file with further certificates to trust; "
+                    "--insecure goes without the check.\n");
 }
 
 // Sends another form of the request where the server's refusal asks for one.
@@ -430,11 +497,16 @@ int run_with_retries(call_t* call) {
       continue;
     }
     const dovrik_api_reply_t& reply = call->reply;
-    if (rc == DOVRIK_ERR_HTTP_STATUS && exchange->essential && is_wrong_path(reply))
-      return report_wrong_path(*call);
-    if (rc == DOVRIK_ERR_HTTP_STATUS && !call->cancelled() && asks_otherwise(call)) {
-      attempt--;
-      continue;
+    if (rc == DOVRIK_ERR_HTTP_STATUS) {
+      if (exchange->essential && is_wrong_path(reply)) return report_wrong_path(*call);
+      if (is_redirect(reply.status)) return report_redirect(*call);
+      if ((reply.status == 401 || reply.status == 403) &&
+          dovrik_is_set(call->config->unset_key_variable))
+        return report_missing_key(*call);
+      if (!call->cancelled() && asks_otherwise(call)) {
+        attempt--;
+        continue;
+      }
     }
     dovrik_api_retry_decision_t decision;
     dovrik_api_retry_decide(rc, reply.status, reply.retry_after_secs, reply.body, attempt,
@@ -449,11 +521,16 @@ int run_with_retries(call_t* call) {
 int run(call_t* call) {
   const dovrik_api_persistence_t persistence = call->exchange->persistence;
   if (const int rc = dovrik_api_parse_base(call)) {
+    dovrik_url_t url;
+    const bool has_login =
+        dovrik_url_parse(call->config->api_base, &url) == DOVRIK_ERR_URL_USERINFO;
     if (persistence != DOVRIK_API_SILENT)
-      dovrik_out_printf(stderr,
-                        "[api] api_base \"%s\" is no URL. It begins with http:// or https:// and "
-                        "holds no blanks.\n",
-                        dovrik_api_shown_url(call->config->api_base ?: "").c_str());
+      dovrik_out_printf(stderr, "[api] api_base \"%s\" %s\n",
+                        dovrik_api_shown_url(call->config->api_base ?: "").c_str(),
+                        has_login ? "has a user name or password before the host, which is never "
+                                    "sent. Leave it out and set api_key."
+                                  : "is no URL. It begins with http:// or https:// and holds no "
+                                    "blanks.");
     return rc;
   }
   if (const int rc = prepare_body(call)) return rc;

@@ -10,6 +10,7 @@
 #include "api/api.h"
 #include "base/arena.h"
 #include "base/json.h"
+#include "base/url_escape.h"
 #include "term/foreign_text.h"
 #include "term/output.h"
 
@@ -105,13 +106,7 @@ bool has_member(std::string_view request, const char* name) {
 }  // namespace
 
 std::string dovrik_api_shown_url(std::string_view url) {
-  url = url.substr(0, url.find_first_of("?#"));
-  const size_t scheme = url.find("://"), start = scheme == url.npos ? 0 : scheme + 3;
-  const size_t at = url.substr(0, url.find('/', start)).rfind('@');
-  const std::string text = at == url.npos
-                               ? std::string(url)
-                               : std::string(url.substr(0, start)).append(url.substr(at + 1));
-  return dovrik_text_filtered(text, false);
+  return dovrik_text_filtered(dovrik_url_shown(url), false);
 }
 
 std::string dovrik_api_peer_name(const dovrik_api_config_t* config) {

@@ -284,12 +284,22 @@ void wrong_addresses() {
   const dovrik_api_endpoint_t gateway({dovrik_api_refusal("404 No", R"({"detail":"Not Found"})")});
   const dovrik_api_endpoint_t router({dovrik_api_refusal(
       "404 No", R"({"error":{"message":"No endpoints found that support tool use."}})")});
+  const dovrik_loopback_t plain(
+      [](int fd) { dovrik_loopback_send(fd, "HTTP/1.1 400 Bad Request\r\n\r\n"); });
+  const dovrik_api_endpoint_t moved(
+      {"HTTP/1.1 301 Moved\r\nLocation: https://new/v1/chat/completions\r\n"
+       "Content-Length: 0\r\n\r\n"});
   const std::string cases[][2] = {
       {server.base(), "nothing at " + std::string(server.base()) + "/chat/completions"},
       {gateway.base(), "nothing at " + std::string(gateway.base()) + "/chat/completions"},
       {router.base(), "No endpoints found that support tool use."},
-      {"http://127.0.0.1:1/v1?key=secret", "Cannot reach http://127.0.0.1:1/v1: the connection"},
+      {"http://127.0.0.1:1/v1?key=secret",
+       "Cannot reach http://127.0.0.1:1/v1?...: the connection"},
       {"127.0.0.1:8080/v1", "\"127.0.0.1:8080/v1\" is no URL"},
+      {"http://me:secret@h/v1", "\"http://h/v1\" has a user name or password"},
+      {"https://127.0.0.1:" + std::to_string(plain.port()), "wrong version number"},
+      {moved.base(),
+       "has moved to https://new/v1.\n  hint: dovrik config set api_base https://new/v1"},
   };
   bool named = true;
   for (const auto& c : cases) {

@@ -52,7 +52,10 @@ int dovrik_cli_dispatch(int argc, char** argv, dovrik_config_t* config,
   const dovrik_subcmd_info_t* row =
       options->prompt_idx > 0 ? dovrik_subcmd_find(options->prompt) : nullptr;
   if (!row) return -1;
-  if (row->main) return row->main(options, argc, argv, options->prompt_idx);
+  if (row->main) {
+    const int code = row->main(options, argc, argv, options->prompt_idx);
+    return code == 0 ? dovrik_cli_check_output(0) : code;
+  }
   const int code = row->run({argc, argv, options->prompt_idx, config, options});
   return code < 0 ? code : dovrik_cli_check_output(code);
 }

@@ -22,6 +22,7 @@
 #include "base/arena.h"
 #include "base/io_interrupt.h"
 #include "base/random.h"
+#include "base/url_escape.h"
 #include "net/http_head.h"
 #include "net/tls.h"
 #include "platform/shim.h"
@@ -391,8 +392,8 @@ int exchange(dovrik_http_conn_t* conn, const dovrik_http_request_t& request, rea
   if (const int rc = build_head(conn, request, &text)) return rc;
   conn->alive = conn->stale = false;
   if (verbose() >= 2) {
-    dovrik_out_printf(stderr, ">> %s %s HTTP/1.1\n>> Host: %s\n", request.method, request.path,
-                      host_field(conn).c_str());
+    dovrik_out_printf(stderr, ">> %s %s HTTP/1.1\n>> Host: %s\n", request.method,
+                      dovrik_url_shown(request.path).c_str(), host_field(conn).c_str());
     if (request.len) print_body(">>", request.body, request.len);
   }
   const int sent = send_request(conn, request, std::move(text));
@@ -406,8 +407,9 @@ int exchange(dovrik_http_conn_t* conn, const dovrik_http_request_t& request, rea
   conn->has_served = true;
   if (answered_early) head->closes = true;
   if (verbose() == 1)
-    dovrik_platform_notice((std::string("HTTP ") + request.method + " " + request.path + " -> " +
-                            std::to_string(head->status) + "\n")
+    dovrik_platform_notice((std::string("HTTP ") + request.method + " " +
+                            dovrik_url_shown(request.path) + " -> " + std::to_string(head->status) +
+                            "\n")
                                .c_str());
   else if (verbose() >= 2)
     dovrik_out_printf(stderr, "<< HTTP %d  Content-Type: %s\n", head->status,
