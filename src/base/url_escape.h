@@ -20,8 +20,8 @@ inline std::string dovrik_web_url_encode(std::string_view text) {
   return out;
 }
 
-// A URL without its login and with "?..." for its query: either may hold a key, and people paste what
-// they see into bug reports.
+// A URL without its login and with "?..." for its query: either may hold a key, and people paste
+// what they see into bug reports.
 inline std::string dovrik_url_shown(std::string_view url) {
   const std::string_view place = url.substr(0, url.find_first_of("?#"));
   const size_t scheme = place.find("://"), start = scheme == place.npos ? 0 : scheme + 3;
