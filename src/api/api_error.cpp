@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/arena.h"
 #include "base/json.h"
@@ -214,9 +215,8 @@ constexpr report_t reports[] = {
     {DOVRIK_ERR_API_MODEL_UNAVAIL, "model not available",
      "Pass --model to choose an available model; in a conversation, /models lists them."},
     {DOVRIK_ERR_API_INVALID_REQUEST, "request rejected by server",
-     "The request body did not satisfy the API schema — check the model name, parameter types, and "
-     "tool schema format.  Large project docs (AGENTS.md, DESIGN.md) may exceed the provider's "
-     "limit: try dovrik --minimal to reduce prompt size."},
+     "The server's own words say why. Where they don't, it may be the model's name (--model), or "
+     "project documents beyond the provider's limit (--minimal)."},
 };
 
 constexpr const char* proxy_hint =
@@ -229,7 +229,11 @@ void print_header(int code, int status, const char* body) {
   const auto* known = std::find_if(std::begin(reports), std::end(reports),
                                    [code](const report_t& r) { return r.code == code; });
   const bool listed = known != std::end(reports);
-  const char* hint = listed                                          ? known->hint
+  char param[64] = "";
+  const bool named =
+      code == DOVRIK_ERR_API_INVALID_REQUEST && dovrik_api_error_param(body, param, sizeof param);
+  const char* hint = named                                           ? dovrik_api_hint(code, param)
+                     : listed                                        ? known->hint
                      : dovrik_is_set(body) && is_proxy_failure(body) ? proxy_hint
                                                                      : nullptr;
   dovrik_out_printf(stderr, "[api] HTTP %d %s.\n", status,
@@ -239,59 +243,45 @@ void print_header(int code, int status, const char* body) {
   if (hint) dovrik_out_printf(stderr, "  hint: %s\n", hint);
 }
 
-struct switch_hint_t {
-  const char *param, *other;  // parts of the rejected parameter's name
+#define IN_SECTION " into its [provider …] section in ~/.config/dovrik/config"
+
+// The first row whose code fits and whose second member is part of what the error is about.
+constexpr struct {
+  int code;
+  std::string_view about;
   const char* text;
+} hints[] = {
+    {DOVRIK_ERR_API_INVALID_REQUEST, "stream",
+     "the server refuses stream_options: write \"supports_stream_usage = false\"" IN_SECTION},
+    {DOVRIK_ERR_API_INVALID_REQUEST, "parallel",
+     "the server refuses parallel calls: write \"supports_parallel_tool_calls = "
+     "false\"" IN_SECTION},
+    {DOVRIK_ERR_API_INVALID_REQUEST, "tool_choice",
+     "the server refuses tool_choice: write \"supports_tool_choice = false\"" IN_SECTION},
+    {DOVRIK_ERR_API_INVALID_REQUEST, "tool",
+     "the server refuses tools, without which the model can only talk: choose another model with "
+     "/models, or write \"supports_tools = false\"" IN_SECTION},
+    {DOVRIK_ERR_API_INVALID_REQUEST, "temperature",
+     "the server refuses the temperature: leave --temperature out, or write "
+     "\"supports_temperature = false\"" IN_SECTION},
+    {DOVRIK_ERR_API_INVALID_REQUEST, "reasoning_effort",
+     "the server refuses the reasoning effort: leave --reasoning-effort out, or write "
+     "\"supports_reasoning_effort = false\"" IN_SECTION},
+    {DOVRIK_ERR_API_INVALID_REQUEST, "",
+     "what the server says above is the reason; it may be the model's name (/models), or a prompt "
+     "beyond the provider's limit (--minimal)"},
+    {DOVRIK_ERR_API_AUTH, "", "check the API key: /setup, or /config set api_key KEY"},
+    {DOVRIK_ERR_API_AUTH_EXPIRED, "", "renew the API key: /setup, or /config set api_key KEY"},
+    {DOVRIK_ERR_API_MODEL_UNAVAIL, "", "check the model's name: /models, then /model NAME"},
+    {DOVRIK_ERR_API_REQUEST, "/responses",
+     "a server that has only chat completions needs \"api_mode = chat\": write it" IN_SECTION},
+    {DOVRIK_ERR_API_CONNECT, "", "check address and network: /config get api_base"},
+    {DOVRIK_ERR_HTTP_CONNECT, "", "check address and network: /config get api_base"},
+    {DOVRIK_ERR_HTTP_DNS, "", "check address and network: /config get api_base"},
+    {DOVRIK_ERR_HTTP_CONNECT_TIMEOUT, "", "check address and network: /config get api_base"},
+    {DOVRIK_ERR_TLS_VERIFY, "",
+     "its certificate is not trusted; to try without that check: /config set insecure true"},
 };
-
-constexpr switch_hint_t switch_hints[] = {
-    {"stream_options", "stream_usage",
-     "  → provider rejected stream_options: /config set provider_supports_stream_usage -1\n"},
-    {"tool_choice", "tool_choice",
-     "  → provider rejected tool_choice: /config set provider_supports_tool_choice -1\n"},
-    {"tools", "functions", "  → provider rejected tools: /config set provider_supports_tools -1\n"},
-    {"parallel_tool", "parallel_calls",
-     "  → provider rejected parallel_tool_calls: /config set provider_supports_parallel_tool_calls "
-     "-1\n"},
-    {"temperature", "temperature",
-     "  → provider rejected temperature: /config set provider_supports_temperature -1\n"},
-};
-
-const char* invalid_request_hint(const char* label, const char* body) {
-  char param[64];
-  if (dovrik_api_error_param(body, param, sizeof param))
-    for (const switch_hint_t& hint : switch_hints)
-      if (strstr(param, hint.param) || strstr(param, hint.other)) return hint.text;
-  if (label && strstr(label, "stream"))
-    return "  → streaming rejected: try /config set provider_supports_stream_usage -1\n";
-  if (label && strstr(label, "tool"))
-    return "  → tool schema rejected: try /config set provider_supports_tools -1\n"
-           "     or: /config set provider_supports_tool_choice -1\n";
-  return "  → check model name, parameter types, and provider compatibility\n"
-         "  → request body may exceed the provider's limit: try dovrik --minimal to reduce prompt "
-         "size\n";
-}
-
-const char* fix_hint(const char* label, int code, const char* body) {
-  switch (code) {
-    case DOVRIK_ERR_API_INVALID_REQUEST:
-      return invalid_request_hint(label, body);
-    case DOVRIK_ERR_API_AUTH:
-    case DOVRIK_ERR_API_AUTH_EXPIRED:
-      return "  → check API key: /setup  or  /config set api_key <key>\n";
-    case DOVRIK_ERR_API_MODEL_UNAVAIL:
-      return "  → check model name: /models  then  /model <name>\n";
-    case DOVRIK_ERR_API_CONNECT:
-    case DOVRIK_ERR_HTTP_CONNECT:
-    case DOVRIK_ERR_HTTP_DNS:
-    case DOVRIK_ERR_HTTP_CONNECT_TIMEOUT:
-      return "  → check api_base URL and network: /config get api_base\n";
-    case DOVRIK_ERR_TLS_VERIFY:
-      return "  → TLS cert error: /config set insecure true  (debugging only)\n";
-    default:
-      return nullptr;
-  }
-}
 
 }  // namespace
 
@@ -382,6 +372,20 @@ void dovrik_api_show_error_body(int code, int status, const char* body, const ch
     dovrik_out_printf(stderr, "  requested model: %s\n", printable(model).c_str());
 }
 
-void dovrik_api_print_fix_hints(const char* label, int code, const char* body) {
-  if (const char* hint = fix_hint(label, code, body)) dovrik_out_puts(stdout, hint);
+const char* dovrik_api_hint(int code, std::string_view about) {
+  for (const auto& hint : hints)
+    if (hint.code == code && about.find(hint.about) != about.npos) return hint.text;
+  return nullptr;
+}
+
+std::vector<const char*> dovrik_api_hints() {
+  std::vector<const char*> all = {proxy_hint};
+  for (const report_t& report : reports) all.push_back(report.hint);
+  for (const auto& hint : hints) all.push_back(hint.text);
+  return all;
+}
+
+void dovrik_api_print_fix_hints(const char* label, int code) {
+  if (const char* hint = dovrik_api_hint(code, label ? label : ""))
+    dovrik_out_printf(stdout, "  → %s\n", hint);
 }

@@ -3,6 +3,8 @@
 
 #include <cstddef>
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "api/api.h"
 
@@ -32,6 +34,12 @@ char* dovrik_api_error_param(const char* body, char* out, size_t cap);
 // said and, where it helps, what was sent. Both texts may be NULL.
 void dovrik_api_show_error_body(int code, int status, const char* body, const char* request_body);
 
-// Prints commands that may cure a failed check on standard output. `label` names the check (may be
-// NULL), `body` is the server's answer (may be NULL).
-void dovrik_api_print_fix_hints(const char* label, int code, const char* body);
+// What may cure an error, as a sentence without its end; NULL when nothing is known. `about` is the
+// parameter that was refused, the check that failed or the path that is missing.
+const char* dovrik_api_hint(int code, std::string_view about);
+
+// Prints that on standard output for a check of this name (may be NULL).
+void dovrik_api_print_fix_hints(const char* label, int code);
+
+// All advice of this module, for the test that tries it.
+std::vector<const char*> dovrik_api_hints();

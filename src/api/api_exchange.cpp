@@ -436,10 +436,8 @@ int report_wrong_path(const call_t& call) {
                     "[api] HTTP 404: there is nothing at %s%s.\n  hint: Check the path of api_base "
                     "(most end in /v1): dovrik config set api_base URL, or --api-base.\n",
                     base.c_str(), call.exchange->path);
-  if (strcmp(call.exchange->path, "/responses") == 0)
-    dovrik_out_printf(stderr,
-                      "  hint: A server that has only chat completions needs the line \"api_mode = "
-                      "chat\" in its [provider …] section in ~/.config/dovrik/config.\n");
+  if (const char* hint = dovrik_api_hint(DOVRIK_ERR_API_REQUEST, call.exchange->path))
+    dovrik_out_printf(stderr, "  hint: Or %s.\n", hint);
   return DOVRIK_ERR_API_REQUEST;
 }
 

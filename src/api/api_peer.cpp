@@ -8,6 +8,7 @@
 #include <unordered_map>
 
 #include "api/api.h"
+#include "api/api_error.h"
 #include "base/arena.h"
 #include "base/json.h"
 #include "base/url_escape.h"
@@ -31,7 +32,7 @@ struct lesson_t {
   const char* says;    // in the refusal
   const char* member;  // of the request that it is about
   unsigned refuses;
-  const char* told;
+  const char* told;  // and how to spare it, where dovrik_api_hint knows
 };
 
 // Members that another server sent never reach this one: what it refuses of them is its own.
@@ -42,8 +43,7 @@ constexpr char needs_reasoning[] =
 // The first that fits and is new holds.
 constexpr lesson_t lessons[] = {
     {"stream_options", "stream_options", DOVRIK_API_REFUSES_USAGE,
-     "stream_options, so it counts no tokens. To spare the first attempt, write "
-     "\"supports_stream_usage = false\" into its [provider …] section in ~/.config/dovrik/config"},
+     "stream_options, so it counts no tokens"},
     {"max_completion_tokens", "max_tokens", DOVRIK_API_REFUSES_OLD_LIMIT,
      "max_tokens; it gets max_completion_tokens"},
     {"parallel_tool_calls", "parallel_tool_calls", DOVRIK_API_REFUSES_PARALLEL,
@@ -133,6 +133,9 @@ bool dovrik_api_peer_learn(const std::string& peer, std::string_view refusal,
       peer_locked(peer).refuses |= lesson.refuses;
     }
     if (lesson.told) dovrik_out_printf(stderr, "[api] The server refuses %s.\n", lesson.told);
+    const char* hint = dovrik_api_hint(DOVRIK_ERR_API_INVALID_REQUEST, lesson.member);
+    if (const char* line = strstr(hint ?: "", "write \""))
+      dovrik_out_printf(stderr, "  hint: To spare the first attempt at every start, %s.\n", line);
     return true;
   }
   return false;

@@ -137,7 +137,7 @@ bool report(const char* check, int rc) {
     dovrik_out_printf(stdout, "fail %s: %s (%d)\n", check, why, rc);
   else
     dovrik_out_printf(stdout, "fail %s: error %d\n", check, rc);
-  if (rc != 0 && !dovrik_is_interrupted()) dovrik_api_print_fix_hints(check, rc, nullptr);
+  if (rc != 0 && !dovrik_is_interrupted()) dovrik_api_print_fix_hints(check, rc);
   return rc == 0;
 }
 
