@@ -14,6 +14,7 @@
 #include "base/arena.h"
 #include "base/json.h"
 #include "platform/ui_hooks.h"
+#include "tools/permission/tool_touches.h"
 #include "tools/tool_advice.h"
 #include "tools/tool_class.h"
 #include "tools/tool_registry.h"
@@ -22,7 +23,7 @@ namespace {
 
 bool is_allowed(const dovrik_harness_config_t* config, const dovrik_tool_def_t* def) {
   if (config->no_network && dovrik_tools_uses_network(def)) return false;
-  if (config->permission_mode == DOVRIK_PERMISSION_MODE_PLAN && (!def->is_read_only || def->hidden))
+  if (config->permission_mode == DOVRIK_PERMISSION_MODE_PLAN && !dovrik_tools_serves_plan(def))
     return false;
   return dovrik_tools_is_listed(def, config->whitelist, config->whitelist_count);
 }

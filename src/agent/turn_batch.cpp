@@ -19,10 +19,12 @@ namespace {
 
 constexpr size_t threads_max = 8;
 
-bool needs_no_answer(const dovrik_turn_call_t& call, const dovrik_tool_ctx_t* ctx) {
-  const dovrik_arena_scope_t scratch;
-  dovrik_json_t* args;
-  return scratch && dovrik_json_parse(call.call.arguments ?: "", scratch, &args) == 0 &&
+// May it run beside others, as far as its tool, its arguments and the user go?
+bool fits(const dovrik_turn_call_t& call, const dovrik_tool_ctx_t* ctx, bool no_network) {
+  if (!call.valid || !dovrik_tools_is_parallel_candidate(call.def)) return false;
+  const dovrik_turn_args_t args(call);
+  return dovrik_tools_call_proves_reading(call.def, args) &&
+         !(no_network && dovrik_tools_call_uses_network(call.def, args)) &&
          dovrik_tools_check_permission(call.def, args, ctx) == 0;
 }
 
@@ -113,10 +115,7 @@ bool dovrik_turn_batch_fits(dovrik_turn_t* turn, std::span<const dovrik_turn_cal
   const dovrik_tool_ctx_t ctx = worker_ctx(turn, note);
   std::vector<const dovrik_tool_def_t*> alone;
   for (const dovrik_turn_call_t& call : calls) {
-    if (!call.valid || !dovrik_tools_is_parallel_candidate(call.def) ||
-        !needs_no_answer(call, &ctx))
-      return false;
-    if (config->no_network && dovrik_tools_uses_network(call.def)) return false;
+    if (!fits(call, &ctx, config->no_network)) return false;
     if (!call.def->one_at_a_time) continue;
     if (std::find(alone.begin(), alone.end(), call.def) != alone.end()) return false;
     alone.push_back(call.def);

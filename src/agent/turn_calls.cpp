@@ -51,7 +51,8 @@ int check_repeats(dovrik_turn_t* turn, std::span<const dovrik_turn_call_t> calls
 bool review_allows(const dovrik_turn_t* turn, const dovrik_turn_call_t& call) {
   const dovrik_harness_config_t* config = turn->config;
   const bool reviewing = turn->session->review_mode || config->review_first_turn;
-  if (!reviewing || !call.def || call.def->is_read_only) return true;
+  if (!reviewing || !call.def || dovrik_tools_call_only_reads(call.def, dovrik_turn_args_t(call)))
+    return true;
   return config->review_escape && config->review_escape(call.call.name, call.call.arguments,
                                                         config->review_escape_user) != 0;
 }
@@ -73,7 +74,9 @@ const refusal_t* refusal_of(const dovrik_turn_t* turn, const dovrik_turn_call_t&
       "blocked by review mode"};
   if (turn->config->no_tools) return &no_tools;
   if (call.cut) return &cut;
-  if (turn->config->no_network && dovrik_tools_uses_network(call.def)) return &no_network;
+  if (turn->config->no_network &&
+      dovrik_tools_call_uses_network(call.def, dovrik_turn_args_t(call)))
+    return &no_network;
   return review_allows(turn, call) ? nullptr : &review;
 }
 
@@ -98,30 +101,27 @@ void note_files(dovrik_turn_t* turn, const dovrik_turn_call_t& call, const dovri
   }
 }
 
-bool may_change_files(const dovrik_turn_call_t& call) {
-  if (!call.def || call.def->is_read_only || state_class(call.def) == SESSION) return false;
+bool may_change_files(const dovrik_turn_call_t& call, const dovrik_json_t* args) {
+  if (!call.def || dovrik_tools_call_proves_reading(call.def, args) || call.def->state == SESSION)
+    return false;
   return !is_named(call, "bash") || !dovrik_tools_bash_is_simple_read(call.call.arguments);
 }
 
 void note_effects(dovrik_turn_t* turn, const dovrik_turn_call_t& call,
                   const dovrik_tool_result_t& result) {
-  const dovrik_arena_scope_t scratch;
-  dovrik_json_t* args;
-  if (!scratch || dovrik_json_parse(call.call.arguments ?: "", scratch, &args) != 0) args = nullptr;
-  if (may_change_files(call) && !is_preview(turn, args))
-    turn->changed_files = turn->work->changed = true;
+  const dovrik_turn_args_t args(call);
+  const bool changes = may_change_files(call, args);
+  if (changes && !is_preview(turn, args)) turn->changed_files = turn->work->changed = true;
   if (result.is_error) return;
   note_files(turn, call, args);
-  if (result.display_preview && may_change_files(call))
+  if (result.display_preview && changes)
     turn->work->add_diff(dovrik_text_filtered(result.display_preview, false));
 }
 
 // --- Suggestions: shown to the user, answered without a tool ---
 
 int show_suggestion(dovrik_turn_t* turn, const dovrik_turn_call_t& call) {
-  const dovrik_arena_scope_t scratch;
-  dovrik_json_t* args;
-  if (!scratch || dovrik_json_parse(call.call.arguments ?: "", scratch, &args) != 0) args = nullptr;
+  const dovrik_turn_args_t args(call);
   const char* text = dovrik_json_str(dovrik_json_object_get(args, "text"), "");
   const char* type = dovrik_json_str(dovrik_json_object_get(args, "type"), "");
   if (!*text) return dovrik_turn_answer(turn, call, "[no text]");

@@ -5,6 +5,8 @@
 #include <span>
 
 #include "agent/turn.h"
+#include "base/arena.h"
+#include "base/json.h"
 
 // A call as the model made it.
 struct dovrik_turn_call_t {
@@ -12,6 +14,21 @@ struct dovrik_turn_call_t {
   const dovrik_tool_def_t* def;  // null: no such tool
   bool valid;                    // the arguments are JSON
   bool cut;                      // they are not, since the reply hit the output limit
+};
+
+// The arguments of a call, for as long as this lives. NULL when they are no JSON: no tool runs
+// then.
+class dovrik_turn_args_t {
+ public:
+  explicit dovrik_turn_args_t(const dovrik_turn_call_t& call) {
+    if (!scratch_ || dovrik_json_parse(call.call.arguments ?: "", scratch_, &args_) != 0)
+      args_ = nullptr;
+  }
+  operator const dovrik_json_t*() const { return args_; }
+
+ private:
+  const dovrik_arena_scope_t scratch_;
+  dovrik_json_t* args_ = nullptr;
 };
 
 // Runs the calls in order, or side by side where that makes no difference but time. Afterwards the

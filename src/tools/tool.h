@@ -112,8 +112,10 @@ struct dovrik_tool_def_t {
   bool concurrency_safe = false;      // may run beside other calls
   bool one_at_a_time = false;         // but not beside one of its own kind
   bool main_thread_only = false;      // not for subagents on threads: it waits for a person, say
-  bool is_read_only = false;          // changes nothing outside the process
+  bool is_read_only = false;          // no call changes anything outside the process
   bool is_destructive = false;        // deletes or overwrites: approval never defaults to yes
+  // Of a tool that can do both: does this call change nothing? Answers yes only to what it knows.
+  bool (*only_reads)(const dovrik_json_t* args) = nullptr;
   dovrik_tool_check_fn check_permission = nullptr;  // may be NULL
   void* user = nullptr;                             // handed to the handler
   bool is_mcp = false;                              // comes from a tool server

@@ -26,8 +26,6 @@ bool dovrik_tools_uses_network(const dovrik_tool_def_t* def) {
 
 bool dovrik_tools_is_parallel_candidate(const dovrik_tool_def_t* def) {
   if (!def || !def->concurrency_safe || def->hidden) return false;
-  const auto& touches = def->touches;
-  if (touches.writes || touches.replaces || touches.removes) return false;
   return def->state == PURE || def->state == FS_READ || def->state == NETWORK;
 }
 

@@ -10,7 +10,7 @@ int state_class(const dovrik_tool_def_t* def);
 // Is the tool off when the network is? Also one that doesn't say what it works on.
 bool dovrik_tools_uses_network(const dovrik_tool_def_t* def);
 
-// May calls of this tool run beside others in a batch? Only what is marked as safe, changes no file
+// May calls of this tool that only read run beside others in a batch? Only what is marked as safe,
 // and works on nothing that belongs to the conversation or to a running program.
 bool dovrik_tools_is_parallel_candidate(const dovrik_tool_def_t* def);
 

@@ -27,14 +27,12 @@ int test_tool_class() {
                                        .handler = nullptr,
                                        .state = NETWORK,
                                        .concurrency_safe = true};
-  dovrik_tool_def_t save = fetch, memory = fetch, unclassed = fetch;
-  save.touches.writes = "path";
+  dovrik_tool_def_t memory = fetch, unclassed = fetch;
   memory.state = SESSION;
   unclassed.state = DOVRIK_TOOL_UNCLASSED;
-  dovrik_test_ok(dovrik_tools_is_parallel_candidate(&fetch) &&
-                     !dovrik_tools_is_parallel_candidate(&save) &&
-                     !dovrik_tools_is_parallel_candidate(&memory),
-                 "what changes files or the conversation never runs beside others");
+  dovrik_test_ok(
+      dovrik_tools_is_parallel_candidate(&fetch) && !dovrik_tools_is_parallel_candidate(&memory),
+      "what works on the conversation never runs beside others");
   dovrik_test_ok(!dovrik_tools_is_parallel_candidate(&unclassed) &&
                      dovrik_tools_uses_network(&unclassed) && !dovrik_tools_uses_network(&memory),
                  "a tool that names no class is trusted with nothing");

@@ -23,12 +23,6 @@ bool dovrik_git_is_protected_branch(const char* name) {
   return branch == "main" || branch == "master";
 }
 
-int dovrik_git_ask_for_change(const dovrik_tool_ctx_t* ctx, bool has_dry_run) {
-  if (!ctx) return ASK;
-  return ctx->perm.mode == DOVRIK_PERMISSION_MODE_PLAN || (ctx->dry_run && !has_dry_run) ? DENY
-                                                                                         : ASK;
-}
-
 int dovrik_tools_git_count() {
   return std::size(tools);
 }

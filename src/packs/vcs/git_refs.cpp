@@ -1,4 +1,4 @@
-// The git tools for branches, stashes and tags. Listing runs unasked; their checks stop the rest.
+// The git tools for branches, stashes and tags. Listing runs unasked.
 #include <algorithm>
 
 #include "packs/vcs/git_run.h"
@@ -40,15 +40,21 @@ int dovrik_tool_git_branch(const call_t& call) {
   return dovrik_git_answer(git.require("name", op.c_str()), DOVRIK_GIT_TRUSTED);
 }
 
-int dovrik_tool_git_branch_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx) {
-  return op_of(args, "list") == "list" ? 0 : dovrik_git_ask_for_change(ctx);
+bool lists(const dovrik_json_t* args) {
+  return op_of(args, "list") == "list";
+}
+
+bool shows_stashes(const dovrik_json_t* args) {
+  const std::string op = op_of(args, "push");
+  return op == "list" || op == "show";
 }
 
 int dovrik_tool_git_stash(const call_t& call) {
   const std::string op = op_of(call.args, "push");
   command_t git(call, "git_stash", {"stash", op});
   int index = dovrik_tools_arg_int(call.args, "index", -1);
-  if (op == "list" || op == "show") git.add("--no-ext-diff").add("--no-textconv");
+  const bool reads = shows_stashes(call.args);
+  if (reads) git.add("--no-ext-diff").add("--no-textconv");
   if (op == "list" || op == "clear") {
     index = -1;
   } else if (op == "show") {
@@ -69,13 +75,7 @@ int dovrik_tool_git_stash(const call_t& call) {
     git.unknown_op();
   }
   if (index >= 0) git.add("stash@{" + std::to_string(index) + "}");
-  return dovrik_git_answer(git,
-                           op == "list" || op == "show" ? DOVRIK_GIT_READING : DOVRIK_GIT_TRUSTED);
-}
-
-int dovrik_tool_git_stash_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx) {
-  const std::string op = op_of(args, "push");
-  return op == "list" || op == "show" ? 0 : dovrik_git_ask_for_change(ctx);
+  return dovrik_git_answer(git, reads ? DOVRIK_GIT_READING : DOVRIK_GIT_TRUSTED);
 }
 
 void create_tag(command_t* git) {
@@ -122,8 +122,6 @@ int dovrik_tool_git_tag(const call_t& call) {
   return dovrik_git_answer(git.require("name", op.c_str()), DOVRIK_GIT_TRUSTED);
 }
 
-constexpr dovrik_tool_check_fn dovrik_tool_git_tag_check = dovrik_tool_git_branch_check;
-
 }  // namespace
 
 constexpr dovrik_tool_def_t dovrik_git_branch = {
@@ -144,8 +142,8 @@ constexpr dovrik_tool_def_t dovrik_git_branch = {
     .handler = dovrik_pack_handler<dovrik_tool_git_branch>,
     .state = FS_WRITE,
     .place = DOVRIK_PLACE_GIT,
-    .is_read_only = true,
-    .check_permission = dovrik_tool_git_branch_check,
+    .only_reads = lists,
+    .check_permission = dovrik_git_ask_unless<lists>,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "git",
 };
@@ -169,8 +167,8 @@ constexpr dovrik_tool_def_t dovrik_git_stash = {
     .handler = dovrik_pack_handler<dovrik_tool_git_stash>,
     .state = FS_WRITE,
     .place = DOVRIK_PLACE_GIT,
-    .is_read_only = true,
-    .check_permission = dovrik_tool_git_stash_check,
+    .only_reads = shows_stashes,
+    .check_permission = dovrik_git_ask_unless<shows_stashes>,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "git",
 };
@@ -199,8 +197,8 @@ constexpr dovrik_tool_def_t dovrik_git_tag = {
     .handler = dovrik_pack_handler<dovrik_tool_git_tag>,
     .state = FS_WRITE,
     .place = DOVRIK_PLACE_GIT,
-    .is_read_only = true,
-    .check_permission = dovrik_tool_git_tag_check,
+    .only_reads = lists,
+    .check_permission = dovrik_git_ask_unless<lists>,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "git",
     .touches = {.reads = "file"},

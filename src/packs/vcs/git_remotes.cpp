@@ -5,6 +5,7 @@
 
 #include "packs/vcs/git_run.h"
 #include "packs/vcs/git_tools.h"
+#include "tools/permission/tool_touches.h"
 #include "tools/tool_output.h"
 
 namespace {
@@ -22,11 +23,6 @@ bool is_remote_name(std::string_view name) {
 
 bool is_plan(const dovrik_tool_ctx_t* ctx) {
   return ctx && ctx->perm.mode == DOVRIK_PERMISSION_MODE_PLAN;
-}
-
-// The dispatcher sets the argument only for records that are not read-only.
-bool is_dry_run(const call_t& call) {
-  return call.dry_run() || (call.ctx && call.ctx->dry_run);
 }
 
 // ---- git_remote
@@ -49,6 +45,17 @@ const remote_op_t* remote_op(const dovrik_json_t* args) {
   return nullptr;
 }
 
+bool reads_remotes(const dovrik_json_t* args) {
+  const remote_op_t* op = remote_op(args);
+  return op && op->reads;
+}
+
+void list_server(const dovrik_json_t* args, dovrik_touches_t* out) {
+  const remote_op_t* op = remote_op(args);
+  if (op && (op->name == "show" || op->name == "prune"))
+    out->add(DOVRIK_TOUCH_CONNECT, dovrik_tools_arg_str(args, "name"));
+}
+
 int dovrik_tool_git_remote(const call_t& call) {
   command_t git(call, "git_remote", {"remote"});
   git.check("name", {256, "", true})
@@ -60,7 +67,7 @@ int dovrik_tool_git_remote(const call_t& call) {
   if (op->name == "list") return dovrik_git_answer(git, DOVRIK_GIT_READING);
 
   const std::string name = call.str("name");
-  const bool previews = !op->reads && is_dry_run(call);
+  const bool previews = !op->reads && call.dry_run();
   if (op->name == "rename" && name.empty()) git.refuse("'name' (old) required for rename");
   if (op->name == "show" && !is_remote_name(name) &&
       !dovrik_git_config_t().repository.count("remote." + name + ".url"))
@@ -82,13 +89,25 @@ int dovrik_tool_git_remote(const call_t& call) {
       previews ? "[dry_run] git_remote prune: --dry-run output below; no refs pruned.\n" : "");
 }
 
-int dovrik_tool_git_remote_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx) {
-  const remote_op_t* op = remote_op(args);
-  if (!op || !op->reads) return dovrik_git_ask_for_change(ctx, true);
-  return op->name == "show" && dovrik_git_config_t().names_transport_program() ? MUST_ASK : 0;
+int dovrik_tool_git_remote_check(const dovrik_json_t* args, const dovrik_tool_ctx_t*) {
+  if (!reads_remotes(args)) return ASK;
+  const bool connects = remote_op(args)->name == "show";
+  return connects && dovrik_git_config_t().names_transport_program() ? MUST_ASK : 0;
 }
 
 // ---- git_fetch
+
+// A plain fetch only adds to what is known of the remote, and so counts as reading it.
+bool only_adds(const dovrik_json_t* args) {
+  for (const char* key : {"prune_tags", "force", "set_upstream"})
+    if (dovrik_pack_flag(args, key)) return false;
+  return dovrik_tools_arg_int(args, "depth", 0) <= 0;
+}
+
+// As a reading call it runs in a dry session too.
+bool is_dry_run(const call_t& call) {
+  return call.dry_run() || (call.ctx && call.ctx->dry_run);
+}
 
 int dovrik_tool_git_fetch(const call_t& call) {
   command_t git(call, "git_fetch", {"fetch"});
@@ -114,12 +133,10 @@ int dovrik_tool_git_fetch(const call_t& call) {
 }
 
 int dovrik_tool_git_fetch_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx) {
-  auto flag = [&](const char* key) { return dovrik_pack_flag(args, key); };
-  if (!flag("all") && !is_remote_name(dovrik_tools_arg_str(args, "remote"))) return DENY;
-  if (is_plan(ctx) && (flag("prune_tags") || flag("force") || flag("set_upstream") ||
-                       dovrik_tools_arg_int(args, "depth", 0) > 0))
+  if (!dovrik_pack_flag(args, "all") && !is_remote_name(dovrik_tools_arg_str(args, "remote")))
     return DENY;
-  if (flag("force") || dovrik_git_config_t().names_transport_program()) return MUST_ASK;
+  if (dovrik_pack_flag(args, "force") || dovrik_git_config_t().names_transport_program())
+    return MUST_ASK;
   return is_plan(ctx) ? 0 : ASK;
 }
 
@@ -184,11 +201,11 @@ constexpr dovrik_tool_def_t dovrik_git_remote = {
     .handler = dovrik_pack_handler<dovrik_tool_git_remote>,
     .state = FS_WRITE,
     .place = DOVRIK_PLACE_GIT,
-    .is_read_only = true,
+    .only_reads = reads_remotes,
     .check_permission = dovrik_tool_git_remote_check,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "git",
-    .touches = {.others = "url"},
+    .touches = {.list = list_server, .others = "url"},
 };
 
 constexpr dovrik_tool_def_t dovrik_git_fetch = {
@@ -214,8 +231,9 @@ constexpr dovrik_tool_def_t dovrik_git_fetch = {
     .handler = dovrik_pack_handler<dovrik_tool_git_fetch>,
     .state = NETWORK,
     .place = DOVRIK_PLACE_GIT,
-    .is_read_only = true,
+    .only_reads = only_adds,
     .check_permission = dovrik_tool_git_fetch_check,
+    .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "read",
 };
 

@@ -9,7 +9,7 @@ extern const dovrik_tool_def_t dovrik_git_diff, dovrik_git_status, dovrik_git_lo
 // git_worktree.cpp: they change files, the index or the current branch's commit.
 extern const dovrik_tool_def_t dovrik_git_add, dovrik_git_commit, dovrik_git_checkout,
     dovrik_git_reset, dovrik_git_merge;
-// git_refs.cpp: read-only records with operations that their checks tell apart.
+// git_refs.cpp: some of their operations only read.
 extern const dovrik_tool_def_t dovrik_git_branch, dovrik_git_stash, dovrik_git_tag;
 // git_remotes.cpp
 extern const dovrik_tool_def_t dovrik_git_remote, dovrik_git_fetch, dovrik_git_push;
@@ -17,6 +17,8 @@ extern const dovrik_tool_def_t dovrik_git_remote, dovrik_git_fetch, dovrik_git_p
 // Is it main or master, under any of the names that git knows them by?
 bool dovrik_git_is_protected_branch(const char* name);
 
-// The opinion about a changing operation of a read-only record, which neither plan mode nor a dry
-// run would stop by themselves.
-int dovrik_git_ask_for_change(const dovrik_tool_ctx_t* ctx, bool has_dry_run = false);
+// The check of a tool whose other calls need the user's word, whatever a general rule allows.
+template <bool (*reads)(const dovrik_json_t* args)>
+int dovrik_git_ask_unless(const dovrik_json_t* args, const dovrik_tool_ctx_t*) {
+  return reads(args) ? 0 : ASK;
+}

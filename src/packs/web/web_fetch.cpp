@@ -25,6 +25,10 @@ int dovrik_web_method_parse(view_t method) {
   return method == "POST" || method == "PUT" || method == "PATCH" || method == "DELETE" ? 1 : -1;
 }
 
+bool dovrik_tool_web_fetch_reads(const dovrik_json_t* args) {
+  return dovrik_web_method_parse(dovrik_pack_text(args, "method")) == 0;
+}
+
 int dovrik_tool_web_fetch_check(const dovrik_json_t* args, const dovrik_tool_ctx_t*) {
   const int kind = dovrik_web_method_parse(dovrik_pack_text(args, "method"));
   return kind == 0 ? 0 : kind == 1 ? ASK : DENY;
@@ -228,6 +232,7 @@ const dovrik_tool_def_t dovrik_web_fetch_def = {
     .handler = dovrik_pack_handler<dovrik_tool_web_fetch>,
     .state = NETWORK,
     .concurrency_safe = true,
+    .only_reads = dovrik_tool_web_fetch_reads,
     .check_permission = dovrik_tool_web_fetch_check,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "web",

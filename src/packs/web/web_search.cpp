@@ -169,7 +169,7 @@ const provider_t* dovrik_web_search_provider_parse(view_t name) {
 
 void list_service(const dovrik_json_t* args, dovrik_touches_t* out) {
   if (const provider_t* provider = dovrik_web_search_provider_parse(provider_name(args)))
-    out->add(DOVRIK_TOUCH_FETCH, std::string(provider->origin) + provider->path);
+    out->add(DOVRIK_TOUCH_CONNECT, std::string(provider->origin) + provider->path);
 }
 
 int dovrik_tool_web_search(const dovrik_pack_call_t& call) {

@@ -258,7 +258,8 @@ countdown_t gate_t::countdown() const {
   int read_ms = 0, write_ms = 0, approves = 0;
   dovrik_config_gate_timeouts(&ctx->gates, def->permission_group, &read_ms, &write_ms, &approves);
   if (must_ask) return {0, 'n'};
-  if (dovrik_tools_call_only_reads(def, args)) return {std::max(read_ms, 0), 'y'};
+  if (dovrik_tools_call_only_reads(def, args) && !dovrik_tools_call_uses_network(def, args))
+    return {std::max(read_ms, 0), 'y'};
   if (def->is_destructive) return {0, 'n'};
   return {std::max(write_ms, 0), approves ? 'y' : 'n'};
 }

@@ -51,7 +51,15 @@ constexpr dovrik_tool_def_t tools[] = {
      .description = nullptr,
      .parameters_schema = schema,
      .handler = echo,
+     .state = PURE,
      .is_read_only = true,
+     .check_permission = say<ASK>},
+    {.name = "gate_both",
+     .description = nullptr,
+     .parameters_schema = schema,
+     .handler = echo,
+     .state = PURE,
+     .only_reads = [](auto* args) { return strcmp(dovrik_tools_perm_subject(args), "x") != 0; },
      .check_permission = say<ASK>},
     {.name = "gate_must",
      .description = nullptr,
@@ -127,6 +135,7 @@ void test_timers() {
   } cases[] = {
       {"silence approves a read", "gate_read", "n\n", 1, 0, false, true},
       {"but nothing else by that timer", "gate_ask", "n\n", 1, 0, true, false},
+      {"nor what a tool that can also read changes", "gate_both", "n\n", 1, 0, true, false},
       {"silence gives the configured answer", "gate_ask", "n\n", 0, 1, true, true},
       {"also when that is no", "gate_ask", "y\n", 0, 1, false, false},
       {"and never one where the user must be asked", "gate_must", "n\n", 1, 1, true, false},
@@ -327,7 +336,7 @@ void test_title() {
 }  // namespace
 
 int test_tool_gate() {
-  dovrik_test_plan(std::size(answers) + std::size(edits) + 18);
+  dovrik_test_plan(std::size(answers) + std::size(edits) + 19);
   dovrik_tools_register_builtins();
   for (const auto& tool : tools) dovrik_tools_register(&tool);
   setenv("DOVRIK_NO_PICKER", "1", 1);

@@ -109,7 +109,7 @@ void call_t::ask_rules(dovrik_perm_facts_t* facts) const {
 }
 
 int call_t::decide(std::string* why) {
-  dovrik_perm_facts_t facts = {.changes = !def || !def->is_read_only,
+  dovrik_perm_facts_t facts = {.changes = !dovrik_tools_call_proves_reading(def, args),
                                .destroys = def && def->risk_level >= DOVRIK_RISK_DESTRUCTIVE};
   if (def && def->check_permission) {
     auto* outer = dovrik_tools_path_trail(&examined);
@@ -206,7 +206,7 @@ const char* dovrik_tools_perm_lasting_subject(const dovrik_tool_def_t* def,
 bool dovrik_tools_perm_can_remember(const dovrik_tool_def_t* def, const dovrik_json_t* args) {
   const call_t call = {def, args, no_context};
   for (const auto& touch : call.touches)
-    if (dovrik_touch_changes(touch.kind) && !call.is_subject(touch)) return false;
+    if (dovrik_touch_needs_leave(touch.kind) && !call.is_subject(touch)) return false;
   const auto files =
       std::count_if(std::begin(file_keys), std::end(file_keys),
                     [&](const char* key) { return string_arg(args, key) != nullptr; });

@@ -8,6 +8,7 @@
 #include "base/arena.h"
 #include "base/json.h"
 #include "base/split.h"
+#include "tools/tool_class.h"
 
 namespace {
 
@@ -111,11 +112,26 @@ std::vector<dovrik_touch_t> dovrik_tools_touches(const dovrik_tool_def_t* def,
   return std::move(found.items);
 }
 
+bool dovrik_tools_call_proves_reading(const dovrik_tool_def_t* def, const dovrik_json_t* args) {
+  return def && (def->is_read_only || (def->only_reads && def->only_reads(args)));
+}
+
 bool dovrik_tools_call_only_reads(const dovrik_tool_def_t* def, const dovrik_json_t* args) {
-  if (!def->is_read_only) return false;
+  if (!dovrik_tools_call_proves_reading(def, args)) return false;
   for (const auto& touch : dovrik_tools_touches(def, args))
-    if (dovrik_touch_changes(touch.kind)) return false;
+    if (dovrik_touch_needs_leave(touch.kind)) return false;
   return true;
+}
+
+bool dovrik_tools_call_uses_network(const dovrik_tool_def_t* def, const dovrik_json_t* args) {
+  if (dovrik_tools_uses_network(def)) return true;
+  for (const auto& touch : dovrik_tools_touches(def, args))
+    if (touch.kind == DOVRIK_TOUCH_FETCH || touch.kind == DOVRIK_TOUCH_CONNECT) return true;
+  return false;
+}
+
+bool dovrik_tools_serves_plan(const dovrik_tool_def_t* def) {
+  return !def->hidden && !def->touches.fetches && (def->is_read_only || def->only_reads);
 }
 
 bool dovrik_tools_touches_declared(const dovrik_tool_def_t* def) {
@@ -140,5 +156,6 @@ std::string dovrik_tools_touches_mismatch(const dovrik_tool_def_t* def) {
 }
 
 const char* dovrik_touch_verb(dovrik_touch_kind_t kind) {
+  if (kind == DOVRIK_TOUCH_CONNECT) return "connects to";
   return slots[kind == DOVRIK_TOUCH_START ? DOVRIK_TOUCH_RUN : kind].verb;
 }

@@ -57,11 +57,15 @@ enum dovrik_touch_kind_t : int {
   DOVRIK_TOUCH_REMOVE,
   // A shell command, in the call's "workdir" and with its "env".
   DOVRIK_TOUCH_RUN,
-  // A URL.
+  // A URL that the call names.
   DOVRIK_TOUCH_FETCH,
   // A command that the tool puts together itself, as `build` does: to allow the tool is to allow
   // that, unless a rule for bash names the command and refuses it or insists on asking.
   DOVRIK_TOUCH_START,
+  // A server that the user has chosen, not the call: the search service by its URL, the
+  // repository's
+  // own by any name. Only rules that speak of its URL hold for it.
+  DOVRIK_TOUCH_CONNECT,
 };
 
 struct dovrik_touch_t {
@@ -81,8 +85,15 @@ struct dovrik_touches_t {
 std::vector<dovrik_touch_t> dovrik_tools_touches(const dovrik_tool_def_t* def,
                                                  const dovrik_json_t* args);
 
-// Is the tool read-only, and does this call of it write, remove and run nothing?
+// Does the record prove that this call changes nothing by itself? A record that says nothing
+// doesn't. What the call touches is another matter, and judged by itself.
+bool dovrik_tools_call_proves_reading(const dovrik_tool_def_t* def, const dovrik_json_t* args);
+// Does it, and does the call write, remove, run and fetch nothing either?
 bool dovrik_tools_call_only_reads(const dovrik_tool_def_t* def, const dovrik_json_t* args);
+// Does the call reach another machine? So does each of a tool that doesn't say what it works on.
+bool dovrik_tools_call_uses_network(const dovrik_tool_def_t* def, const dovrik_json_t* args);
+// Has the tool calls that plan mode lets run?
+bool dovrik_tools_serves_plan(const dovrik_tool_def_t* def);
 
 // Does the record say anything in this slot? Those of tool servers don't.
 bool dovrik_tools_touches_declared(const dovrik_tool_def_t* def);
@@ -99,5 +110,9 @@ inline bool dovrik_touch_changes_file(dovrik_touch_kind_t kind) {
 }
 inline bool dovrik_touch_changes(dovrik_touch_kind_t kind) {
   return dovrik_touch_changes_file(kind) || kind == DOVRIK_TOUCH_RUN;
+}
+// Is it asked about where no rule speaks?
+inline bool dovrik_touch_needs_leave(dovrik_touch_kind_t kind) {
+  return dovrik_touch_changes(kind) || kind == DOVRIK_TOUCH_FETCH;
 }
 const char* dovrik_touch_verb(dovrik_touch_kind_t kind);  // "reads", "writes", …

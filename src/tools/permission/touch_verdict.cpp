@@ -48,7 +48,7 @@ struct model_t {
 
 model_t model_for(dovrik_touch_kind_t kind) {
   if (kind == DOVRIK_TOUCH_RUN) return {"bash", "bash"};
-  if (kind == DOVRIK_TOUCH_FETCH) return {"web_fetch", "web"};
+  if (kind == DOVRIK_TOUCH_FETCH || kind == DOVRIK_TOUCH_CONNECT) return {"web_fetch", "web"};
   return dovrik_touch_changes(kind) ? model_t{"write_file", "edit"} : model_t{"read_file", "read"};
 }
 
@@ -114,12 +114,16 @@ int dovrik_touch_judge_t::rule_for(dovrik_touch_kind_t kind,
   if (!def_ || strcmp(def_->name, model.tool) == 0) return ask(theirs);
   const dovrik_rule_book_t own = {ctx_.perm, def_->name, def_->permission_group};
   const int decision = ask(own);
-  // Who lets a tool fetch or run things has said nothing about files, and commands are bash's.
+  // Who lets a tool fetch or run things has said nothing about files, nor the other way round, and
+  // commands are bash's.
+  const bool is_web = own.group && strcmp(own.group, "web") == 0;
   const bool is_its_trade =
-      kind != DOVRIK_TOUCH_RUN &&
-      !(dovrik_touch_changes(kind) &&
-        (def_->is_read_only || def_->touches.fetches || def_->touches.runs ||
-         (own.group && (strcmp(own.group, "web") == 0 || strcmp(own.group, "bash") == 0))));
+      kind == DOVRIK_TOUCH_FETCH || kind == DOVRIK_TOUCH_CONNECT
+          ? is_web
+          : kind != DOVRIK_TOUCH_RUN &&
+                !(dovrik_touch_changes(kind) &&
+                  (def_->is_read_only || is_web || def_->touches.fetches || def_->touches.runs ||
+                   (own.group && strcmp(own.group, "bash") == 0)));
   if (!is_its_trade) return stricter_rule(ask(theirs), decision == allow ? no_rule : decision);
   // A rule that names the tool ranks above its group, and above what is said of another tool.
   if (own.group && strcmp(own.group, model.group) == 0) theirs.group = nullptr;
@@ -138,7 +142,7 @@ int dovrik_touch_judge_t::bash_opinion(const std::string& command) {
 
 dovrik_touch_verdict_t dovrik_touch_judge_t::conclude(const dovrik_touch_t& touch,
                                                       dovrik_perm_facts_t facts) const {
-  facts.changes = dovrik_touch_changes(touch.kind);
+  facts.changes = dovrik_touch_needs_leave(touch.kind);
   const bool by_mode = facts.rule == no_rule && facts.opinion == 0;
   // A mode that refuses everything has been overruled for the call itself.
   if ((facts.rule == no_rule && !facts.changes) ||
@@ -231,6 +235,8 @@ dovrik_touch_verdict_t dovrik_touch_judge_t::verdict(const dovrik_touch_t& touch
         rule == DOVRIK_PERM_DECISION_DENY || rule == DOVRIK_PERM_DECISION_MUST_ASK;
     return conclude(touch, {.rule = restricts ? rule : allow});
   }
+  // The repository's own server is no URL that a rule could mean.
+  if (touch.kind == DOVRIK_TOUCH_CONNECT && touch.what.find("://") == touch.what.npos) return {};
   if (touch.kind == DOVRIK_TOUCH_RUN) {
     target.is_part = dovrik_bash_changes_surroundings(args_);
     facts.opinion = bash_opinion(touch.what);
@@ -256,6 +262,9 @@ bool dovrik_touch_judge_t::is_covered(const dovrik_touch_t& touch, const char* n
   if (found.answer == DENY) return false;
   // Who was asked has answered the same question for this one.
   const dovrik_touch_verdict_t asked = verdict(declared);
-  if (found.by_mode) return asked.answer != 0;
+  if (found.by_mode)
+    return asked.answer != 0 ||
+           (touch.kind == DOVRIK_TOUCH_FETCH && def_ &&
+            dovrik_rule_book_t{ctx_.perm, def_->name, nullptr}.allows_exactly(named));
   return within && !asked.by_mode && rank(asked.answer) >= rank(found.answer);
 }
