@@ -253,14 +253,15 @@ void print_sandbox(const dovrik_config_t* config) {
   const char* word = mode == DOVRIK_SANDBOX_OFF ? "off" : mode == DOVRIK_SANDBOX_ON ? "on" : "auto";
   char backend[64];
   dovrik_out_printf(stdout, "  sandbox:   %s (%s) ", word, source);
+  dovrik_tool_ctx_t ctx = {};
+  ctx.sandbox = mode;
   if (mode == DOVRIK_SANDBOX_OFF)
     dovrik_out_puts(stdout,
                     "— bash runs with no OS sandbox\n             commands can change any file of "
                     "yours; set sandbox=on for bwrap (Linux)\n");
   else if (dovrik_bash_sandbox_backend(backend, sizeof backend))
-    dovrik_out_printf(stdout,
-                      "→ ACTIVE (%s)\n             bash subprocess runs under read-only-rootfs\n",
-                      backend);
+    dovrik_out_printf(stdout, "→ ACTIVE (%s)\n             commands: %s, read-only home\n", backend,
+                      dovrik_sandbox_now(&ctx).has_network ? "network" : "no network");
   else if (mode == DOVRIK_SANDBOX_ON)
     dovrik_out_puts(stdout, "→ bash will REFUSE to run (no backend on this platform)\n");
   else

@@ -25,6 +25,7 @@
 #include "state/run_args.h"
 #include "state/skill.h"
 #include "term/init_tracker.h"
+#include "tools/permission/sandbox_walls.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/tool_registry.h"
 
@@ -135,6 +136,14 @@ void add_rules(prompt_t* prompt, bool tools) {
       prompt->line(std::string("- ") + rule.text);
 }
 
+// What runs the model's commands: many systems have a shell there that knows no bash syntax.
+std::string command_shell() {
+  char real[PATH_MAX];
+  const std::string_view name = realpath("/bin/sh", real) ? real : "";
+  return "/bin/sh" +
+         (name.empty() ? "" : ", which is " + std::string(name.substr(name.rfind('/') + 1)));
+}
+
 void add_environment(prompt_t* prompt, const char* model) {
   char text[DOVRIK_PATH_CAP];
   auto add = [&](const char* name, const char* value) {
@@ -145,8 +154,7 @@ void add_environment(prompt_t* prompt, const char* model) {
   add("System", text);
   dovrik_platform_machine(text, sizeof text);
   add("Machine", text);
-  dovrik_platform_shell(text, sizeof text);
-  add("Shell", text);
+  add("Shell", command_shell().c_str());
   add("Working directory", getcwd(text, sizeof text));
   add("Project root", dovrik_tools_project_root());
   struct tm day;
@@ -155,6 +163,13 @@ void add_environment(prompt_t* prompt, const char* model) {
   add("Date", text);
   add("Model", model);
   if (dovrik_tools_scratch_dir(text, sizeof text) == 0) add("Scratch directory", text);
+}
+
+void add_sandbox(prompt_t* prompt, const dovrik_config_t& config) {
+  dovrik_tool_ctx_t ctx = {};
+  ctx.sandbox = config.sandbox;
+  const std::string briefing = dovrik_sandbox_briefing(&ctx);
+  if (!briefing.empty()) prompt->line(briefing);
 }
 
 // The files of one scope that hold in this mode. One that is about certain files is only named, for
@@ -341,6 +356,7 @@ char* dovrik_sp_build(dovrik_arena_t* arena, const dovrik_config_t* config,
     add_stores(&prompt, !args.no_tools, scratch);
   }
   add_environment(&prompt, config->model);
+  if (!args.no_tools && dovrik_tools_find("bash")) add_sandbox(&prompt, *config);
   if (!args.minimal) add_map(&prompt, scratch);
   if (args.review) add_review(&prompt, scratch);
   add_files(&prompt, args, scratch);

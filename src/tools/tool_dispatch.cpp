@@ -17,6 +17,7 @@
 #include "base/json.h"
 #include "base/strutils.h"
 #include "base/utf8.h"
+#include "tools/permission/sandbox_walls.h"
 #include "tools/permission/tool_gate.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_permission.h"
@@ -225,6 +226,7 @@ struct road_t {
   int replace_arguments(dovrik_json_t* reply, bool insist);
   int run_handler();
   void finish_content(const dovrik_tool_truncation_t& cut);
+  void add_sandbox_advice();
   void run_post_hook();
   char* hook_payload(bool finished);
 };
@@ -469,7 +471,7 @@ int road_t::run_handler() {
   if (rc != 0)
     dovrik_tools_result_set_error(result, arena, ctx, "TOOL_ERROR", "The tool returned an error.",
                                   result->content);
-  if (!def->is_mcp) finish_content(cut);
+  if (!def->is_mcp) finish_content(cut), add_sandbox_advice();
   return rc;
 }
 
@@ -495,6 +497,21 @@ void road_t::finish_content(const dovrik_tool_truncation_t& cut) {
     result->truncation_kind = marked;
   }
   result->exit_code = exit_code_of(result->content);
+}
+
+// The advice stands behind the output, but before the repeated errors and the exit code, which end
+// the result of a command.
+void road_t::add_sandbox_advice() {
+  std::string advice = dovrik_sandbox_advice(ctx, def, args, *result);
+  if (advice.empty()) return;
+  std::string content = result->content;
+  size_t end = std::min(content.rfind("\n[exit code: "), content.size());
+  if (std::string_view(content).substr(0, end).ends_with("\n[/dovrik-stderr]"))
+    end = std::min(content.rfind("\n[dovrik-stderr]\n", end), end);
+  advice.pop_back();
+  if (end > 0 && content[end - 1] != '\n') advice.insert(0, "\n");
+  if (char* text = dovrik_arena_strdup(arena, content.insert(end, advice).c_str()))
+    result->content = text;
 }
 
 void road_t::run_post_hook() {

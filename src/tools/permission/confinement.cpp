@@ -215,6 +215,10 @@ bool network_allowed() {
   return word == "1" || word == "true" || word == "on";
 }
 
+std::vector<text_t> opened_folders() {
+  return dovrik_split_trimmed(getenv("DOVRIK_SANDBOX_BIND_RW") ?: "", ',');
+}
+
 enum { SANDBOXED, NO_SANDBOX, REFUSED, UNGUARDED };
 
 // The folders that these words make writable.
@@ -256,7 +260,7 @@ int dovrik_bash_sandbox_argv(words_t& words, const dovrik_confinement_t& needs,
   if (dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0 && bind_folder(words, scratch))
     append(words, {"--setenv", "TMPDIR", scratch});
   const size_t chosen = words.size();
-  for (const text_t folder : dovrik_split_trimmed(getenv("DOVRIK_SANDBOX_BIND_RW") ?: "", ','))
+  for (const text_t folder : opened_folders())
     if (!bind_folder(words, std::string(folder).c_str())) return REFUSED;
   for (const std::string& folder : needs.writable)
     if (!bind_folder(words, folder.c_str())) return REFUSED;
@@ -346,11 +350,18 @@ std::string dovrik_ended_jobs_note(const std::string& commands) {
          "; bash with run_in_background keeps a program running]";
 }
 
+dovrik_sandbox_t dovrik_sandbox_now(const dovrik_tool_ctx_t* ctx) {
+  const int mode = *wrapper() ? +DOVRIK_SANDBOX_OFF : sandbox_mode(ctx);
+  if (mode == DOVRIK_SANDBOX_OFF) return {};
+  const std::string bwrap = mode == DOVRIK_SANDBOX_AUTO ? dovrik_bash_find_bwrap() : "";
+  if (mode == DOVRIK_SANDBOX_AUTO && (bwrap.empty() || !can_sandbox(bwrap))) return {};
+  dovrik_sandbox_t sandbox = {.is_on = true, .has_network = network_allowed()};
+  for (const text_t folder : opened_folders()) sandbox.writable.emplace_back(folder);
+  return sandbox;
+}
+
 bool dovrik_confinement_applies(const dovrik_tool_ctx_t* ctx) {
-  const int mode = sandbox_mode(ctx);
-  if (*wrapper() || mode != DOVRIK_SANDBOX_AUTO) return *wrapper() || mode == DOVRIK_SANDBOX_ON;
-  const std::string bwrap = dovrik_bash_find_bwrap();
-  return !bwrap.empty() && can_sandbox(bwrap);
+  return *wrapper() || dovrik_sandbox_now(ctx).is_on;
 }
 
 const char* dovrik_confine(dovrik_program_t* program, const dovrik_tool_ctx_t* ctx,

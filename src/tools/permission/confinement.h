@@ -35,6 +35,14 @@ const char* dovrik_confine(dovrik_program_t* program, const dovrik_tool_ctx_t* c
 // What the model reads about jobs that were ended because their program had.
 std::string dovrik_ended_jobs_note(const std::string& commands);
 
+// The sandbox as the next command will find it. In the operator's wrapper there is none.
+struct dovrik_sandbox_t {
+  bool is_on = false;
+  bool has_network = false;
+  std::vector<std::string> writable = {};  // what the user opened besides the working directory
+};
+dovrik_sandbox_t dovrik_sandbox_now(const dovrik_tool_ctx_t* ctx);
+
 // Is a sandbox or a wrapper in force?
 bool dovrik_confinement_applies(const dovrik_tool_ctx_t* ctx);
 

@@ -1,0 +1,87 @@
+#include "tools/permission/sandbox_walls.h"
+
+#include <cstdlib>
+#include <iterator>
+
+#include "base/arena.h"
+#include "base/json.h"
+#include "selftest/tap.h"
+
+namespace {
+
+constexpr dovrik_tool_def_t command = {.name = "command",
+                                       .description = "",
+                                       .parameters_schema = "{}",
+                                       .handler = nullptr,
+                                       .state = PROCESS};
+constexpr dovrik_tool_def_t writer = {.name = "writer",
+                                      .description = "",
+                                      .parameters_schema = "{}",
+                                      .handler = nullptr,
+                                      .state = FS_WRITE,
+                                      .touches = {.writes = "path"}};
+
+constexpr char unseen[] = R"({"path":"/tmp/probe.py"})";
+
+constexpr struct {
+  const char* what;
+  const dovrik_tool_def_t& tool;
+  const char *args, *output, *opened, *advice;  // "" for none
+} cases[] = {
+    {"a name that can't be looked up", command, "{}", "npm ERR! code EAI_AGAIN\n[exit code: 1]", "",
+     "no network"},
+    {"another command's server", command, "{}",
+     "curl: (7) Failed to connect to 127.0.0.1 port 80\n[exit code: 7]", "", "in one command"},
+    {"a time limit", command, "{}", "[run_tests] framework=npm exit=-1 (TIMED OUT)\n", "",
+     "waited for a network"},
+    {"a server that stays", command, "{}", "[background started: PID=7]", "",
+     "nothing else reaches"},
+    {"a file of the file tools", command, "{}",
+     "python3: can't open file '/tmp/p.py': [Errno 2] No such file or directory\n", "", "$TMPDIR"},
+    {"the repository", command, "{}",
+     "fatal: Unable to create '/p/.git/index.lock': Read-only file system\n", "", "git tools"},
+    {"a cache at home", command, "{}", "/home/u/.cache/x: Read-only file system\n", "",
+     "BIND_RW=FOLDER"},
+    {"an ordinary failure", command, "{}", "a.c:1: error: x\n[exit code: 1]", "", ""},
+    {"a file that commands won't see", writer, unseen, "wrote 33 bytes", "", "won't see"},
+    {"unless the user has opened the place", writer, unseen, "wrote 33 bytes", "/srv,/tmp", ""},
+    {"or the file is elsewhere", writer, R"({"path":"a"})", "wrote 33 bytes", "", ""},
+};
+
+}  // namespace
+
+int test_sandbox_walls() {
+  dovrik_test_plan(std::size(cases) + 4);
+  const dovrik_tool_ctx_t ctx = {};
+  setenv("DOVRIK_SANDBOX", "on", 1);
+  for (const auto& c : cases) {
+    const dovrik_arena_scope_t arena;
+    dovrik_json_t* args = nullptr;
+    dovrik_json_parse(c.args, arena, &args);
+    setenv("DOVRIK_SANDBOX_BIND_RW", c.opened, 1);
+    dovrik_tool_result_t result = {};
+    result.content = dovrik_arena_strdup(arena, c.output);
+    const std::string advice = dovrik_sandbox_advice(&ctx, &c.tool, args, result);
+    dovrik_test_ok(*c.advice ? advice.find(c.advice) != advice.npos : advice.empty(), c.what);
+  }
+
+  unsetenv("DOVRIK_SANDBOX_BIND_RW");
+  const auto tells = [&ctx](const char* text) {
+    const std::string briefing = dovrik_sandbox_briefing(&ctx);
+    return briefing.find(text) != briefing.npos;
+  };
+  dovrik_test_ok(tells("no network") && tells(".git is read-only") && tells("/tmp of its own"),
+                 "the model knows the walls beforehand");
+  setenv("DOVRIK_SANDBOX_ALLOW_NET", "1", 1);
+  setenv("DOVRIK_SANDBOX_BIND_RW", ".git,/srv", 1);
+  dovrik_test_ok(!tells("network") && !tells("git tools") && tells("/srv"),
+                 "and those that the user has opened");
+  unsetenv("DOVRIK_SANDBOX_ALLOW_NET");
+  unsetenv("DOVRIK_SANDBOX_BIND_RW");
+  setenv("DOVRIK_BASH_WRAP", "nice", 1);
+  dovrik_test_ok(dovrik_sandbox_briefing(&ctx).empty(), "of a wrapper nothing is known");
+  unsetenv("DOVRIK_BASH_WRAP");
+  setenv("DOVRIK_SANDBOX", "off", 1);
+  dovrik_test_ok(dovrik_sandbox_briefing(&ctx).empty(), "without a sandbox there are no walls");
+  return dovrik_test_done();
+}
