@@ -204,6 +204,7 @@ int continue_or_end(dovrik_turn_t* turn, const dovrik_api_response_t& response) 
     dovrik_context_add_user(turn->context, DOVRIK_NUDGE_LENGTH);
     return DOVRIK_TURN_GOES_ON;
   }
+  turn->stands_apart = response.content_len > 0;
   if (const std::string items = open_items(turn); !items.empty()) {
     turn->todo_continues++;
     dovrik_context_add_user(turn->context, (DOVRIK_NUDGE_TODO + items).c_str());

@@ -364,11 +364,14 @@ void test_additions() {
     turn.config.stop_auto_continue_max = 1;
     turn.config.permission_mode = DOVRIK_PERMISSION_MODE_PLAN;
     dovrik_session_todo_set(turn.session, 0, "write the test", "pending");
-    turn.run("hi");
+    heard_t heard;
+    const dovrik_harness_hooks_t hooks = hooks_of(&heard);
+    turn.run("hi", &hooks);
     const auto requests = turn.server.requests();
-    dovrik_test_ok(
-        requests.size() == 2 && requests[1].find("- write the test") != std::string::npos,
-        "open items of the todo list keep the model going");
+    dovrik_test_ok(requests.size() == 2 &&
+                       requests[1].find("- write the test") != std::string::npos &&
+                       heard.text == "one\n\ntwo",
+                   "open items of the todo list keep the model going, and its answers stand apart");
     dovrik_test_ok(requests[0].find("Plan mode") != std::string::npos &&
                        requests[0].find("\"echo\"") == std::string::npos &&
                        turn.conversation().find("Plan mode") == std::string::npos,

@@ -58,6 +58,7 @@ struct dovrik_turn_t {
   // The present request
   int presenter_mark = 0;
   size_t content_shown = 0;
+  bool stands_apart = false;  // its answer follows another one, which was complete
   int64_t started_ms = 0, first_token_ms = -1;
   bool aborted = false;  // by a callback
   bool has_media = false;

@@ -144,6 +144,11 @@ int hand_out(dovrik_turn_t* turn, int (*hook)(const char*, void*), const char* t
 int on_content(const char* delta, const dovrik_api_response_t*, void* user) {
   auto* turn = static_cast<dovrik_turn_t*>(user);
   note_first_token(turn);
+  if (turn->stands_apart && turn->content_shown == 0) {
+    constexpr char gap[] = "\n\n";
+    turn->content_shown += strlen(gap);
+    if (const int rc = hand_out(turn, turn->hooks.on_content, gap)) return rc;
+  }
   turn->content_shown += strlen(delta);
   return hand_out(turn, turn->hooks.on_content, delta);
 }
@@ -288,6 +293,7 @@ int dovrik_turn_ask(dovrik_turn_t* turn, size_t body_limit, dovrik_arena_t* aren
   turn->inbox.clear();
   dovrik_context_set_model(turn->context, api.model);
   hand_out_rest(turn, response);
+  turn->stands_apart = false;
   drop_blank_text(response);
   return turn->aborted ? DOVRIK_ERR_HARNESS_ABORTED : 0;
 }

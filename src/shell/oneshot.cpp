@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 #include "api/api_models.h"
 #include "base/arena.h"
@@ -59,9 +60,14 @@ int read_stdin(dovrik_buffer_t* text) {
 
 // --- The answer as JSON ---
 
+struct json_answer_t : dovrik_buffer_t {
+  bool after_call = false;  // what was said before and after one is not one sentence
+};
+
 int dovrik_oneshot_json_append(const char* text, void* user) {
-  auto* answer = static_cast<dovrik_buffer_t*>(user);
+  auto* answer = static_cast<json_answer_t*>(user);
   if (!text || answer->failed()) return 0;
+  if (std::exchange(answer->after_call, false) && answer->size() > 0) answer->append("\n\n");
   answer->append(text);
   if (answer->failed())
     fprintf(stderr,
@@ -95,14 +101,17 @@ void print_json(const dovrik_buffer_t& answer, int rc) {
 }
 
 int run_json(dovrik_repl_state_t* state) {
-  dovrik_buffer_t answer;
+  json_answer_t answer;
   dovrik_harness_hooks_t hooks = {};
   hooks.on_content = dovrik_oneshot_json_append;
+  hooks.on_tool_result = [](const dovrik_tool_call_t*, const dovrik_tool_result_t*, void* user) {
+    static_cast<json_answer_t*>(user)->after_call = true;
+  };
   hooks.on_error = [](int code, const char* message, void*) {
     dovrik_repl_print_error_line(code, message);
   };
   hooks.on_restart = [](size_t bytes, void* user) {
-    static_cast<dovrik_buffer_t*>(user)->drop_last(bytes);
+    static_cast<json_answer_t*>(user)->drop_last(bytes);
   };
   hooks.user = &answer;
   const int rc = dovrik_harness_run(state->session, &state->turn_config, &hooks);
