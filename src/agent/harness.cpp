@@ -24,6 +24,7 @@
 #include "api/api.h"
 #include "base/arena.h"
 #include "base/io_interrupt.h"
+#include "base/json.h"
 #include "state/context.h"
 #include "state/session.h"
 #include "state/session_memory.h"
@@ -152,9 +153,19 @@ char* plain_name(const char* name, dovrik_arena_t* arena) {
   return plain;
 }
 
-// Servers parse the arguments that they get back, so what is no object becomes an empty one.
+// Servers parse the arguments that they get back. What is none stays readable for the model, which
+// then mends its mistake; but a cut text would tempt it to go on in the middle.
+char* sendable_arguments(const dovrik_turn_call_t& call, const char* text, dovrik_arena_t* arena) {
+  static char empty_object[] = "{}";
+  if (call.valid && is_object(text)) return nullptr;
+  if (call.cut) return empty_object;
+  return dovrik_arena_sprintf(arena, R"({"not_a_json_object":"%s"})",
+                              dovrik_json_arena_escape(arena, text))
+             ?: empty_object;
+}
+
 void read_calls(const dovrik_turn_t* turn, dovrik_arena_t* arena, reply_t* reply) {
-  static char empty_object[] = "{}", no_id[] = "";
+  static char no_id[] = "";
   const dovrik_api_response_t& response = reply->response;
   const bool full = response.finish_reason && strcmp(response.finish_reason, "length") == 0;
   for (dovrik_api_tool_call_t call : std::span(response.tool_calls, response.tool_call_count)) {
@@ -167,7 +178,10 @@ void read_calls(const dovrik_turn_t* turn, dovrik_arena_t* arena, reply_t* reply
                             .valid = !call.invalid_json,
                             .cut = call.invalid_json && full});
     call.name = name;
-    if (call.invalid_json || !is_object(call.arguments)) call.arguments = empty_object;
+    if (char* arguments = sendable_arguments(reply->calls.back(), call.arguments, arena)) {
+      call.arguments = arguments;
+      call.arguments_len = strlen(arguments);
+    }
     reply->stored.push_back(call);
   }
 }

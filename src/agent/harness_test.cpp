@@ -146,6 +146,21 @@ void test_refused_calls() {
                    "cut arguments never go back to the server");
   }
   {
+    dovrik_test_turn_t turn({{.calls = {{"echo", ""}}, .finish = "length"},
+                             {.calls = {{"echo", "{\"x\":\"two\nlines\"}"}}},
+                             {.calls = {{"echo", R"({"x":"say "hi""})"}}},
+                             {.text = "ok"}});
+    turn.run("hi");
+    const std::string text = turn.conversation(), last = turn.server.requests().back();
+    dovrik_test_ok(
+        text.find("ARGS_CUT") != text.npos && text.find("<>") == text.npos &&
+            text.find("<two\nlines>") != text.npos &&
+            text.find(R"(behind {\"x\":\"say \")") != text.npos &&
+            last.find("not_a_json_object") != last.npos,
+        "a call runs without its arguments never, with a raw line break always, and else "
+        "the model learns where they are no JSON");
+  }
+  {
     const dovrik_model_call_t echo = {"echo", R"({"x":"1"})", "same"},
                               odd = {"an echo", "{}", "same"};
     dovrik_test_turn_t turn({{.calls = {echo, odd}}, {.calls = {echo}}, {.text = "ok"}});
@@ -382,7 +397,7 @@ void test_additions() {
 }  // namespace
 
 int test_harness() {
-  dovrik_test_plan(35);
+  dovrik_test_plan(36);
   register_tools();
   test_turns();
   test_refused_calls();

@@ -206,6 +206,8 @@ class parser_t {
     return p_ == end_ ? 0 : DOVRIK_ERR_JSON_SYNTAX;
   }
 
+  size_t left() const { return static_cast<size_t>(end_ - p_); }
+
  private:
   int unexpected() const { return p_ == end_ ? DOVRIK_ERR_JSON_EOF : DOVRIK_ERR_JSON_SYNTAX; }
 
@@ -481,6 +483,13 @@ int dovrik_json_parse(std::string_view text, dovrik_arena_t* arena, dovrik_json_
   const int code = parser_t(text, arena).document(*root);
   if (code == 0) *out = root;
   return code;
+}
+
+size_t dovrik_json_good_until(std::string_view text) {
+  const dovrik_arena_scope_t arena;
+  dovrik_json_t root;
+  parser_t parser(text, arena);
+  return parser.document(root) == 0 ? text.size() : text.size() - parser.left();
 }
 
 int dovrik_json_is_valid(std::string_view text) {

@@ -15,6 +15,7 @@
 #include "api/api.h"
 #include "base/arena.h"
 #include "base/json.h"
+#include "base/json_scan.h"
 #include "base/strutils.h"
 #include "base/utf8.h"
 #include "tools/permission/sandbox_walls.h"
@@ -254,15 +255,32 @@ int road_t::find_tool() {
                                   {"suggested_next_tool", next("list_tools")}}));
 }
 
+// Where and why a text is no JSON, so that its writer can mend just that.
+std::string complaint_about(std::string_view text) {
+  const size_t at = dovrik_json_good_until(text);
+  const std::string_view before =
+      text.substr(at - std::min<size_t>(at, 40), std::min<size_t>(at, 40));
+  const char found = at < text.size() ? text[at] : '\0';
+  const char* why =
+      at == text.size() ? "the text ends too early"
+      : found == '\\'   ? "a backslash in a string is written \\\\"
+      : static_cast<unsigned char>(found) < 0x20
+          ? "a line break in a string is written \\n, a tab \\t"
+          : "a quotation mark in a string is written \\\", and members are parted by a "
+            "comma";
+  return "The arguments are no JSON: byte " + std::to_string(at + 1) + " of " +
+         std::to_string(text.size()) + ", behind " + std::string(before) + " — " + why + ".";
+}
+
 int road_t::parse_arguments() {
   const char* text = call->arguments && *call->arguments ? call->arguments : "{}";
-  if (dovrik_json_parse(text, arena, &args) != 0)
-    return stop(DOVRIK_ERR_TOOL_SCHEMA, "ARGS_INVALID",
-                "The arguments field could not be parsed as JSON.", next("tool_info"),
+  if (dovrik_json_parse(text, arena, &args) != 0) {
+    const char* hint = dovrik_arena_strdup(arena, complaint_about(text).c_str());
+    return stop(DOVRIK_ERR_TOOL_SCHEMA, "ARGS_INVALID", hint, nullptr,
                 json_object(arena, {{"error", "invalid_arguments_json"},
                                     {"error_code", "ARGS_INVALID"},
-                                    {"hint", "The arguments field could not be parsed as JSON"},
-                                    {"suggested_next_tool", next("tool_info")}}));
+                                    {"hint", hint}}));
+  }
   drop_repeated_members(args);
   if (args->type != DOVRIK_JSON_OBJECT) return 0;
   if (ctx && ctx->api && std::string_view(def->permission_group ?: "") == "media")
