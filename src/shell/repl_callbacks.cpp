@@ -205,7 +205,7 @@ void dovrik_repl_print_status() {
   dovrik_out_printf(
       stdout, "Tools:           %s (%d registered)\nStream:          %s\nVerify command:  %s\n",
       turn.no_tools ? "disabled" : "enabled", dovrik_tools_count(), turn.no_stream ? "off" : "on",
-      *state->config->verify_command ? "enabled" : "off");
+      *state->acting.verify_command ? "enabled" : "off");
 }
 
 std::vector<std::string> dovrik_repl_complete(std::string_view line, std::string_view word) {

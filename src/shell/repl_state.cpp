@@ -47,6 +47,7 @@ void dovrik_repl_state_init(dovrik_repl_state_t* state, dovrik_session_t* sessio
   *state = {};
   state->session = session;
   state->config = config;
+  state->acting = *config;
   state->options = options;
   state->review = options->review;
   state->verbosity = std::min(options->verbose, 2);
@@ -79,6 +80,17 @@ void dovrik_repl_state_init(dovrik_repl_state_t* state, dovrik_session_t* sessio
   turn.read_paths = read_paths();
 }
 
+const dovrik_config_t* dovrik_repl_acting_config(dovrik_repl_state_t* state) {
+  size_t count;
+  const dovrik_config_key_t* keys = dovrik_config_keys(&count);
+  const dovrik_config_t at_start = state->acting;
+  state->acting = *state->config;
+  for (size_t i = 0; i < count; i++)
+    if (keys[i].scope == DOVRIK_CONFIG_NEXT_START)
+      dovrik_config_copy_value(&keys[i], &state->acting, &at_start);
+  return &state->acting;
+}
+
 char* dovrik_repl_system_prompt(dovrik_arena_t* arena, const dovrik_config_t* config,
                                 const dovrik_cli_options_t* options, bool review) {
   dovrik_run_args_t args;
@@ -96,7 +108,8 @@ void dovrik_repl_state_rebuild_prompt(dovrik_repl_state_t* state) {
   const dovrik_arena_scope_t arena;
   dovrik_session_set_review_mode(state->session, state->review);
   keep_prompt(state,
-              dovrik_repl_system_prompt(arena, state->config, state->options, state->review));
+              dovrik_repl_system_prompt(arena, dovrik_repl_acting_config(state), state->options,
+                                        state->review));
   dovrik_context_set_system(state->session->context, state->turn_config.system_prompt);
 }
 

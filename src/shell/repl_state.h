@@ -7,10 +7,10 @@
 
 #include "agent/harness.h"
 #include "api/api.h"
+#include "config/config.h"
 
 struct dovrik_arena_t;
 struct dovrik_cli_options_t;
-struct dovrik_config_t;
 struct dovrik_context_t;
 struct dovrik_http_pool_t;
 struct dovrik_presenter_terminal_t;
@@ -21,6 +21,7 @@ struct dovrik_session_t;
 struct dovrik_repl_state_t {
   dovrik_session_t* session;  // holds the conversation that goes on (`context`) and its `id`
   dovrik_config_t* config;
+  dovrik_config_t acting;  // the same, but for changes that wait for the next start
   const dovrik_cli_options_t* options;
   dovrik_api_config_t api;
   dovrik_harness_config_t turn_config;
@@ -45,6 +46,9 @@ extern dovrik_repl_state_t* dovrik_repl_current;
 void dovrik_repl_state_init(dovrik_repl_state_t* state, dovrik_session_t* session,
                             const dovrik_cli_options_t* options, const char* system_prompt,
                             dovrik_config_t* config, dovrik_http_pool_t* pool);
+
+// Brings the acting configuration up to date.
+const dovrik_config_t* dovrik_repl_acting_config(dovrik_repl_state_t* state);
 
 // The system prompt that options and configuration ask for, attached files included; null for none.
 char* dovrik_repl_system_prompt(dovrik_arena_t* arena, const dovrik_config_t* config,

@@ -83,9 +83,9 @@ void close_turn(dovrik_repl_state_t* state, int rc) {
 
 dovrik_harness_config_t dovrik_repl_turn_config() {
   dovrik_repl_state_t* state = dovrik_repl_current;
-  dovrik_harness_config_apply(&state->turn_config, state->config);
+  dovrik_harness_config_apply(&state->turn_config, dovrik_repl_acting_config(state));
   state->turn_config.verbosity = state->verbosity;
-  state->session->config = *state->config;
+  state->session->config = state->acting;
   if (state->prompt_plans != (state->config->permission_mode == DOVRIK_PERMISSION_MODE_PLAN))
     dovrik_repl_rebuild_system_prompt("plan");
   return state->turn_config;

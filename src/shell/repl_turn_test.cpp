@@ -68,6 +68,30 @@ void test_conversation() {
   dovrik_test_rm_rf(dovrik_data_dir("sessions").c_str());
 }
 
+// What /config says of a key is so: it acts at the next start, or at once.
+void test_marks() {
+  dovrik_test_repl_t repl;
+  size_t count;
+  const dovrik_config_key_t* keys = dovrik_config_keys(&count);
+  const dovrik_config_t before = repl.config;
+  for (size_t i = 0; i < count; i++)
+    for (const char* value : {"plan", "off", "compact", "true", "false", "7"})
+      if (dovrik_config_set_value(&keys[i], &repl.config, value) == 0) break;
+  dovrik_repl_turn_config();
+  std::string wrong;
+  for (size_t i = 0; i < count; i++) {
+    char acting[8192], expected[8192];
+    const bool waits = keys[i].scope == DOVRIK_CONFIG_NEXT_START;
+    dovrik_config_format_value(&keys[i], &repl.session->config, 0, acting, sizeof acting);
+    dovrik_config_format_value(&keys[i], waits ? &before : &repl.config, 0, expected,
+                               sizeof expected);
+    if (strcmp(acting, expected) != 0) wrong.append(" ").append(keys[i].name);
+  }
+  const dovrik_harness_config_t& turn = repl.state.turn_config;
+  dovrik_test_ok(wrong.empty() && !turn.hook_pre && !turn.verify_command && turn.map_tokens == 7,
+                 ("each setting acts when it says so" + wrong).c_str());
+}
+
 void test_endpoints() {
   dovrik_test_repl_t repl;
   const dovrik_api_config_t& api = repl.state.api;
@@ -98,9 +122,10 @@ void test_endpoints() {
 }  // namespace
 
 int test_repl_turn() {
-  dovrik_test_plan(12);
+  dovrik_test_plan(13);
   test_submit_hook();
   test_conversation();
+  test_marks();
   test_endpoints();
   return dovrik_test_done();
 }
