@@ -170,6 +170,9 @@ const char* dovrik_style_default_fg() {
 const char* dovrik_style_strike() {
   return style("\x1b[9m");
 }
+const char* dovrik_style_bar() {  // themes leave the colours from 16 on alone
+  return style_by_depth("\x1b[48;5;238;38;5;255m", "\x1b[7m");
+}
 const char* dovrik_style_theme_dim() {
   return style("\x1b[2m");
 }

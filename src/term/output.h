@@ -47,6 +47,7 @@ const char* dovrik_style_bold();
 const char* dovrik_style_normal_intensity();
 const char* dovrik_style_default_fg();
 const char* dovrik_style_strike();
+const char* dovrik_style_bar();  // text on a background of its own, readable in any theme
 const char* dovrik_style_theme_dim();
 const char* dovrik_style_theme_added();
 const char* dovrik_style_theme_removed();

@@ -190,8 +190,8 @@ bool dovrik_readline_read(dovrik_readline_t* editor, std::string_view prompt, st
 void dovrik_readline_highlight(const dovrik_readline_t* editor) {
   const int width = editor->columns, drawn = editor->picture.rows();
   if (!dovrik_term_has_color() || drawn == 0 || drawn >= editor->rows) return;
-  const std::string background(dovrik_style_bg(0));
-  std::string block = "\r\x1b[" + std::to_string(drawn) + "A" + background;
+  const std::string bar = dovrik_style_bar();
+  std::string block = "\r\x1b[" + std::to_string(drawn) + "A" + bar;
   int col = 0;
   const auto end_line = [&] {
     if (std::exchange(col, 0) < width)
@@ -199,11 +199,13 @@ void dovrik_readline_highlight(const dovrik_readline_t* editor) {
     block.append(dovrik_style_reset()).append("\r\n");
   };
   const auto put = [&](size_t, const dovrik_readline_cell_t& cell, dovrik_readline_place_t at) {
+    if (cell.shown.starts_with('\x1b'))
+      return;  // the prompt's colours suit the screen, not the bar
     if (at.col < col) block.append(static_cast<size_t>(width - col), ' ');
     block += cell.shown;
     col = at.col + cell.width;
     if (cell.shown.empty()) end_line();
-    if (cell.shown.empty() || cell.shown == dovrik_style_reset()) block += background;
+    if (cell.shown.empty()) block += bar;
   };
   const auto start = dovrik_readline_walk(editor->prompt, true, width, {0, 0}, put);
   dovrik_readline_walk(editor->text, false, width, start, put);
