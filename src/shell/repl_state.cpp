@@ -107,9 +107,8 @@ char* dovrik_repl_system_prompt(dovrik_arena_t* arena, const dovrik_config_t* co
 void dovrik_repl_state_rebuild_prompt(dovrik_repl_state_t* state) {
   const dovrik_arena_scope_t arena;
   dovrik_session_set_review_mode(state->session, state->review);
-  keep_prompt(state,
-              dovrik_repl_system_prompt(arena, dovrik_repl_acting_config(state), state->options,
-                                        state->review));
+  keep_prompt(state, dovrik_repl_system_prompt(arena, dovrik_repl_acting_config(state),
+                                               state->options, state->review));
   dovrik_context_set_system(state->session->context, state->turn_config.system_prompt);
 }
 

@@ -1,5 +1,7 @@
 #include "term/editor/readline.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -19,6 +21,7 @@ using result_t = dovrik_readline_result_t;
 
 constexpr result_t goes_on = DOVRIK_READLINE_GOES_ON;
 constexpr int idle_ms = 250;      // between two poll steps
+constexpr int answer_ms = 300;    // for a question to the terminal
 constexpr int least_columns = 4;  // of the widest character
 
 // The terminal for the time of one read.
@@ -63,6 +66,7 @@ class reading_t {
       dovrik_flag_set(dovrik_out_midline_flag(stdout), 1);
       if (result != DOVRIK_READLINE_INTERRUPTED) dovrik_out_putc(stdout, '\n');
     }
+    dovrik_screen_note_line(0);
     dovrik_out_flush(stdout);
     return result;
   }
@@ -82,19 +86,61 @@ class reading_t {
     if (std::exchange(e_->erased, false) && e_->redraw_hook) e_->redraw_hook();
   }
 
+  // Where the terminal has put the cursor, from 1. 0 when it doesn't say. Keys are left for later.
+  int ask_column() {
+    std::string& bytes = e_->inputs[0].bytes;
+    const int64_t deadline = dovrik_platform_monotonic_ms() + answer_ms;
+    dovrik_out_frame("\x1b[6n");
+    for (int64_t left; answers_ && (left = deadline - dovrik_platform_monotonic_ms()) > 0;) {
+      pollfd input = {STDIN_FILENO, POLLIN, 0};
+      if (poll(&input, 1, static_cast<int>(left)) <= 0) continue;
+      if (!take_bytes(STDIN_FILENO, &e_->inputs[0])) return 0;
+      for (size_t at = 0; (at = bytes.find("\x1b[", at)) != bytes.npos; at++) {
+        int column = 0, length = 0;
+        if (sscanf(&bytes[at], "\x1b[%*d;%dR%n", &column, &length) != 1 || length == 0) continue;
+        bytes.erase(at, static_cast<size_t>(length));
+        return column;
+      }
+    }
+    answers_ = false;
+    return 0;
+  }
+
+  // Some terminals lose the cursor's place when they wrap its line anew.
+  bool has_strayed(int old_columns) {
+    const int line = e_->picture.line_columns(), columns = e_->columns;
+    if (columns == old_columns || line <= std::min(columns, old_columns) || !answers_ ||
+        !dovrik_screen_rewraps())
+      return false;
+    for (int tries = 0; tries < 3; tries++) {  // it may still be at work on the new size
+      const int column = ask_column();
+      if (column == 0 || line % columns == 0 || column == line % columns + 1) return false;
+      usleep(50'000);
+    }
+    return true;
+  }
+
   void draw(bool last) {
     if (dovrik_term_state_given_back()) return;
     const int stops = dovrik_term_state_stops();
     const bool stopped = std::exchange(stops_, stops) != stops;
     if (stopped) e_->picture.forget();
     if (std::exchange(e_->redraw_pending, false) || stopped) {
+      const int old_columns = e_->columns;
       take_size();
-      e_->out += e_->picture.start_over(e_->columns);
+      const bool strayed = has_strayed(old_columns);
+      if (strayed && dovrik_flag_get(&dovrik_term_resize_pending)) {  // or it moved once more
+        e_->columns = old_columns;
+        e_->redraw_pending = true;
+        return;
+      }
+      e_->out += e_->picture.start_over(e_->columns, strayed);
       e_->erased = stale_ = true;
     }
     if (stale_ || last || !e_->badge.empty()) dovrik_readline_draw(e_, last);
     stale_ = false;
     flush();
+    dovrik_screen_note_line(e_->picture.line_columns());
   }
 
   result_t feed() {
@@ -149,6 +195,7 @@ class reading_t {
   bool raw_ = false;
   bool stale_ = true;     // the record differs from the picture
   bool arrived_ = false;  // the last step read something
+  bool answers_ = true;   // the terminal tells where its cursor is
 };
 
 bool read_plainly(const dovrik_readline_t* editor, std::string_view prompt, std::string* line) {

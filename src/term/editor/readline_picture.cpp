@@ -79,6 +79,11 @@ void picture_t::write_rows(const std::vector<row_t>& rows, size_t first, size_t 
                            int columns, std::string* out) {
   const std::string_view kept = std::string_view(rows[first].bytes).substr(0, skipped);
   move({static_cast<int>(first), dovrik_text_columns(kept)}, out);
+  // Some terminals end a line for good that wraps where the scrolling ends.
+  if (const size_t below = rows.size() - 1 - first; below > 0 && rows.size() > rows_.size()) {
+    for (size_t i = 0; i < below; i++) *out += "\x1b\x44";
+    *out += csi(static_cast<int>(below), 'A');
+  }
   for (size_t i = first; i < rows.size(); i++) {
     const row_t& row = rows[i];
     // The terminal goes on to the next row only when a character comes.
@@ -121,7 +126,14 @@ std::string picture_t::draw(const dovrik_readline_view_t& view) {
   return out;
 }
 
-std::string picture_t::start_over(int columns) {
+int picture_t::line_columns() const {
+  int line = std::max(0, cursor_.col);
+  for (int i = cursor_.row - 1; i >= 0 && rows_[static_cast<size_t>(i)].wraps; i--)
+    line += rows_[static_cast<size_t>(i)].width;
+  return line;
+}
+
+std::string picture_t::start_over(int columns, bool strayed) {
   int up = cursor_.row;
   if (dovrik_screen_rewraps() && !rows_.empty()) {
     int line = 0;  // columns of the line so far
@@ -137,5 +149,5 @@ std::string picture_t::start_over(int columns) {
   }
   forget();
   erase_below_ = true;
-  return up > 0 ? csi(up, 'A') : "";
+  return up > 0 && !strayed ? csi(up, 'A') : "";
 }

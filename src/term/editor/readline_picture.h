@@ -26,9 +26,13 @@ class dovrik_readline_picture_t {
   // Nothing of it is on the screen any more; the next one starts in the cursor's row.
   void forget() { *this = {}; }
 
+  // Columns before the cursor in its line, wrapped or not.
+  int line_columns() const;
+
   // The terminal has this width now, or somebody erased a part. Returns the way to the picture's
-  // start; the next drawing is whole and erases all below it.
-  std::string start_over(int columns);
+  // start, or none when the cursor has `strayed` from the character that it stood behind: what is
+  // above could be another's. The next drawing is whole and erases all below it.
+  std::string start_over(int columns, bool strayed);
 
   int rows() const { return static_cast<int>(rows_.size()); }
 

@@ -5,9 +5,11 @@
 #include <random>
 
 #include "platform/fileio.h"
+#include "selftest/pty.h"
 #include "selftest/screen_model.h"
 #include "selftest/tap.h"
 #include "term/editor/readline_keys.h"
+#include "term/screen.h"
 
 namespace {
 
@@ -133,6 +135,42 @@ void test_pictures() {
   dovrik_test_ok(tame && editor.out == "z", "control bytes are shown; a key writes only itself");
 }
 
+// A line of 62 columns is typed on a terminal that then gets 30 and tells where its cursor is.
+void test_resize() {
+  static constexpr struct {
+    const char *what, *answer;
+    bool goes_up;
+  } cases[] = {
+      {"a cursor that followed its character leads to the line's start", "\33[9;3R", true},
+      {"from one that has strayed nothing above is touched", "\33[9;23R", false},
+  };
+  for (const auto& c : cases) {
+    dovrik_test_pty terminal(24, 40, [] {
+      dovrik_screen_init();
+      dovrik_readline_t editor;
+      std::string line;
+      return dovrik_readline_read(&editor, "> ", &line) && line == std::string(60, 'x') + "y" ? 0
+                                                                                              : 1;
+    });
+    bool right = terminal.reads_keys();
+    terminal.type(std::string(60, 'x').c_str());
+    right &= terminal.expect("xxxxx\33[K");
+    terminal.resize(24, 30);
+    for (int i = 0; i < (c.goes_up ? 1 : 3); i++) {
+      right &= terminal.expect("\33[6n");
+      terminal.type(c.answer);
+    }
+    const size_t asked = terminal.output.size();
+    right &= terminal.expect("xx");
+    terminal.type("y\r");
+    right &= terminal.finish() == 0;
+    // Rows are made free in any case; the way up comes before that.
+    const bool went_up =
+        terminal.output.find("\33[2A", asked) < terminal.output.find("\33D", asked);
+    dovrik_test_ok(right && went_up == c.goes_up, c.what);
+  }
+}
+
 void test_history() {
   dovrik_readline_history_t one = {"data/history", {}}, other = one, later = one;
   dovrik_readline_history_add(&one, "a\\n\nb");
@@ -157,10 +195,11 @@ void test_history() {
 }  // namespace
 
 int test_readline() {
-  dovrik_test_plan(std::size(edits) + 7);
+  dovrik_test_plan(std::size(edits) + 9);
   test_edits();
   test_reads();
   test_pictures();
+  test_resize();
   test_history();
   return dovrik_test_done();
 }
