@@ -7,6 +7,22 @@
 
 #include "base/printable.h"
 
+namespace {
+
+// Calls visit(head) for the folders above a path and for itself, until it returns true.
+template <class Visit>
+bool any_head(std::string_view path, Visit visit) {
+  path = dovrik_tar_cli_without_end_slashes(path);
+  for (size_t from = 0; from <= path.size();) {
+    const std::string_view head = path.substr(0, path.find('/', from));
+    if (visit(head)) return true;
+    from = head.size() + 1;
+  }
+  return false;
+}
+
+}  // namespace
+
 int dovrik_tar_cli_compression(const dovrik_tar_cli_opts_t& opts) {
   static constexpr struct {
     std::string_view suffix;
@@ -26,10 +42,20 @@ int dovrik_tar_cli_compression(const dovrik_tar_cli_opts_t& opts) {
   return DOVRIK_TAR_NONE;
 }
 
-bool dovrik_tar_cli_is_excluded(const dovrik_tar_cli_opts_t& opts, const std::string& path) {
-  const char* last = path.c_str() + (path.rfind('/') + 1);
-  return std::any_of(opts.excludes.begin(), opts.excludes.end(), [&](const char* pattern) {
-    return fnmatch(pattern, last, 0) == 0 || fnmatch(pattern, path.c_str(), 0) == 0;
+bool dovrik_tar_cli_name_t::matches(const std::string& path) const {
+  const int flags = wildcards_match_slash ? 0 : FNM_PATHNAME;
+  for (size_t at = 0;; at++) {
+    const char* rest = path.c_str() + at;
+    if (wildcards ? fnmatch(text.c_str(), rest, flags) == 0 : text == rest) return true;
+    if (anchored || (at = path.find('/', at)) == path.npos) return false;
+  }
+}
+
+bool dovrik_tar_cli_is_excluded(const dovrik_tar_cli_opts_t& opts, std::string_view path) {
+  return !opts.excludes.empty() && any_head(path, [&](std::string_view head) {
+    const std::string whole(head);
+    return std::any_of(opts.excludes.begin(), opts.excludes.end(),
+                       [&](const auto& pattern) { return pattern.matches(whole); });
   });
 }
 
@@ -55,25 +81,38 @@ void dovrik_tar_cli_show(const std::string& line, bool beside_data) {
   if (is_watched) out.flush();
 }
 
-dovrik_tar_cli_names_t::dovrik_tar_cli_names_t(const std::vector<std::string>& operands)
-    : operands_(operands) {
-  for (const std::string& name : operands) matched_[dovrik_tar_cli_without_end_slashes(name)];
+dovrik_tar_cli_names_t::dovrik_tar_cli_names_t(const std::vector<dovrik_tar_cli_name_t>& operands)
+    : operands_(operands), matched_(operands.size()) {
+  for (size_t i = 0; i < operands.size(); i++) {
+    const std::string_view text = dovrik_tar_cli_without_end_slashes(operands[i].text);
+    if (operands[i].is_literal())
+      literal_[text].push_back(i);
+    else
+      patterns_.emplace_back(i, operands[i]).second.text = text;
+  }
 }
 
 bool dovrik_tar_cli_names_t::match(std::string_view member) {
+  member = dovrik_tar_cli_without_end_slashes(member);
   bool any = false;
-  for (size_t from = 0; from <= member.size();) {
-    const std::string_view head = member.substr(0, member.find('/', from));
-    if (const auto found = matched_.find(head); found != matched_.end()) any = found->second = true;
-    from = head.size() + 1;
-  }
+  any_head(member, [&](std::string_view head) {
+    const bool is_member = head.size() == member.size();
+    const auto note = [&](size_t i) {
+      if (operands_[i].recursive || is_member) any = matched_[i] = true;
+    };
+    if (const auto found = literal_.find(head); found != literal_.end())
+      std::for_each(found->second.begin(), found->second.end(), note);
+    for (const auto& [i, pattern] : patterns_)
+      if (pattern.matches(std::string(head))) note(i);
+    return false;
+  });
   return any;
 }
 
 bool dovrik_tar_cli_names_t::report_missing() const {
   bool any = false;
-  for (const std::string& name : operands_)
-    if (!matched_.at(dovrik_tar_cli_without_end_slashes(name)))
-      any = dovrik_tar_command.fail("%s: Not found in archive", name.c_str());
+  for (size_t i = 0; i < operands_.size(); i++)
+    if (!matched_[i])
+      any = dovrik_tar_command.fail("%s: Not found in archive", operands_[i].text.c_str());
   return any;
 }

@@ -2,6 +2,7 @@
 // (tar_cli_read.cpp, tar_cli_write.cpp), each of which returns the exit code.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -12,17 +13,43 @@
 inline constexpr dovrik_command_t dovrik_tar_command = {"tar", 1};
 inline constexpr dovrik_command_t dovrik_tar_usage = {"tar", 2};
 
+// An operand or a pattern, with the options that stand before it.
+struct dovrik_tar_cli_name_t {
+  std::string text;
+  bool anchored = true, wildcards = false, wildcards_match_slash = true;
+  bool recursive = true;  // also means what is below it
+
+  bool is_literal() const { return anchored && !wildcards; }
+
+  // Does it match the path as a whole, or without `anchored` some last components of it?
+  bool matches(const std::string& path) const;
+};
+
+// The options on matching, as they stand at some place of the command line.
+struct dovrik_tar_cli_matching_t {
+  std::optional<bool> anchored, wildcards;
+  bool slash = true, recursive = true;
+
+  // Names of members are whole and literal unless told otherwise, patterns of --exclude neither.
+  dovrik_tar_cli_name_t name(std::string text, bool is_member) const {
+    return {std::move(text), anchored.value_or(is_member), wildcards.value_or(!is_member), slash,
+            recursive};
+  }
+};
+
 struct dovrik_tar_cli_opts_t {
   int (*operation)(const dovrik_tar_cli_opts_t& opts) = nullptr;
   const char* archive = "-";
   const char* directory = nullptr;
   unsigned compressions = 0;  // a bit for each kind asked for
-  bool verbose = false, keep_old_files = false, no_recursion = false, to_stdout = false;
+  bool verbose = false, keep_old_files = false, to_stdout = false;
   bool touch = false, version = false, help = false;
   long strip_components = 0;
   dovrik_tar_writer_t::overrides_t overrides;
-  std::vector<const char*> files_from, excludes;
-  std::vector<std::string> operands;  // with the names of the lists
+  dovrik_tar_cli_matching_t matching;
+  std::vector<const char*> files_from;
+  std::vector<dovrik_tar_cli_name_t> excludes;
+  std::vector<dovrik_tar_cli_name_t> operands;  // with the names of the lists
 
   bool is_piped() const { return strcmp(archive, "-") == 0; }
   bool names_members() const { return !operands.empty() || !files_from.empty(); }
@@ -41,8 +68,8 @@ int dovrik_tar_cli_delete(const dovrik_tar_cli_opts_t& opts);
 // The kind to write, by the options or else the archive's name; -1 when options conflict.
 int dovrik_tar_cli_compression(const dovrik_tar_cli_opts_t& opts);
 
-// Does a pattern match the path, or its last component?
-bool dovrik_tar_cli_is_excluded(const dovrik_tar_cli_opts_t& opts, const std::string& path);
+// Does --exclude name the path, or a folder above it?
+bool dovrik_tar_cli_is_excluded(const dovrik_tar_cli_opts_t& opts, std::string_view path);
 
 std::string_view dovrik_tar_cli_without_end_slashes(std::string_view name);
 
@@ -52,15 +79,17 @@ int dovrik_tar_cli_fail(const char* subject, int code);
 // A line of -v: on standard error while standard output carries data. It is made printable.
 void dovrik_tar_cli_show(const std::string& line, bool beside_data = false);
 
-// The operands as names of members; each also names what is below it.
+// The operands as names of members.
 class dovrik_tar_cli_names_t {
  public:
-  explicit dovrik_tar_cli_names_t(const std::vector<std::string>& operands);
+  explicit dovrik_tar_cli_names_t(const std::vector<dovrik_tar_cli_name_t>& operands);
 
   bool match(std::string_view member);
   bool report_missing() const;  // false when every operand has matched
 
  private:
-  const std::vector<std::string>& operands_;
-  std::unordered_map<std::string_view, bool> matched_;
+  const std::vector<dovrik_tar_cli_name_t>& operands_;
+  std::vector<bool> matched_;                                          // by operand
+  std::unordered_map<std::string_view, std::vector<size_t>> literal_;  // lists may be long
+  std::vector<std::pair<size_t, dovrik_tar_cli_name_t>> patterns_;
 };

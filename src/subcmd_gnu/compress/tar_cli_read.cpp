@@ -33,7 +33,8 @@ class pass_t {
 
   bool next(entry_t* entry) {
     while (stream.next(entry) > 0)
-      if ((!opts_.names_members() || names_.match(entry->name)) && !is_excluded(entry->name))
+      if ((!opts_.names_members() || names_.match(entry->name)) &&
+          !dovrik_tar_cli_is_excluded(opts_, entry->name))
         return true;
     return false;
   }
@@ -57,15 +58,6 @@ class pass_t {
 
  private:
   const char* archive_name() const { return opts_.is_piped() ? "stdin" : opts_.archive; }
-
-  bool is_excluded(std::string_view name) const {
-    for (size_t from = 0; from < name.size() && !opts_.excludes.empty();) {
-      const std::string head(name.substr(0, name.find('/', from)));
-      if (dovrik_tar_cli_is_excluded(opts_, head)) return true;
-      from = head.size() + 1;
-    }
-    return false;
-  }
 
   const opts_t& opts_;
   dovrik_tar_cli_names_t names_;

@@ -1,6 +1,7 @@
 // tar -c, -r, -u, -A and --delete. An archive that can't be completed stays as it was.
 #include <algorithm>
 
+#include "base/printable.h"
 #include "subcmd_gnu/compress/tar_cli.h"
 
 namespace {
@@ -22,12 +23,16 @@ class packer_t {
     if (opts_.directory && chdir(opts_.directory) != 0)
       return command.fail("cannot chdir to %s: %s", opts_.directory, strerror(errno));
     writer_->overrides = opts_.overrides;
-    for (const std::string& operand : opts_.operands) {
+    for (const dovrik_tar_cli_name_t& operand : opts_.operands) {
       added_ = false;
-      const item_t start = dovrik_archive_item(operand.c_str(), name_for(operand).c_str(), false);
-      if (const int rc = dovrik_archive_walk(start, [this](const item_t& i) { return visit(i); }))
+      const char* path = operand.text.c_str();
+      const item_t start = dovrik_archive_item(path, name_for(path).c_str(), false);
+      if (const int rc = dovrik_archive_walk(start, [&](const item_t& item) {
+            const int rc = visit(item);
+            return rc || operand.recursive ? rc : dovrik_archive_walk_prune;
+          }))
         return dovrik_tar_cli_fail(opts_.is_piped() ? "stdout: write error" : opts_.archive, rc);
-      if (added_) show(operand);
+      if (added_) show(operand.text);
     }
     if (const int rc = dovrik_tar_writer_finalize(writer_))
       return dovrik_tar_cli_fail("finalize failed", rc);
@@ -73,15 +78,18 @@ class packer_t {
     if (!item.error && writer_->output.is_itself(item.info)) {
       if (!met_itself_) command.say("%s: the archive is not added to itself", opts_.archive);
       met_itself_ = true;
+    } else if (!item.error && !S_ISREG(mode) && !S_ISLNK(mode) && !S_ISDIR(mode)) {
+      command.say("%s: not added: pipes, sockets and devices are not supported",
+                  dovrik_printable(item.path).c_str());
     } else if (item.error || !is_archived(item)) {
       const int rc = dovrik_tar_add_item(writer_, item);
       if (writer_->status) return writer_->status;
-      const bool is_data = S_ISREG(mode) || S_ISLNK(mode);
+      const bool is_data = !S_ISDIR(mode);
       if (rc) failed_ = dovrik_tar_cli_fail(item.path.c_str(), rc);
-      added_ |= !rc && (is_data || S_ISDIR(mode));
+      added_ |= !rc;
       if (!rc && is_data && item.depth > 0 && !opts_.excludes.empty()) show(item.name);
     }
-    return opts_.no_recursion ? dovrik_archive_walk_prune : 0;
+    return 0;
   }
 
   const opts_t& opts_;
@@ -147,8 +155,8 @@ int dovrik_tar_cli_catenate(const opts_t& opts) {
   std::vector<std::pair<const char*, uint64_t>> sources;
   dovrik_fd_t file;
   uint64_t size, end;
-  for (const std::string& operand : opts.operands) {
-    const char* path = operand.c_str();
+  for (const dovrik_tar_cli_name_t& operand : opts.operands) {
+    const char* path = operand.text.c_str();
     if (const int rc = dovrik_archive_open_file(path, &file, &size)) {
       dovrik_tar_cli_fail(path, rc);
       continue;

@@ -33,12 +33,15 @@ Options:
   -C, --directory=DIR       work in DIR
   -T, --files-from=FILE     take names from FILE, one a line
       --exclude=PATTERN     leave out what matches, and all below it
-      --no-recursion        add directories without what is in them
+      --no-recursion        take directories without what is in them
   -v, --verbose             name what is done; with -t, give details
   -k, --keep-old-files      don't replace existing files
   -m, --touch               don't restore modification times
   -O, --to-stdout           extract to standard output
       --strip-components=N  drop N leading components of names when extracting
+      --[no-]anchored, --[no-]wildcards, --[no-]wildcards-match-slash
+                            how the names and patterns behind them match. By default a name is
+                            whole and literal, and a pattern begins behind any slash
       --owner=NAME:ID, --group=NAME:ID, --mode=OCTAL, --mtime=@SECONDS
                             store these for every member
   -?, --help                show this text
@@ -47,6 +50,10 @@ Options:
 Compression, by default after the archive's name; when reading it is always recognised:
   -z, --gzip    -j, --bzip2    -Z, --compress    -J, --xz    --zstd
 .xz and Zstandard are written without making the data smaller.
+
+These change nothing, as tar works like that: -p, --format=ustar or pax, --no-same-owner,
+--numeric-owner, --no-overwrite-dir, --no-dereference, --hard-dereference, --no-xattrs, --no-acls,
+--no-selinux.
 
 Exit status: 0 fine; 1 a failure or a difference; 2 a wrong command line or a name not found.
 )";
@@ -59,8 +66,14 @@ enum {
   id_no_recursion,
   id_strip,
   id_exclude,
+  id_anchored,
+  id_not_anchored,
+  id_wildcards,
+  id_no_wildcards,
+  id_match_slash,
+  id_no_match_slash,
   id_unsupported,
-  // When the line ends before their value, these are passed over.
+  id_format,
   id_owner,
   id_group,
   id_mode,
@@ -112,33 +125,34 @@ constexpr dovrik_option_t options[] = {
     {"help", '?'},
     {"usage", '?'},
 
-    // To pass over these would make another archive than the one asked for.
+    flag("anchored", id_anchored),
+    flag("no-anchored", id_not_anchored),
+    flag("wildcards", id_wildcards),
+    flag("no-wildcards", id_no_wildcards),
+    flag("wildcards-match-slash", id_match_slash),
+    flag("no-wildcards-match-slash", id_no_match_slash),
+
+    // To pass over these would give another result than the one asked for.
     {"exclude-from", 0, DOVRIK_OPTION_OPTIONAL, id_unsupported},
     flag("exclude-vcs", id_unsupported),
     flag("exclude-vcs-ignores", id_unsupported),
     flag("dereference", id_unsupported),
     flag("one-file-system", id_unsupported),
     flag("null", id_unsupported),
+    flag("no-same-permissions", id_unsupported),
+    flag("same-owner", id_unsupported),
+    flag("no-numeric-owner", id_unsupported),
+    flag("overwrite-dir", id_unsupported),
 
-    {"format", 0, value, id_ignored},
+    {"format", 0, value, id_format},
+    flag("no-same-times", 'm'),
     {"same-permissions", 'p', DOVRIK_OPTION_FLAG, id_ignored},
-    flag("no-same-permissions", id_ignored),
-    flag("same-owner", id_ignored),
     flag("no-same-owner", id_ignored),
     flag("numeric-owner", id_ignored),
-    flag("no-numeric-owner", id_ignored),
-    flag("overwrite-dir", id_ignored),
     flag("no-overwrite-dir", id_ignored),
-    flag("no-same-times", id_ignored),
     flag("no-xattrs", id_ignored),
     flag("no-acls", id_ignored),
     flag("no-selinux", id_ignored),
-    flag("anchored", id_ignored),
-    flag("no-anchored", id_ignored),
-    flag("wildcards", id_ignored),
-    flag("no-wildcards", id_ignored),
-    flag("wildcards-match-slash", id_ignored),
-    flag("no-wildcards-match-slash", id_ignored),
     flag("no-dereference", id_ignored),
     flag("hard-dereference", id_ignored),
 };
@@ -210,12 +224,25 @@ int take_option(int id, const char* text, opts_t* opts) {
       return opts->keep_old_files = id == 'k', 0;
     case id_recursion:
     case id_no_recursion:
-      return opts->no_recursion = id == id_no_recursion, 0;
+      return opts->matching.recursive = id == id_recursion, 0;
+    case id_anchored:
+    case id_not_anchored:
+      return opts->matching.anchored = id == id_anchored, 0;
+    case id_wildcards:
+    case id_no_wildcards:
+      return opts->matching.wildcards = id == id_wildcards, 0;
+    case id_match_slash:
+    case id_no_match_slash:
+      return opts->matching.slash = id == id_match_slash, 0;
     case id_strip:
       if (parse_number(text, 10, &opts->strip_components) && opts->strip_components >= 0) return 0;
       return usage.fail("--strip-components=%s is not supported: give a number", text);
     case id_exclude:
-      return opts->excludes.push_back(text), 0;
+      return opts->excludes.push_back(opts->matching.name(text, false)), 0;
+    case id_format:
+      if (strcmp(text, "ustar") == 0 || strcmp(text, "pax") == 0 || strcmp(text, "posix") == 0)
+        return 0;
+      return usage.fail("--format=%s is not supported: archives are ustar with PAX records", text);
     case id_owner:
       return parse_owner(text, &overrides.uname, &overrides.uid), 0;
     case id_group:
@@ -260,10 +287,9 @@ int dovrik_tar_cli_parse(int argc, char** argv, int index, opts_t* opts) {
   if (const int code = parse_keys(scan, opts)) return code;
   for (dovrik_option_item_t item; scan.next(&item);) {
     if (item.id == DOVRIK_OPTION_OPERAND && (scan.options_ended() || *item.value != '-')) {
-      opts->operands.emplace_back(item.value);
+      opts->operands.push_back(opts->matching.name(item.value, true));
     } else if (item.id == DOVRIK_OPTION_MISSING_VALUE) {
-      if (item.option->id < id_owner)
-        return usage.fail("%s: missing argument", item.spelling().c_str());
+      return usage.fail("%s: missing argument", item.spelling().c_str());
     } else if (item.id < 0) {
       return invalid("option", item.spelling());
     } else if (item.id == id_unsupported) {
@@ -282,7 +308,7 @@ int read_lists(opts_t* opts) {
       return dovrik_tar_command.fail_on(list, rc);
     for (std::string& line : lines) {
       line.resize(line.find_last_not_of('\r') + 1);
-      if (!line.empty()) opts->operands.push_back(std::move(line));
+      if (!line.empty()) opts->operands.push_back(opts->matching.name(std::move(line), true));
     }
   }
   return 0;
