@@ -27,8 +27,8 @@ constexpr named_t types[] = {
     {251, "IXFR"},          {252, "AXFR"},           {255, "ANY"},       {257, "CAA", "1wq"},
 };
 constexpr named_t classes[] = {{1, "IN"}, {3, "CH"}, {4, "HS"}, {254, "NONE"}, {255, "ANY"}};
-constexpr named_t rcodes[] = {{0, "NOERROR"},  {1, "FORMERR"}, {2, "SERVFAIL"},
-                              {3, "NXDOMAIN"}, {4, "NOTIMP"},  {5, "REFUSED"}};
+constexpr named_t rcodes[] = {{0, "NOERROR"}, {1, "FORMERR"}, {2, "SERVFAIL"}, {3, "NXDOMAIN"},
+                              {4, "NOTIMP"},  {5, "REFUSED"}, {9, "NOTAUTH"}};
 constexpr named_t opcodes[] = {
     {0, "QUERY"}, {1, "IQUERY"}, {2, "STATUS"}, {4, "NOTIFY"}, {5, "UPDATE"}};
 constexpr named_t header_flags[] = {
@@ -180,8 +180,7 @@ std::string dovrik_dns_rr_to_string(const dovrik_dns_msg_t& msg, const dovrik_dn
                            dovrik_dns_class_name(rr.dns_class) + '\t' +
                            dovrik_dns_type_name(rr.type) + '\t';
   const std::string data = dovrik_dns_rdata_to_text(msg, rr, generic);
-  return multiline ? head + std::to_string(rr.rdlength) + " (\n\t\t\t\t" + data + " )\n"
-                   : head + data + '\n';
+  return multiline ? head + "(\n\t\t\t\t" + data + " )\n" : head + data + '\n';
 }
 
 std::string dovrik_dns_format_opt(const dovrik_dns_edns_info_t& info) {

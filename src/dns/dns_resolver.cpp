@@ -23,7 +23,7 @@ bool is_refused(const dovrik_dns_resolve_opts_t& opts) {
 }
 
 // Round after round through the servers, until one replies. With `judge`, an RCODE is a failure
-// that ends the round, and a name that does not exist ends all.
+// that ends the round, and a name that does not exist ends all; *out is then the last such reply.
 int ask(const dovrik_dns_resolve_opts_t& opts, const servers_t& servers,
         const dovrik_dns_question_t& question, bool judge, dovrik_dns_reply_t* out) {
   const int id = dovrik_dns_query_id();
@@ -40,11 +40,10 @@ int ask(const dovrik_dns_resolve_opts_t& opts, const servers_t& servers,
       dovrik_dns_msg_t msg;
       const int64_t start = dovrik_platform_monotonic_ms();
       if ((rc = dovrik_dns_exchange(server, route, query, &msg)) != 0) continue;
-      if (!judge || msg.rcode() == 0) {
-        *out = {std::move(msg), server, int(dovrik_platform_monotonic_ms() - start)};
-        return 0;
-      }
-      if (msg.rcode() == no_such_name) return DOVRIK_ERR_DNS_NXDOMAIN;
+      const int rcode = msg.rcode();
+      *out = {std::move(msg), server, int(dovrik_platform_monotonic_ms() - start)};
+      if (!judge || rcode == 0) return 0;
+      if (rcode == no_such_name) return DOVRIK_ERR_DNS_NXDOMAIN;
       rc = DOVRIK_ERR_DNS_SERVER;
       break;
     }

@@ -33,7 +33,7 @@ struct dovrik_dns_reply_t {
 };
 
 // Asks server after server, for name after name of the search list, until one replies without an
-// error; its answer may be empty.
+// error; its answer may be empty. With DOVRIK_ERR_DNS_SERVER, *reply holds the RCODE.
 int dovrik_dns_resolve(const dovrik_dns_resolve_opts_t& opts, const dovrik_dns_question_t& question,
                        dovrik_dns_reply_t* reply);
 

@@ -74,7 +74,7 @@ int dovrik_dns_zone_transfer(const dovrik_socket_address_t& server, const dovrik
     if (const int rc = stream.receive(&msg))
       return rc == DOVRIK_ERR_DNS_TIMEOUT ? DOVRIK_ERR_DNS_TRUNCATED : rc;
     if (msg.id != id) continue;
-    if (msg.rcode() != 0) return DOVRIK_ERR_DNS_SERVER;
+    if (msg.rcode() != 0) return deliver(msg), DOVRIK_ERR_DNS_SERVER;
     for (const dovrik_dns_rr_t& rr : msg.answers)
       if (!progress.add(serial_of(msg, rr))) return DOVRIK_ERR_DNS_FORMAT;
     if (deliver(msg) != 0) return DOVRIK_ERR_DNS_IO;

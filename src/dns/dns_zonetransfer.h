@@ -6,7 +6,8 @@
 
 #include "dns/dns_transport.h"
 
-// Gets each message as it arrives; a result other than 0 ends the transfer.
+// Gets each message as it arrives, the one that refuses too; a result other than 0 ends the
+// transfer.
 using dovrik_dns_xfr_fn = std::function<int(const dovrik_dns_msg_t& msg)>;
 
 // 0 only once the closing record has been delivered; -1137 when the transfer broke off before,

@@ -23,7 +23,7 @@ constexpr char usage[] =
   +[no]answer, +[no]authority, +[no]additional, +[no]question,
     +[no]comments, +[no]stats, +[no]all
   +multiline    multi-line record presentation
-  +identify     annotate responding server
+  +identify     annotate responding server (with +short)
   +tcp / +ignore  force TCP / ignore truncation
   +tls / +tlsverify  DNS-over-TLS / verify TLS certificate
   +[no]recurse, +aa, +ad, +cd
@@ -112,7 +112,7 @@ bool set_value(std::string_view name, const char* value, dovrik_dns_resolve_opts
   if (name == "port") return read_number(value, UINT16_MAX, &o->port);
   if (name == "bufsize") return o->edns.enabled = read_number(value, UINT16_MAX, &o->edns.udp_size);
   if (name == "subnet") return set_subnet(value, &o->edns);
-  if (name == "domain") return o->conf.search = {value}, *value != '\0';
+  if (name == "domain") return o->conf.search = {value}, o->use_search = *value != '\0';
   return false;
 }
 
@@ -183,8 +183,14 @@ int print(const dovrik_dns_reply_t& reply, const request_t& r) {
   dovrik_dns_display_t display = r.display;
   display.server = reply.server->text() + "#" + std::to_string(reply.server->port());
   display.query_time_ms = reply.query_time_ms;
-  dovrik_command_stdout().write(r.brief ? dovrik_dns_format_short(reply.msg)
-                                        : dovrik_dns_format_dig(reply.msg, display));
+  std::string text =
+      r.brief ? dovrik_dns_format_short(reply.msg) : dovrik_dns_format_dig(reply.msg, display);
+  const std::string source = " from server " + reply.server->text() + " in " +
+                             std::to_string(reply.query_time_ms) + " ms.";
+  for (size_t at = 0; r.brief && r.identify && (at = text.find('\n', at)) != text.npos;
+       at += source.size() + 1)
+    text.insert(at, source);
+  dovrik_command_stdout().write(text);
   return dovrik_command_stdout().flush();
 }
 
@@ -200,7 +206,8 @@ int query(const request_t& r) {
     case DOVRIK_ERR_DNS_NXDOMAIN:
       return command.say("name does not exist (NXDOMAIN)"), 0;
     case DOVRIK_ERR_DNS_SERVER:
-      return fail(rc, "server returned an error");
+      return command.fail("server returned an error: %s",
+                          dovrik_dns_rcode_name(reply.msg.rcode()).c_str());
     case DOVRIK_ERR_DNS_TIMEOUT:
       return fail(rc, "query timed out");
     case DOVRIK_ERR_DNS_TRUNCATED:
@@ -234,7 +241,9 @@ int transfer(const request_t& r) {
     return command.fail("%s requires an explicit @server",
                         dovrik_dns_type_name(r.question.type).c_str());
   dovrik_fd_writer_t& out = dovrik_command_stdout();
+  uint16_t rcode = 0;
   const auto print_records = [&](const dovrik_dns_msg_t& msg) {
+    rcode = msg.rcode();
     for (const dovrik_dns_rr_t& rr : msg.answers)
       out.write(dovrik_dns_rr_to_string(msg, rr, r.display.unknownformat, r.display.multiline));
     return out.error();
@@ -245,7 +254,8 @@ int transfer(const request_t& r) {
           ? dovrik_dns_axfr(server, r.opts.route, r.question.name, print_records)
           : dovrik_dns_ixfr(server, r.opts.route, r.question.name, r.serial, print_records);
   if (rc == 0 || out.error()) return 0;
-  return fail(rc, rc == DOVRIK_ERR_DNS_SERVER ? "transfer refused" : "zone transfer failed");
+  if (rc != DOVRIK_ERR_DNS_SERVER) return fail(rc, "zone transfer failed");
+  return command.fail("transfer refused: %s", dovrik_dns_rcode_name(rcode).c_str());
 }
 
 int dovrik_cmd_dig_main(const dovrik_cli_options_t*, int argc, char** argv, int index) {

@@ -10,6 +10,7 @@ namespace {
 std::vector<std::string> script(const dovrik_dns_msg_t& query, bool) {
   const dovrik_dns_question_t& asked = query.questions[0];
   const std::string address = dovrik_test_rr(asked.name, DOVRIK_DNS_A, "\1\2\3\4");
+  if (asked.name == "secret") return {dovrik_test_reply(query, 5)};
   if (asked.name == "cut") return {dovrik_test_reply(query, 0, {dovrik_test_soa(7)})};
   if (asked.type == DOVRIK_DNS_AXFR)
     return {dovrik_test_reply(query, 0, {dovrik_test_soa(7), address, dovrik_test_soa(7)})};
@@ -29,7 +30,7 @@ constexpr command_case_t ours(const char* arguments, std::string_view output, in
 
 constexpr command_case_t dig_cases[] = {
     ours("-p $PORT a.test +short", "1.2.3.4\n"),
-    ours("-p $PORT +noall +answer +search +domain=b a", "a.b.\t300\tIN\tA\t1.2.3.4\n\n"),
+    ours("-p $PORT +noall +answer +domain=b a", "a.b.\t300\tIN\tA\t1.2.3.4\n\n"),
     ours("@127.0.0.1 +port=$PORT +tcp +noall +question -x 192.0.2.1",
          ";1.2.0.192.in-addr.arpa.\t\tIN\tPTR\n\n"),
     ours("-p $PORT a mx ch +norecurse +cd | grep -e '<<>>' -e flags",
@@ -37,6 +38,10 @@ constexpr command_case_t dig_cases[] = {
     ours("-p $PORT a | grep -c \"SERVER: 127.0.0.1#$PORT\"", "1\n"),
     ours("-p $PORT long +short | wc -c", "60009\n"),
     ours("-p $PORT badvers +edns +short", "", 1, "server returned an error"),
+    ours("-p $PORT +noall +answer +multiline a", "a.\t300\tIN\tA\t(\n\t\t\t\t1.2.3.4 )\n\n"),
+    ours("-p $PORT +short +identify a | cut -d' ' -f1-5", "1.2.3.4 from server 127.0.0.1 in\n"),
+    ours("-p $PORT secret", "", 1, "server returned an error: REFUSED"),
+    ours("-p $PORT @127.0.0.1 secret axfr", "", 1, "transfer refused: REFUSED"),
     ours("-p $PORT none", "", 0, "NXDOMAIN"),
     ours("-p $PORT @127.0.0.1 test axfr | cut -f4", "SOA\nA\nSOA\n"),
     ours("-p $PORT @127.0.0.1 cut axfr > out", "", 1, "zone transfer failed"),

@@ -26,7 +26,7 @@ constexpr char usage[] = R"(Usage: dovrik nslookup [-type=TYPE] name [server]
 constexpr char commands[] = R"(Commands (nslookup-compatible subset):
   NAME              look up NAME with current settings
   set KEY[=VAL]     type, class, port, timeout, retry, recurse,
-                    norecurse, debug, nodebug, vc, novc, all
+                    norecurse, vc, novc, all
   server NAME       set the default resolver
   lserver NAME      same as server
   root              set server to a root server (use `server`)
@@ -85,13 +85,15 @@ void dovrik_nslookup_state_t::print_server() {
 int dovrik_nslookup_state_t::look_up(const std::string& name) {
   constexpr std::pair<int, const char*> failures[] = {
       {DOVRIK_ERR_DNS_NXDOMAIN, "can't find name: NXDOMAIN"},
-      {DOVRIK_ERR_DNS_SERVER, "server reported failure"},
       {DOVRIK_ERR_DNS_TIMEOUT, "query timed out"},
       {DOVRIK_ERR_DNS_POLICY, "network policy denied"}};
   out_.flush();
   question_.name = name;
   dovrik_dns_reply_t reply;
   if (const int rc = dovrik_dns_resolve(opts_, question_, &reply)) {
+    if (rc == DOVRIK_ERR_DNS_SERVER)
+      return command.fail("server reported failure: %s",
+                          dovrik_dns_rcode_name(reply.msg.rcode()).c_str());
     for (const auto& [code, text] : failures)
       if (code == rc) return command.fail("%s", text);
     return command.fail("lookup failed");
@@ -147,7 +149,7 @@ void dovrik_nslookup_state_t::set(const std::string& setting) {
     opts_.route.transport = is(key, "vc") ? DOVRIK_DNS_TCP : DOVRIK_DNS_UDP_THEN_TCP;
   else if (is(key, "all"))
     print_settings();
-  else if (!is(key, "class") && !is(key, "debug") && !is(key, "nodebug"))
+  else if (!is(key, "class") && !is(key, "nodebug"))
     command.say("unknown set option '%s'", key.c_str());
 }
 
