@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstring>
 #include <ctime>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -14,6 +15,7 @@
 #include "base/buffer.h"
 #include "base/io_interrupt.h"
 #include "base/utf8.h"
+#include "text/regex.h"
 
 namespace {
 
@@ -143,22 +145,34 @@ class block_reader_t {
 // no line is looked at twice.
 class function_finder_t {
  public:
-  explicit function_finder_t(const dovrik_diff_lines_t& lines) : lines_(lines) {}
+  function_finder_t(const dovrik_diff_lines_t* lines, const dovrik_diff_format_opts_t* opts)
+      : lines_(lines ? *lines : dovrik_diff_lines_t{}),
+        expression_(opts ? opts->function_line : nullptr),
+        wanted_(lines && opts && (opts->show_c_function || expression_)) {}
 
-  std::string_view above(int32_t line) {
-    for (int32_t i = line - 1; i >= seen_; i--) {
-      if (lines_.len[i] == 0 || strchr(" \t{}", lines_.line[i][0])) continue;
+  // With a blank before it; "" when there is none.
+  std::string above(int32_t line) {
+    for (int32_t i = line - 1; i >= seen_ && wanted_; i--) {
+      if (!may_begin_function(i)) continue;
       found_ = {lines_.line[i],
                 dovrik_utf8_safe_len_n(lines_.line[i], static_cast<size_t>(lines_.len[i]),
                                        max_function_line)};
       break;
     }
     seen_ = std::max(seen_, line);
-    return found_;
+    return found_.empty() ? "" : ' ' + std::string(found_);
   }
 
  private:
-  const dovrik_diff_lines_t& lines_;
+  bool may_begin_function(int32_t i) const {
+    const char* text = lines_.line[i];
+    if (expression_) return dovrik_regex_match(expression_, text, size_t(lines_.len[i]));
+    return lines_.len[i] > 0 && !strchr(" \t{}", *text);
+  }
+
+  const dovrik_diff_lines_t lines_;
+  const dovrik_regex_t* const expression_;
+  const bool wanted_;
   int32_t seen_ = 0;
   std::string_view found_;
 };
@@ -255,17 +269,13 @@ char* dovrik_diff_format_unified(const dovrik_diff_result_t* result,
   put_label(out, "+++ ", result->new_label, result->new_mtime);
 
   const int32_t tab_width = opts ? opts->tab_width : 0;
-  const bool functions = old_lines && opts && (opts->show_c_function || opts->show_function_line);
-  static constexpr dovrik_diff_lines_t no_lines{};
-  function_finder_t finder(functions ? *old_lines : no_lines);
+  function_finder_t finder(old_lines, opts);
   block_reader_t reader(*result, old_lines, context);
   for (block_t block; reader.next(&block);) {
     // An empty range names the line before it.
     print(out, "@@ -%d,%d +%d,%d @@", block.old_start + (block.old_count > 0), block.old_count,
           block.new_start + (block.new_count > 0), block.new_count);
-    const std::string_view function = functions ? finder.above(block.old_start) : "";
-    if (!function.empty()) out.append(' ');
-    out.append(function);
+    out.append(finder.above(block.old_start));
     out.append('\n');
     for (const dovrik_diff_line_t& line : block.lines)
       put_line(out, std::string_view(" -+").substr(static_cast<size_t>(line.op), 1), line,
@@ -284,9 +294,12 @@ char* dovrik_diff_format_context(const dovrik_diff_result_t* result,
   put_label(out, "*** ", result->old_label, result->old_mtime);
   put_label(out, "--- ", result->new_label, result->new_mtime);
   const int32_t tab_width = opts ? opts->tab_width : 0;
+  function_finder_t finder(old_lines, opts);
   block_reader_t reader(*result, old_lines, context);
   for (block_t block; reader.next(&block);) {
-    out.append("***************\n*** ");
+    out.append("***************");
+    out.append(finder.above(block.old_start));
+    out.append("\n*** ");
     put_range(out, block.old_start, block.old_count);
     out.append(" ****\n");
     put_half(out, block, DOVRIK_DIFF_DELETE, tab_width);
@@ -299,7 +312,7 @@ char* dovrik_diff_format_context(const dovrik_diff_result_t* result,
 }
 
 char* dovrik_diff_format_normal(const dovrik_diff_result_t* result, dovrik_arena_t* arena,
-                                size_t* out_len) {
+                                size_t* out_len, int32_t tab_width) {
   if (!result || !arena) return nullptr;
   dovrik_buffer_t out;
   for (int32_t i = 0; i < result->hunk_count && !dovrik_is_interrupted(); i++) {
@@ -308,9 +321,11 @@ char* dovrik_diff_format_normal(const dovrik_diff_result_t* result, dovrik_arena
     out.append(hunk.old_count == 0 ? 'a' : hunk.new_count == 0 ? 'd' : 'c');
     put_range(out, hunk.new_start, hunk.new_count);
     out.append('\n');
-    for_each(hunk, DOVRIK_DIFF_DELETE, [&](const auto& line) { put_line(out, "< ", line); });
+    for_each(hunk, DOVRIK_DIFF_DELETE,
+             [&](const auto& line) { put_line(out, "< ", line, tab_width); });
     if (hunk.old_count && hunk.new_count) out.append("---\n");
-    for_each(hunk, DOVRIK_DIFF_INSERT, [&](const auto& line) { put_line(out, "> ", line); });
+    for_each(hunk, DOVRIK_DIFF_INSERT,
+             [&](const auto& line) { put_line(out, "> ", line, tab_width); });
   }
   return finish(out, arena, out_len);
 }
@@ -414,8 +429,8 @@ char* dovrik_diff_format_groups(const dovrik_diff_result_t* result,
           });
         };
         if (hunk.old_count && hunk.new_count && changed_group) return put(changed_group);
-        if (hunk.old_count) put(old_group ? old_group : "%<");
-        if (hunk.new_count) put(new_group ? new_group : "%>");
+        if (hunk.old_count) put(old_group ?: changed_group ?: "%<");
+        if (hunk.new_count) put(new_group ?: changed_group ?: "%>");
       });
   return finish(out, arena, out_len);
 }

@@ -8,11 +8,13 @@
 
 #include "text/diff.h"
 
+struct dovrik_regex_t;
+
 struct dovrik_diff_format_opts_t {
-  int32_t tab_width;        // write tabs as blanks up to the next multiple; 0 and less: as they are
-  bool minimal;             // not used by the writers
-  bool show_c_function;     // either of these two writes the nearest line above that may begin a
-  bool show_function_line;  // function behind the "@@"
+  int32_t tab_width;     // write tabs as blanks up to the next multiple; 0 and less: as they are
+  bool minimal;          // not used by the writers
+  bool show_c_function;  // head each block with the nearest line above that may begin a function
+  const dovrik_regex_t* function_line = nullptr;  // or that matches this
 };
 
 // `old_lines`, `new_lines` and `opts` may be NULL.
@@ -28,7 +30,7 @@ char* dovrik_diff_format_context(const dovrik_diff_result_t* result,
                                  size_t* out_len = nullptr);
 
 char* dovrik_diff_format_normal(const dovrik_diff_result_t* result, dovrik_arena_t* arena,
-                                size_t* out_len = nullptr);
+                                size_t* out_len = nullptr, int32_t tab_width = 0);
 char* dovrik_diff_format_ed(const dovrik_diff_result_t* result, dovrik_arena_t* arena,
                             size_t* out_len = nullptr);
 char* dovrik_diff_format_rcs(const dovrik_diff_result_t* result, dovrik_arena_t* arena,
@@ -39,7 +41,8 @@ char* dovrik_diff_format_ifdef(const dovrik_diff_result_t* result,
                                const dovrik_diff_lines_t* old_lines, const char* macro,
                                dovrik_arena_t* arena, size_t* out_len = nullptr);
 
-// Both texts merged by the formats of GNU diff, each of which may be NULL. In group formats "%<",
+// Both texts merged by the formats of GNU diff, each of which may be NULL; that for changes then
+// stands in for the old and the new one. In group formats "%<",
 // "%>" and "%=" are the old, new and common lines; in line formats "%L" is the line with its
 // newline and "%l" without it. No newline is added to either.
 char* dovrik_diff_format_groups(const dovrik_diff_result_t* result,

@@ -116,10 +116,11 @@ int test_diff_format() {
     dovrik_test_ok(format(c.how, c.old_text, c.new_text, c.context, arena) == c.diff,
                    std::string(c.diff, strcspn(c.diff, "\n")).c_str());
 
-  dovrik_test_ok(groups("a\nb\nc\n", "a\nB\nc\n", "[%<]|[%>]", nullptr, nullptr, nullptr, arena) ==
-                         "a\n[b\n]|[B\n]c\n" &&
-                     groups("a\nb\nc\n", "a\nB\nc\n", "%<", "", nullptr, nullptr, arena) == "b\n",
-                 "group formats");
+  dovrik_test_ok(
+      groups("a\nb\nc\n", "a\nB\nc\n", "[%<]|[%>]", nullptr, nullptr, nullptr, arena) ==
+              "a\n[b\n]|[B\n]c\n" &&
+          groups("a\nb\nc\n", "a\nB\nc\nd\n", "%<", "", nullptr, nullptr, arena) == "b\n",
+      "group formats");
   dovrik_test_ok(groups("a\nb\nc", "a\nB\nc", nullptr, nullptr, "[%l]%%\n", "-%L", arena) ==
                          "[a]%\n-b\n[B]%\n[c]%\n" &&
                      groups("a\n", "a\n", nullptr, nullptr, "U:%L", nullptr, arena) == "U:a\n",
@@ -131,7 +132,7 @@ int test_diff_format() {
   dovrik_diff_split_text(source, strlen(source), arena, &a);
   dovrik_diff_split_text(source, 21, arena, &b);
   dovrik_diff_compute(&a, &b, arena, &r);
-  const dovrik_diff_format_opts_t opts{4, false, true, false};
+  const dovrik_diff_format_opts_t opts{4, false, true};
   dovrik_test_ok(strcmp(dovrik_diff_format_unified(&r, &a, &b, 1, &opts, arena),
                         "@@ -3,3 +3,1 @@ int main() {\n     b;\n-    c;\n-}\n") == 0,
                  "tabs are expanded and the function is named");

@@ -27,10 +27,10 @@ Output:
       --[LTYPE-]line-format FMT  LTYPE is old, new or unchanged
   -q, --brief                    only tell whether the files differ
   -s                             also tell when they are the same
-  -p, --show-c-function          show the function that each change is in
-  -F, --show-function-line RE    the same; RE is not used
+  -p, --show-c-function          show the function that each change is in; -c unless -u is given
+  -F, --show-function-line RE    with -u or -c, show the last line above that matches RE (basic)
       --label LABEL              show LABEL for name and time; twice for both files
-  -t, --expand-tabs              write tabs as spaces
+  -t, --expand-tabs              write tabs as spaces, but for -e, -n and merged files
       --tabsize N                the same, with a tab stop every N columns
       --color[=WHEN]             always, never or auto
 
@@ -122,6 +122,7 @@ constexpr dovrik_option_t table[] = {
 struct call_t {
   ~call_t() {
     for (dovrik_regex_t* regex : opts.ignored_lines) dovrik_regex_free(regex);
+    dovrik_regex_free(opts.function_line);
   }
 
   dovrik_diff_cli_opts_t opts;
@@ -164,6 +165,15 @@ exit_t ignore_lines(const char* expression, dovrik_diff_cli_opts_t& opts) {
   return {};
 }
 
+exit_t find_functions(const char* expression, dovrik_diff_cli_opts_t& opts) {
+  const char* why;
+  dovrik_regex_free(opts.function_line);
+  opts.function_line = dovrik_regex_compile_gnu(expression, {}, true, &why);
+  if (!opts.function_line) return command.fail("invalid -F regex '%s': %s", expression, why);
+  opts.layout.function_line = opts.function_line;
+  return {};
+}
+
 exit_t take(const dovrik_option_item_t& item, call_t& call, const char* program) {
   dovrik_diff_cli_opts_t& o = call.opts;
   // clang-format off
@@ -183,7 +193,7 @@ exit_t take(const dovrik_option_item_t& item, call_t& call, const char* program)
     case 'n': o.format = o.rcs; break;
     case 'D': o.format = o.ifdef; o.ifdef_name = item.value; break;
     case 'p': o.layout.show_c_function = true; break;
-    case 'F': o.layout.show_function_line = true; break;
+    case 'F': return find_functions(item.value, o);
     case 't': if (!o.layout.tab_width) o.layout.tab_width = 8; break;
     case tabsize: return set_number(item, 1, &o.layout.tab_width);
     case 'q': o.brief = true; break;
@@ -260,6 +270,9 @@ int dovrik_cmd_diff_main(const dovrik_cli_options_t* options, int argc, char** a
     for (; item.option && seen < scan.next_index(); seen++)
       call.opts.command_line += ' ' + quoted(argv[seen]);
   }
+  dovrik_diff_cli_opts_t& o = call.opts;
+  if (o.layout.show_c_function && o.format == o.normal && !o.group_formats_set)
+    o.format = o.context;
   call.opts.color = dovrik_color_option(command, call.color, options);
   if (call.operands != 2) return command.fail("need two file operands (got %d)", call.operands);
   return command.finish(compare(call.sides, call.opts));

@@ -6,6 +6,7 @@
 #include "base/arena.h"
 #include "base/fnmatch.h"
 #include "platform/dir.h"
+#include "subcmd_gnu/text/color_option.h"
 #include "term/output.h"
 #include "text/patch_header.h"
 #include "text/regex.h"
@@ -122,18 +123,20 @@ const char* format(const dovrik_diff_result_t* result, const file_t& a, const fi
     case opts_t::ifdef:
       return dovrik_diff_format_ifdef(result, &a.lines, o.ifdef_name, arena, len);
     default:
-      if (!o.group_formats_set) return dovrik_diff_format_normal(result, arena, len);
+      if (!o.group_formats_set)
+        return dovrik_diff_format_normal(result, arena, len, o.layout.tab_width);
       return dovrik_diff_format_groups(result, &a.lines, &b.lines, f[0], f[1], f[2], f[3], f[4],
                                        f[5], f[6], f[7], arena, len);
   }
 }
 
-const char* style_of(std::string_view line) {
-  if (line.starts_with("+++ ")) return dovrik_style_theme_success();
-  if (line.starts_with("--- ")) return dovrik_style_theme_error();
-  if (line.starts_with('@')) return dovrik_style_theme_cyan();
-  if (line.starts_with('+')) return dovrik_style_theme_added();
-  return line.starts_with('-') ? dovrik_style_theme_removed() : dovrik_style_theme_dim();
+std::string style_of(std::string_view line) {
+  if (line.starts_with("+++ ")) return dovrik_style_or(dovrik_style_theme_success(), "\033[32m");
+  if (line.starts_with("--- ")) return dovrik_style_or(dovrik_style_theme_error(), "\033[31m");
+  if (line.starts_with('@')) return dovrik_style_or(dovrik_style_theme_cyan(), "\033[36m");
+  if (line.starts_with('+')) return dovrik_style_or(dovrik_style_theme_added(), "\033[32m");
+  if (line.starts_with('-')) return dovrik_style_or(dovrik_style_theme_removed(), "\033[31m");
+  return dovrik_style_or(dovrik_style_theme_dim(), "\033[2m");
 }
 
 void write_text(std::string_view text, bool color) {
@@ -142,7 +145,7 @@ void write_text(std::string_view text, bool color) {
     const std::string_view line = text.substr(0, std::min(text.find('\n'), text.size() - 1) + 1);
     out.write(style_of(line));
     out.write(line);
-    out.write(dovrik_style_reset());
+    out.write(dovrik_style_or(dovrik_style_reset(), "\033[m"));
     text.remove_prefix(line.size());
   }
   out.write(text);

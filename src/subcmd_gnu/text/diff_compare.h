@@ -26,6 +26,7 @@ struct dovrik_diff_cli_opts_t {
   dovrik_diff_normalize_opts_t normalisation = {};
   bool ignore_blank_lines = false;
   std::vector<dovrik_regex_t*> ignored_lines;
+  dovrik_regex_t* function_line = nullptr;
 
   bool recursive = false;
   bool absent_is_empty[2] = {};  // on the old side, on the new side

@@ -5,17 +5,13 @@
 #include "base/byte_count.h"
 #include "base/fnmatch.h"
 #include "platform/dir.h"
+#include "subcmd_gnu/text/color_option.h"
 #include "term/output.h"
 
 namespace {
 
 constexpr dovrik_command_t command = dovrik_grep_command;
 constexpr uint64_t nothing_printed = UINT64_MAX;
-
-// Colour that was asked for also goes into a pipe, for which the terminal layer has no styles.
-std::string style_or(const char* style, const char* plain) {
-  return *style ? style : plain;
-}
 
 // A glob stands for the whole name or for any end of it behind a "/".
 bool glob_matches(const std::string& glob, const char* name) {
@@ -37,10 +33,10 @@ dovrik_grep_search_t::dovrik_grep_search_t(const dovrik_grep_opts_t& opts,
       flushes_(opts.line_buffered || isatty(STDOUT_FILENO)) {
   fstat(STDOUT_FILENO, &output_);
   if (!opts.color) return;
-  name_style_ = style_or(dovrik_style_bright_fg(5), "\033[95m");
-  number_style_ = style_or(dovrik_style_bright_fg(2), "\033[92m");
-  offset_style_ = style_or(dovrik_style_fg(2), "\033[32m");
-  match_style_ = style_or(dovrik_style_bright_fg(1), "\033[91m");
+  name_style_ = dovrik_style_or(dovrik_style_bright_fg(5), "\033[95m");
+  number_style_ = dovrik_style_or(dovrik_style_bright_fg(2), "\033[92m");
+  offset_style_ = dovrik_style_or(dovrik_style_fg(2), "\033[32m");
+  match_style_ = dovrik_style_or(dovrik_style_bright_fg(1), "\033[91m");
 }
 
 int dovrik_grep_search_t::status() const {
