@@ -20,6 +20,7 @@
 #include "httpd/httpd_router.h"
 #include "platform/shim.h"
 #include "platform/thread.h"
+#include "shell/mirror/login_guard.h"
 #include "shell/mirror/output_ring.h"
 #include "term/terminal.h"
 
@@ -29,6 +30,7 @@ struct dovrik_webmirror_t {
   dovrik_fd_t input_read, input_write;
   void (*on_interrupt)() = nullptr;
   std::string credentials;  // "user:password"
+  dovrik_login_guard_t logins;
   std::atomic<unsigned> clients = 0;
   std::atomic<int> reserved_rows = 0, ambiguous_width = 1;
   FILE *saved_out = nullptr, *saved_err = nullptr;
@@ -60,13 +62,19 @@ bool same_secret(std::string_view a, std::string_view b) {
   return difference == 0;
 }
 
-bool is_authorized(const dovrik_webmirror_t& mirror, request_t req) {
+// 0, or the status that the request gets instead of an answer.
+int refusal_of(dovrik_webmirror_t& mirror, request_t req) {
   const char* value = dovrik_httpd_request_header(req->head, "authorization");
-  if (!value || strncasecmp(value, "Basic", 5) != 0 || !strspn(value + 5, " \t")) return false;
+  if (!value || strncasecmp(value, "Basic", 5) != 0 || !strspn(value + 5, " \t")) return 401;
   size_t length;
   const void* given =
       dovrik_base64_decode(req->arena, value + 5 + strspn(value + 5, " \t"), &length);
-  return given && same_secret({static_cast<const char*>(given), length}, mirror.credentials);
+  if (!given) return 401;
+  const char* address = req->client_address ?: "";
+  if (!mirror.logins.admits(address, dovrik_platform_monotonic_ms())) return 429;
+  const bool is_right = same_secret({static_cast<const char*>(given), length}, mirror.credentials);
+  mirror.logins.note(address, is_right);
+  return is_right ? 0 : 401;
 }
 
 // A browser adds the stored credentials whichever site has it send the request.
@@ -82,7 +90,12 @@ template <int (*handler)(dovrik_webmirror_t&, request_t, response_t)>
 int guarded(request_t req, response_t resp, void* user) {
   auto& mirror = *static_cast<dovrik_webmirror_t*>(user);
   if (is_from_elsewhere(req)) return dovrik_httpd_set_status(resp, 403);
-  if (is_authorized(mirror, req)) return handler(mirror, req, resp);
+  const int refusal = refusal_of(mirror, req);
+  if (refusal == 0) return handler(mirror, req, resp);
+  if (refusal == 429) {
+    dovrik_httpd_respond_text(resp, 429, "Too many passwords at once. Try again in a second.\n");
+    return dovrik_httpd_set_header(resp, "Retry-After", "1");
+  }
   dovrik_httpd_respond_text(resp, 401, "Unauthorized — HTTP Basic Auth required.\n");
   return dovrik_httpd_set_header(resp, "WWW-Authenticate", "Basic realm=\"dovrik webmirror\"");
 }
