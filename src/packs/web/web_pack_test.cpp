@@ -110,6 +110,11 @@ constexpr dovrik_pack_case_t saves[] = {
     {"exactly the cap; the mode stays", "", "web_save",
      R"({"url":"@/nul","save_to_path":"f","max_bytes":4})", R"(/f","status":200,"size":4})",
      R"(is f 'ab\0\377' && [ -x f ])"},
+    {"a rule for one host opens no other", "", "web_save",
+     R"({"url":"@/to///other.test/","save_to_path":"f3"})", "!which nobody has approved",
+     "[ ! -e f3 ]", DOVRIK_PERMISSION_MODE_ASK},
+    {"but the same host's redirects", "", "web_save", R"({"url":"@/a/b?q","save_to_path":"f2"})",
+     R"("redirects":2)", "rm f2", DOVRIK_PERMISSION_MODE_ASK},
     {"relative redirects", "", "web_save", R"({"url":"@/a/b?q","save_to_path":"g"})",
      R"("redirects":2)", "grep -q '^GET /a/../x' g && [ ! -x g ]"},
     {"the timeout bounds silence only", "", "web_save",
@@ -157,6 +162,11 @@ void check_approvals(dovrik_pack_project_t& project) {
                      decide("web_fetch", R"({"url":"http://a.test/","method":"DELETE"})") == ASK &&
                      decide("web_save", R"({"url":"http://a.test/","save_to_path":"z"})") == ASK,
                  "an approved URL covers neither other methods nor a destination");
+  // The form that the program itself recommends.
+  dovrik_tools_perm_rule_add(project.ctx.perm.session_rules, "web_save", "web:127.0.0.1",
+                             DOVRIK_PERM_DECISION_ALLOW);
+  dovrik_tools_perm_rule_add(project.ctx.perm.session_rules, "write_file", "*",
+                             DOVRIK_PERM_DECISION_ALLOW);
   dovrik_test_ok(
       project.decide("web_search", R"({"query":"q"})", DOVRIK_PERMISSION_MODE_PLAN) == 0 &&
           decide("web_search", R"({"query":"q"})") == 0,

@@ -124,6 +124,19 @@ struct download_t {
     return follow(link.url, dovrik_http_header_get(&response, "Location"));
   }
 
+  // Who allowed one host by a rule has said nothing about the next.
+  int may_lead_to(const std::string& next) const {
+    const char* place = next.c_str();
+    if (dovrik_tools_perm_may_touch(call.ctx, DOVRIK_TOUCH_FETCH, place, call.str("url"))) return 0;
+    if (dovrik_tools_perm_verdict(call.ctx, DOVRIK_TOUCH_FETCH, place) == DENY)
+      return call.answer(
+          DENY, "web_download: the permission rules do not let a redirect lead to %s", place);
+    return call.answer(ASK,
+                       "web_download: %s redirects to %s, which nobody has approved. Call web_save "
+                       "with that address, and the user is asked.",
+                       url.c_str(), place);
+  }
+
   int follow(const dovrik_url_t& from, const char* location) {
     if (!location)
       return call.answer(-1, "HTTP %d redirect without Location for %s", status, url.c_str());
@@ -132,10 +145,7 @@ struct download_t {
     const std::string next = resolve_location(from, location);
     if (next.empty())
       return call.answer(-1, "web_download: invalid redirect Location for %s", url.c_str());
-    if (!dovrik_tools_perm_may_touch(call.ctx, DOVRIK_TOUCH_FETCH, next.c_str(), call.str("url")))
-      return call.answer(DENY,
-                         "web_download: the permission rules do not let a redirect lead to %s",
-                         next.c_str());
+    if (const int rc = may_lead_to(next)) return rc;
     url = next;
     return 0;
   }
