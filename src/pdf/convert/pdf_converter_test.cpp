@@ -18,6 +18,24 @@ std::string at(int x, int y, const char* text, const char* font = "/F1 10") {
          " Td (" + text + ") Tj ET\n";
 }
 
+// Two tables with a padding of 4 pixels and a paragraph behind each, as Chromium draws them: it
+// moves the pen to each cell, and writes the spaces between words.
+std::string browser_page() {
+  static constexpr struct {
+    int x, y;
+    const char* text;
+  } drawn[] = {{61, 692, "Item"},         {113, 692, "Count"}, {174, 692, "Price"},
+               {51, 663, "Widget"},       {113, 663, "3"},     {170, 663, "9.99"},
+               {51, 634, "Gadget"},       {113, 634, "12"},    {170, 634, "120.00"},
+               {45, 593, "Abroad also:"}, {51, 552, "Item"},   {127, 552, "Use"},
+               {200, 552, "Price"},       {51, 513, "Nut"},    {94, 523, "holds a bolt"},
+               {94, 504, "in its place"}, {51, 475, "Cog"},    {94, 475, "turns"},
+               {200, 513, "0.05"},        {200, 475, "7"},     {45, 434, "Ask for more."}};
+  std::string content;
+  for (const auto& text : drawn) content += at(text.x, text.y, text.text, "/F1 16");
+  return content;
+}
+
 document_t* convert(const std::string& content, dovrik_arena_t* arena) {
   dovrik_test_write_file(
       "a.pdf",
@@ -63,6 +81,14 @@ std::vector<case_t> make_cases() {
       {"a centred formula is an equation, centred words are not",
        at(285, 400, "a = b + 1") + at(270, 300, "well-known words"),
        "\n$$a = b + 1$$\n\nwell\\-known words\n\n\n"},
+      {"the cells of narrow tables stay apart, and the paragraphs between them whole",
+       browser_page(),
+       "| Item   | Count | Price  |\n|-------|------|-------|\n"
+       "| Widget | 3     | 9.99   |\n| Gadget | 12    | 120.00 |\n\nAbroad also:\n\n\n"
+       "| Item | Use                       | Price |\n|-----|--------------------------|------|\n"
+       "| Nut  | holds a bolt in its place | 0.05  |\n| Cog  | turns                     | 7     "
+       "|\n\n"
+       "Ask for more\\.\n\n\n"},
   };
 }
 

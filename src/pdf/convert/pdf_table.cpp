@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "pdf/convert/pdf_classify.h"
+#include "pdf/text/pdf_glyphs.h"
 
 namespace {
 
@@ -11,9 +13,14 @@ using line_t = dovrik_pdf_text_line_t;
 using lines_t = std::span<const line_t>;
 
 // In font sizes.
-constexpr double wide_gap = 1, least_gutter = 0.5, row_step = 3, wrap_step = 1.5;
+constexpr double wide_gap = 1, least_gutter = 0.15, edge_tolerance = 0.1;
+constexpr double longest_step = 3, wrap_step = 1.5;
 
-constexpr size_t column_limit = 64;
+// Shares of the usual step between rows: below the one, a line goes on with the row above; beyond
+// the other, a line with one cell is a paragraph of its own.
+constexpr double close_step = 0.85, loose_step = 1.25;
+
+constexpr size_t unsure_limit = 16;  // strips that only a later one can make part of the table
 
 struct extent_t {
   double left, right;
@@ -23,135 +30,276 @@ struct cell_t : extent_t {
   std::string_view text;
 };
 
-struct row_t {
+// What stands on one baseline. A row of the table has one or more of them.
+struct strip_t {
   std::vector<cell_t> cells;
   size_t end;  // the line after it
   double y, size;
   bool is_fixed = true;
-  bool wraps = false;  // only goes on with a cell of the row above
+  bool has_leaders = false;  // dots that lead to a page number
+
+  bool is_full() const { return cells.size() > 1; }
 };
 
-void add_cells(const line_t& line, row_t* row) {
+struct column_t : extent_t {
+  uint64_t ids;     // a bit for each column that it grew from
+  uint64_t beside;  // the ids of those that have shared a strip with it
+  extent_t latest;  // its last cell
+};
+
+using columns_t = std::vector<column_t>;
+
+std::vector<cell_t> cells_of(const line_t& line) {
   const std::string_view text = line.text;
-  if (line.span_count == 0 || line.spans->dx < 0.99) {
-    row->cells.push_back({{line.x, line.x + line.width}, text});
-    row->is_fixed = false;
-    return;
-  }
+  const cell_t whole = {{line.x, line.x + line.width}, text};
+  if (line.span_count == 0 || line.spans->dx < 0.99) return {whole};
+  std::vector<cell_t> cells;
   size_t at = 0, cell_at = 0;
   for (const dovrik_pdf_span_t& span : std::span(line.spans, line.span_count)) {
-    const std::string_view own = span.text;
-    const size_t start = std::min(text.size(), text.find(own, at));
-    at = start + own.size();
-    if (&span == line.spans || span.x - row->cells.back().right > wide_gap * line.font_size) {
-      row->cells.push_back({{span.x, span.x}, ""});
-      cell_at = start;
+    const size_t start = text.find(span.text, at);
+    if (start == text.npos) break;
+    at = start + strlen(span.text);
+    for (size_t i = 0; i <= span.cut_count; i++) {
+      const auto *before = i ? &span.cuts[i - 1] : nullptr,
+                 *after = i < span.cut_count ? &span.cuts[i] : nullptr;
+      const double left = span.x + (before ? before->right : 0),
+                   right = span.x + (after ? after->left : span.width),
+                   least = before || span.is_apart ? dovrik_pdf_word_gap : wide_gap;
+      if (cells.empty() || left - cells.back().right > least * line.font_size) {
+        cells.push_back({{left, left}, ""});
+        cell_at = start + (before ? before->text_at : 0);
+      }
+      cells.back().right = std::max(cells.back().right, right);
+      cells.back().text = text.substr(cell_at, (after ? start + after->text_at - 1 : at) - cell_at);
     }
-    cell_t& cell = row->cells.back();
-    cell.right = std::max(cell.right, span.x + span.width);
-    cell.text = text.substr(cell_at, at - cell_at);
-    row->is_fixed &= (span.flags & DOVRIK_PDF_FONT_FIXED) != 0;
   }
-  // The gap after the marker of a list item parts no cells.
-  if (cell_t& first = row->cells[0];
-      row->cells.size() == 2 && dovrik_pdf_list_marker(text).label == first.text) {
-    first = {{first.left, row->cells[1].right}, text};
-    row->cells.pop_back();
-  }
+  return cells.empty() ? std::vector{whole} : cells;
 }
 
-row_t read_row(lines_t lines, size_t begin) {
-  row_t row = {{}, begin, lines[begin].y, lines[begin].font_size};
-  do add_cells(lines[row.end++], &row);
-  while (row.end < lines.size() && std::abs(lines[row.end].y - row.y) < 3 &&
-         lines[row.end].x > row.cells.back().right);
-  return row;
+bool has_leaders(std::string_view text) {
+  return text.find(". . .") != text.npos || text.find("....") != text.npos;
 }
 
-// Widens the columns to hold the row. False, and no change, when it would close a gutter.
-bool fit_row(const row_t& row, std::vector<extent_t>* columns) {
-  std::vector<extent_t> widened = *columns;
-  const double gutter = least_gutter * row.size;
-  for (const cell_t& cell : row.cells) {
-    const auto first = std::find_if(widened.begin(), widened.end(), [&](const extent_t& c) {
-      return c.right + gutter > cell.left;
+void add_line(const line_t& line, strip_t* strip) {
+  const std::string_view text = line.text;
+  std::vector<cell_t> cells = cells_of(line);
+  // The gap after the marker of a list item parts no cells, nor do those before leaders.
+  size_t joined = has_leaders(text) ? cells.size() - 1 : 0;
+  if (cells.size() == 2 && dovrik_pdf_list_marker(text).label == cells[0].text) joined = 2;
+  if (joined > 1) {
+    const cell_t& last = cells[joined - 1];
+    const size_t length = last.text.data() + last.text.size() - text.data();
+    cells[0] = {{cells[0].left, last.right}, text.substr(0, length)};
+    cells.erase(cells.begin() + 1, cells.begin() + joined);
+  }
+  strip->cells.insert(strip->cells.end(), cells.begin(), cells.end());
+  strip->has_leaders |= has_leaders(text);
+  for (size_t i = 0; i < line.span_count; i++)
+    strip->is_fixed &= (line.spans[i].flags & DOVRIK_PDF_FONT_FIXED) != 0;
+  strip->is_fixed &= line.span_count > 0;
+}
+
+strip_t read_strip(lines_t lines, size_t begin) {
+  strip_t strip = {{}, begin, lines[begin].y, lines[begin].font_size};
+  do add_line(lines[strip.end++], &strip);
+  while (strip.end < lines.size() && std::abs(lines[strip.end].y - strip.y) < 3 &&
+         lines[strip.end].x > strip.cells.back().right);
+  return strip;
+}
+
+// Widens the columns to hold the strip. Those that one cell touches become one, as a heading is
+// often centred over cells that begin at the left. False, and no change, where two columns that
+// have stood side by side would meet: there the table ends.
+bool fit(const strip_t& strip, columns_t* columns) {
+  columns_t fitted = *columns;
+  const double gutter = least_gutter * strip.size;
+  uint64_t known = 0, taken = 0;
+  for (const column_t& column : fitted) known |= column.ids;
+  for (const cell_t& cell : strip.cells) {
+    const auto first = std::find_if(fitted.begin(), fitted.end(), [&](const column_t& column) {
+      return column.right + gutter > cell.left;
     });
-    const auto last = std::find_if(first, widened.end(),
-                                   [&](const extent_t& c) { return c.left - gutter > cell.right; });
-    if (last - first > 1 || (first == last && widened.size() == column_limit)) return false;
-    if (first == last)
-      widened.insert(first, cell);
-    else
-      *first = {std::min(first->left, cell.left), std::max(first->right, cell.right)};
+    const auto last = std::find_if(first, fitted.end(), [&](const column_t& column) {
+      return column.left - gutter >= cell.right;
+    });
+    column_t joined = {cell, 0, taken, cell};
+    for (auto column = first; column != last; ++column) {
+      if (column->ids & joined.beside) return false;
+      joined.left = std::min(joined.left, column->left);
+      joined.right = std::max(joined.right, column->right);
+      joined.ids |= column->ids;
+      joined.beside |= column->beside;
+    }
+    if (first == last) {
+      if (!~known) return false;
+      known |= joined.ids = ~known & (known + 1);
+    }
+    taken |= joined.ids;
+    fitted.insert(fitted.erase(first, last), joined);
   }
-  if (row.cells.size() == 1 && widened.size() > columns->size()) return false;
-  *columns = std::move(widened);
+  for (column_t& column : fitted)
+    if (column.ids & taken) column.beside |= taken & ~column.ids;
+  *columns = std::move(fitted);
   return true;
 }
 
-size_t column_of(const cell_t& cell, const std::vector<extent_t>& columns) {
-  return std::count_if(columns.begin() + 1, columns.end(),
-                       [&](const extent_t& column) { return column.left <= cell.left; });
+// The column that a cell stands in, or before which it stands.
+size_t column_of(const cell_t& cell, const columns_t& columns) {
+  return std::count_if(columns.begin(), columns.end(),
+                       [&](const column_t& column) { return column.right < cell.left; });
 }
 
-bool spans_columns(const row_t& row, const std::vector<extent_t>& columns) {
-  return column_of(row.cells.front(), columns) != column_of(row.cells.back(), columns);
+bool is_aligned(const extent_t& a, const extent_t& b, double tolerance) {
+  return std::abs(a.left - b.left) < tolerance || std::abs(a.right - b.right) < tolerance ||
+         std::abs(a.left + a.right - b.left - b.right) < 2 * tolerance;
 }
 
-// Adds the rows that follow the first. A line with one cell belongs to the table when it goes on
-// with a cell beyond the first column, or when a full row comes after it.
-void extend(lines_t lines, std::vector<row_t>* rows, std::vector<extent_t>* columns) {
-  size_t certain = 1;
-  for (std::vector<extent_t> tried = *columns; rows->back().end < lines.size();) {
-    row_t row = read_row(lines, rows->back().end);
-    const double step = rows->back().y - row.y;
-    const std::vector<extent_t> before = tried;
-    if (step <= 0 || step > row_step * row.size || !fit_row(row, &tried)) break;
-    const bool full = spans_columns(row, before);
-    if (!full && tried.size() > before.size()) break;
-    row.wraps = !full && step < wrap_step * row.size && column_of(row.cells[0], tried) > 0;
-    const bool sure = full || (row.wraps && certain == rows->size());
-    rows->push_back(std::move(row));
-    if (sure) std::tie(certain, *columns) = std::pair(rows->size(), tried);
-    if (rows->size() > certain + 2) break;
+struct pace_t {
+  double usual = 0;     // the least step from row to row, as far as it is known
+  bool is_even = true;  // no strips are closer than that
+
+  bool is_close(double step, double size) const {
+    return step < std::max(size, close_step * usual);
   }
-  rows->resize(certain);
+  // Whether a strip goes on with the row above it. Where all steps are the same, a cell alone does
+  // that unless it is in the first column.
+  bool wraps(const strip_t& above, const strip_t& strip, const columns_t& columns) const {
+    const double step = above.y - strip.y;
+    if (above.has_leaders) return false;
+    return is_close(step, strip.size) ||
+           (is_even && !strip.is_full() && column_of(strip.cells[0], columns) > 0 &&
+            step < (usual > 0 ? loose_step * usual : wrap_step * strip.size));
+  }
+};
+
+// Between two strips with at least so many cells, a row ends at the largest step. Returns the least
+// of these, 0 without any.
+double least_row_step(const std::vector<strip_t>& strips, size_t cells) {
+  double least = 0, largest = 0;
+  bool started = false;
+  for (size_t i = 0; i < strips.size(); i++) {
+    if (i > 0) largest = std::max(largest, strips[i - 1].y - strips[i].y);
+    if (strips[i].cells.size() < cells) continue;
+    if (started) least = least > 0 ? std::min(least, largest) : largest;
+    started = true;
+    largest = 0;
+  }
+  return least;
 }
 
-void fill(const std::vector<row_t>& rows, const std::vector<extent_t>& columns,
+pace_t pace_of(const std::vector<strip_t>& strips, size_t column_count) {
+  pace_t pace = {least_row_step(strips, column_count)};
+  if (pace.usual == 0) pace.usual = least_row_step(strips, 2);
+  for (size_t i = 1; i < strips.size(); i++)
+    pace.is_even &= !pace.is_close(strips[i - 1].y - strips[i].y, strips[i].size);
+  return pace;
+}
+
+// Adds the strips that follow the first. One with a single cell belongs to the table when it goes
+// on with a row, or when a full strip comes after it.
+void extend(lines_t lines, std::vector<strip_t>* strips, columns_t* columns) {
+  size_t certain = 1;
+  pace_t pace;
+  for (columns_t tried = *columns;
+       strips->back().end < lines.size() && strips->size() < certain + unsure_limit;) {
+    strip_t strip = read_strip(lines, strips->back().end);
+    const strip_t& above = strips->back();
+    const double step = above.y - strip.y;
+    if (step <= 0 || step > longest_step * strip.size) break;
+    const bool goes_on = pace.wraps(above, strip, tried);
+    if (!strip.is_full() && !goes_on) {
+      // A short paragraph may fit into the first column, but is set apart.
+      const size_t column = column_of(strip.cells[0], tried);
+      if (column == tried.size() || (pace.usual > 0 && step > loose_step * pace.usual) ||
+          (column == 0 &&
+           !is_aligned(tried[0].latest, strip.cells[0], edge_tolerance * strip.size)))
+        break;
+    }
+    // A cell beside others may be the first of its column. Alone it is none.
+    const size_t count = tried.size();
+    if (!fit(strip, &tried) || (tried.size() > count && !strip.is_full() && step >= strip.size))
+      break;
+    if (strip.is_full() && above.is_full())
+      pace.usual = pace.usual > 0 ? std::min(pace.usual, step) : step;
+    const bool sure = strip.is_full() || (goes_on && certain == strips->size());
+    strips->push_back(std::move(strip));
+    if (sure) std::tie(certain, *columns) = std::pair(strips->size(), tried);
+  }
+  strips->erase(strips->begin() + certain, strips->end());
+}
+
+// The first row may begin with the upper lines of a cell that is taller than those beside it.
+// Returns where the table begins.
+size_t extend_upward(lines_t lines, size_t begin, const pace_t& pace, std::vector<strip_t>* strips,
+                     columns_t* columns) {
+  for (const size_t count = columns->size(); begin > 0;) {
+    strip_t strip = read_strip(lines.first(begin), begin - 1);
+    const double step = strip.y - strips->front().y;
+    columns_t tried = *columns;
+    if (strip.is_full() || step <= 0 || !pace.is_close(step, strip.size) || !fit(strip, &tried) ||
+        tried.size() > count)
+      break;
+    *columns = std::move(tried);
+    strips->insert(strips->begin(), std::move(strip));
+    begin--;
+  }
+  return begin;
+}
+
+// Neighbours that never stand side by side are one column whose cells are aligned in two ways.
+void join_exclusive(columns_t* columns) {
+  for (size_t i = 1; i < columns->size();) {
+    column_t &left = (*columns)[i - 1], &right = (*columns)[i];
+    if (left.beside & right.ids) {
+      i++;
+      continue;
+    }
+    left.right = right.right;
+    left.ids |= right.ids;
+    left.beside |= right.beside;
+    columns->erase(columns->begin() + i);
+  }
+}
+
+void fill(const std::vector<strip_t>& strips, const columns_t& columns, const pace_t& pace,
           dovrik_pdf_table_t* table) {
-  for (const row_t& row : rows) {
-    if (!row.wraps) table->cells.resize(++table->nrows * columns.size());
-    for (const cell_t& cell : row.cells) {
+  for (size_t i = 0; i < strips.size(); i++) {
+    if (i == 0 || !pace.wraps(strips[i - 1], strips[i], columns))
+      table->cells.resize(++table->nrows * columns.size());
+    for (const cell_t& cell : strips[i].cells) {
       std::string& slot =
           table->cells[(table->nrows - 1) * columns.size() + column_of(cell, columns)];
       slot.append(slot.empty() ? "" : " ").append(cell.text);
     }
   }
-  table->end = rows.back().end;
+  const strip_t &top = strips.front(), &bottom = strips.back();
+  table->end = bottom.end;
   table->ncols = static_cast<int32_t>(columns.size());
   table->x = columns.front().left;
-  table->y = rows.back().y;
+  table->y = bottom.y;
   table->width = columns.back().right - table->x;
-  table->height = rows.front().y + 1.2 * rows.front().size - table->y;
+  table->height = top.y + 1.2 * top.size - table->y;
 }
 
 }  // namespace
 
 bool dovrik_pdf_converter_table_detect(lines_t lines, dovrik_pdf_table_t* out) {
-  std::vector<row_t> rows;
-  for (size_t begin = 0; begin < lines.size(); begin = rows.back().end) {
-    rows = {read_row(lines, begin)};
-    std::vector<extent_t> columns;
-    if (rows[0].cells.size() < 2 || !fit_row(rows[0], &columns) || columns.size() < 2) continue;
-    extend(lines, &rows, &columns);
+  std::vector<strip_t> strips;
+  for (size_t begin = 0; begin < lines.size(); begin = strips.back().end) {
+    strips = {read_strip(lines, begin)};
+    columns_t columns;
+    if (!strips[0].is_full() || !fit(strips[0], &columns)) continue;
+    extend(lines, &strips, &columns);
     // Code is aligned too.
-    if (std::all_of(rows.begin(), rows.end(), [](const row_t& row) { return row.is_fixed; }) ||
-        std::count_if(rows.begin(), rows.end(), [](const row_t& row) { return !row.wraps; }) < 2)
+    if (std::all_of(strips.begin(), strips.end(), [](const strip_t& s) { return s.is_fixed; }))
       continue;
-    *out = {};
-    out->begin = begin;
-    fill(rows, columns, out);
+    join_exclusive(&columns);
+    const pace_t pace = pace_of(strips, columns.size());
+    dovrik_pdf_table_t table = {};
+    table.begin = extend_upward(lines, begin, pace, &strips, &columns);
+    fill(strips, columns, pace, &table);
+    if (table.nrows < 2 || table.ncols < 2) continue;
+    *out = std::move(table);
     return true;
   }
   return false;

@@ -15,7 +15,7 @@ constexpr size_t span_limit = 1 << 20, span_work = 128;
 // Glyphs to spans. Spaces are never glyphs of a span: they wait, and the next gap judges them.
 class span_builder_t final : public dovrik_pdf_glyph_sink_t {
  public:
-  explicit span_builder_t(dovrik_arena_t* arena) : arena_(arena) {}
+  span_builder_t(dovrik_pdf_doc_t* doc, dovrik_arena_t* arena) : doc_(doc), arena_(arena) {}
 
   void show(const dovrik_pdf_glyph_t& glyph) override {
     if (spaces_ && !follows_spaces(glyph)) spaces_ = 0;
@@ -28,13 +28,17 @@ class span_builder_t final : public dovrik_pdf_glyph_sink_t {
     if (!extend(glyph)) begin(glyph);
     text_ += glyph.character->text;
     spaces_ = 0;
+    moved_ = false;
   }
+  void moved() override { moved_ = true; }
 
   size_t count() const { return spans_.size(); }
 
   int finish(dovrik_pdf_span_t** out, size_t* count) {
     close();
     if (error_ || spans_.empty()) return error_;
+    if (doc_->written_spaces <= doc_->plain_gaps)
+      for (dovrik_pdf_span_t& span : spans_) span.is_apart = false, span.cut_count = 0;
     auto* array = static_cast<dovrik_pdf_span_t*>(malloc(spans_.size() * sizeof spans_[0]));
     if (!array) return -ENOMEM;
     std::copy(spans_.begin(), spans_.end(), array);
@@ -59,8 +63,15 @@ class span_builder_t final : public dovrik_pdf_glyph_sink_t {
     if (std::abs(offset.across) > size / 20 || gap > size || gap < -size) return false;
     // A font that gives no widths leaves no gaps: there its spaces are all we have.
     if (gap > size * (spaces_ ? dovrik_pdf_least_space : dovrik_pdf_word_gap) ||
-        (spaces_ && g.width == 0))
+        (spaces_ && g.width == 0)) {
       text_.append(std::max(1, spaces_), ' ');
+      if (spaces_)
+        doc_->written_spaces++;
+      else if (moved_)
+        cuts_.push_back({text_.size(), span_.width, offset.along});
+      else
+        doc_->plain_gaps++;
+    }
     span_.width = std::max(span_.width, offset.along + g.width);
     return true;
   }
@@ -70,28 +81,47 @@ class span_builder_t final : public dovrik_pdf_glyph_sink_t {
     font_ = g.font;
     const char*& name = font_names_[font_];
     if (!name && !(name = dovrik_arena_strdup(arena_, font_->name().c_str()))) error_ = -ENOMEM;
-    span_ = {nullptr, g.x,  g.y,  g.size,         std::max(0.0, g.width),
-             g.dx,    g.dy, name, font_->flags(), spaces_};
+    span_ = {nullptr,
+             g.x,
+             g.y,
+             g.size,
+             std::max(0.0, g.width),
+             g.dx,
+             g.dy,
+             name,
+             font_->flags(),
+             spaces_,
+             moved_ && !spaces_,
+             nullptr,
+             0};
   }
 
   void close() {
     if (!text_.empty() && !error_) {
       span_.text = dovrik_arena_strndup(arena_, text_.data(), text_.size());
+      auto* cuts = dovrik_arena_array<dovrik_pdf_cut_t>(arena_, cuts_.size());
+      std::copy_n(cuts_.begin(), cuts ? cuts_.size() : 0, cuts);
+      span_.cuts = cuts;
+      span_.cut_count = cuts_.size();
+      if (!span_.text || (!cuts && !cuts_.empty())) error_ = -ENOMEM;
       spans_.push_back(span_);
-      if (!span_.text) error_ = -ENOMEM;
       if (spans_.size() > span_limit)
         error_ =
             dovrik_pdf_fail(DOVRIK_ERR_PDF_UNSUPPORTED, "a page has over a million runs of text");
     }
     text_.clear();
+    cuts_.clear();
   }
 
+  dovrik_pdf_doc_t* doc_;
   dovrik_arena_t* arena_;
   std::vector<dovrik_pdf_span_t> spans_;
   std::unordered_map<const dovrik_pdf_font_t*, const char*> font_names_;
-  dovrik_pdf_span_t span_ = {};  // the open one, with `text_` and `font_`
+  dovrik_pdf_span_t span_ = {};  // the open one, with `text_`, `cuts_` and `font_`
   std::string text_;
+  std::vector<dovrik_pdf_cut_t> cuts_;
   const dovrik_pdf_font_t* font_ = nullptr;
+  bool moved_ = false;  // the pen, since the last glyph
   int32_t spaces_ = 0;
   double space_end_x_ = 0, space_end_y_ = 0;
   int error_ = 0;
@@ -104,7 +134,7 @@ int dovrik_pdf_page_spans(dovrik_pdf_doc_t* doc, size_t page_index, dovrik_arena
   if (!doc || !arena || !out_spans || !out_count) return -EINVAL;
   *out_spans = nullptr;
   *out_count = 0;
-  span_builder_t builder(arena);
+  span_builder_t builder(doc, arena);
   int rc = dovrik_pdf_page_glyphs(doc, page_index, &builder);
   if (rc == 0) rc = dovrik_pdf_work(doc, span_work * builder.count());
   return rc ? rc : builder.finish(out_spans, out_count);

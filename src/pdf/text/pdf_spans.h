@@ -13,6 +13,13 @@ enum : int32_t {
   DOVRIK_PDF_FONT_FIXED = 4,
 };
 
+// A gap within a span that the file leaves by moving the pen, though it writes the spaces between
+// words. The cells of a narrow table are parted so.
+struct dovrik_pdf_cut_t {
+  size_t text_at;      // the text after it
+  double left, right;  // its ends, from the start of the span
+};
+
 // Glyphs that follow one another in one font and size on one baseline. The gap between two words
 // is a space in `text`; a gap wider than the font size ends the span, so the cells of a table are
 // spans of their own.
@@ -25,6 +32,9 @@ struct dovrik_pdf_span_t {
   const char* font_name;  // without a subset's prefix; "" when unknown
   int32_t flags;          // DOVRIK_PDF_FONT_...
   int32_t spaces_before;  // space characters that the file shows right before it
+  bool is_apart;          // a gap before it is like a cut
+  const dovrik_pdf_cut_t* cuts;
+  size_t cut_count;
 };
 
 // The spans in the order of the file, those of forms included. The array is the caller's to free
