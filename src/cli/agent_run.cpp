@@ -172,6 +172,7 @@ int run(dovrik_session_t* session, const dovrik_cli_options_t* options, dovrik_c
   const char* system_prompt = dovrik_repl_system_prompt(arena, config, options, options->review);
   session->config = *config;
   dovrik_init_tracker_finish(tracker);
+  dovrik_startup_report_rules();
   if (options->interactive && !removed.empty())
     fprintf(stderr, "[gc: %s removed (>7d old)]\n", removed.c_str());
   return (options->interactive ? dovrik_repl_run : dovrik_oneshot_run)(session, options,

@@ -99,6 +99,14 @@ void read_terminal_margin() {
   dovrik_term_right_margin_explicit = 1;
 }
 
+// The words may well be meant as a prompt, but it costs money to find that out.
+void tell_of_prompt(const dovrik_subcmd_info_t* command, const char* program) {
+  const std::string help = dovrik_subcmd_help_text(command->help, program);
+  fprintf(stderr,
+          "dovrik: these words are no \"%s\" command and go to the model as a prompt.\n%s\n",
+          command->name, help.substr(0, help.find('\n')).c_str());
+}
+
 int run_prompt(const std::string& prompt, dovrik_cli_options_t* options, dovrik_config_t* config) {
   if (options->prompt_idx > 0) {
     options->prompt = prompt.empty() ? nullptr : prompt.c_str();
@@ -131,6 +139,7 @@ int run(int argc, char** argv, dovrik_cli_options_t* options) {
   int code = options->setup_mode
                  ? dovrik_subcmd_find("setup")->run({argc, argv, 0, &config, options})
                  : dovrik_cli_dispatch(argc, argv, &config, options);
+  if (code < 0 && command && strcmp(command->name, "chat") != 0) tell_of_prompt(command, argv[0]);
   if (code < 0) code = run_prompt(dovrik_cli_prompt(argc, argv, options), options, &config);
   dovrik_startup_shutdown();
   return code;
@@ -154,7 +163,7 @@ int main(int argc, char** argv) {
   if (code == 0) {
     code = run(count, words.data(), &options);
   } else if (code < 0) {
-    dovrik_cli_print_usage(stderr, argv[0]);
+    dovrik_cli_print_misuse(argv[0]);
     code = 1;
   } else {
     code = dovrik_cli_check_output(0);  // help or the version was asked for

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstdarg>
 #include <cstdlib>
 #include <cstring>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -14,6 +16,21 @@
 #include "term/terminal.h"
 
 namespace {
+
+std::string& complaint() {
+  static std::string text;
+  return text;
+}
+
+__attribute__((format(printf, 1, 2))) void complain(const char* format, ...) {
+  char text[1024];
+  va_list args;
+  va_start(args, format);
+  vsnprintf(text, sizeof text, format, args);
+  va_end(args);
+  fputs(text, stderr);
+  complaint() += text;
+}
 
 using options_t = dovrik_cli_options_t;
 
@@ -33,7 +50,7 @@ struct option_t {
 };
 
 int invalid(const char* option, const char* value, const char* expected) {
-  fprintf(stderr, "dovrik: invalid %s: %s (expected %s)\n", option, value, expected);
+  complain("dovrik: invalid %s: %s (expected %s)\n", option, value, expected);
   return DOVRIK_ERR_CLI_UNKNOWN_FLAG;
 }
 
@@ -66,7 +83,7 @@ int set_schema_mode(options_t* o, const char* value) {
 int set_output(options_t* o, const char* value) {
   o->output_json = strcmp(value, "json") == 0;
   if (o->output_json || strcmp(value, "text") == 0) return 0;
-  fprintf(stderr, "dovrik: unknown output format: %s\n", value);
+  complain("dovrik: unknown output format: %s\n", value);
   return DOVRIK_ERR_CLI_UNKNOWN_FLAG;
 }
 
@@ -74,7 +91,7 @@ int parse_number(const char* name, const char* value, int min, int max, int32_t*
   char* end;
   const long n = strtol(value, &end, 10);
   if (end == value || *end || n < min || n > max) {
-    fprintf(stderr, "dovrik: invalid %s: %s (expected %d–%d)\n", name, value, min, max);
+    complain("dovrik: invalid %s: %s (expected %d–%d)\n", name, value, min, max);
     return DOVRIK_ERR_CLI_UNKNOWN_FLAG;
   }
   *out = static_cast<int32_t>(n);
@@ -230,7 +247,7 @@ class parser_t {
                               o_->provider_api_key_env || o_->provider_force ||
                               (o_->provider_with_chat && !is("doctor"));
     if (for_provider && !is("provider")) {
-      fprintf(stderr, "dovrik: provider options require the provider subcommand.\n");
+      complain("dovrik: provider options require the provider subcommand.\n");
       return DOVRIK_ERR_CLI_UNKNOWN_FLAG;
     }
     return 0;
@@ -272,7 +289,7 @@ class parser_t {
 
   int parse_option(const dovrik_option_item_t& item) {
     if (item.id == DOVRIK_OPTION_MISSING_VALUE) {
-      fprintf(stderr, "dovrik: %s requires an argument.\n", item.word);
+      complain("dovrik: %s requires an argument.\n", item.word);
       return DOVRIK_ERR_CLI_MISSING_ARG;
     }
     if (item.id < 0) return unknown(item.word, item.option ? std::string_view() : item.name);
@@ -311,13 +328,13 @@ class parser_t {
       candidates++;
     }
     if (candidates == 1) {
-      fprintf(stderr, "dovrik: --%.*s is an abbreviation of --%s; spell the option in full.\n",
-              static_cast<int>(name.size()), name.data(), full->name.data());
+      complain("dovrik: --%.*s is an abbreviation of --%s; spell the option in full.\n",
+               static_cast<int>(name.size()), name.data(), full->name.data());
       return DOVRIK_ERR_CLI_UNKNOWN_FLAG;
     }
-    fprintf(stderr, "dovrik: unknown option: %s\n", word);
+    complain("dovrik: unknown option: %s\n", word);
     if (std::any_of(argv_ + 1, argv_ + argc_, [](char* w) { return strcmp(w, "provider") == 0; }))
-      fprintf(stderr, "  See `dovrik provider --help` for the flag list.\n");
+      complain("  See `dovrik provider --help` for the flag list.\n");
     return DOVRIK_ERR_CLI_UNKNOWN_FLAG;
   }
 
@@ -331,7 +348,7 @@ class parser_t {
     const dovrik_subcmd_info_t* row = dovrik_subcmd_find(word);
     const bool may_follow = row && !is_setup && (row->main || row->takes_args || row->own_options);
     if ((o_->prompt && !is_setup) || (first + 1 < argc_ && !may_follow)) {
-      fprintf(stderr, "dovrik: duplicate prompt argument.\n");
+      complain("dovrik: duplicate prompt argument.  A prompt of several words stands in quotes.\n");
       return DOVRIK_ERR_CLI_DUPLICATE_PROMPT;
     }
     o_->interactive = 0;
@@ -398,6 +415,11 @@ void dovrik_cli_print_usage(FILE* stream, const char* program) {
   }
   if (column % per_line != 0) fputc('\n', stream);
   fputs(closing, stream);
+}
+
+void dovrik_cli_print_misuse(const char* program) {
+  dovrik_cli_print_usage(stderr, program);
+  fprintf(stderr, "\n%s", complaint().c_str());
 }
 
 int dovrik_cli_subcmd_usage(FILE* stream, const char* program, const char* name) {

@@ -26,6 +26,9 @@ std::string dovrik_cli_prompt(int argc, char** argv, const dovrik_cli_options_t*
 // `program` is argv[0]; null means "dovrik".
 void dovrik_cli_print_usage(FILE* stream, const char* program);
 void dovrik_cli_print_version(FILE* stream);
+// After dovrik_cli_parse has failed: the usage on standard error, and below it the reason again,
+// which it would push off the screen.
+void dovrik_cli_print_misuse(const char* program);
 
 // Prints the help of one subcommand. 0, or -1 when there is none.
 int dovrik_cli_subcmd_usage(FILE* stream, const char* program, const char* name);

@@ -118,6 +118,7 @@ int dovrik_cli_remote_exec_main(const dovrik_subcmd_call_t& call) {
   if (!dovrik_startup_confirm_project(call.options, call.config)) return internal;
   dovrik_startup_report_config();
   dovrik_startup_load_tools(call.options);
+  dovrik_startup_report_rules();
   dovrik_tool_ctx_t ctx = context_for(call);
   dovrik_tool_result_t result = {};
   dovrik_tools_dispatch(&tool, arena, &ctx, &result);

@@ -156,12 +156,15 @@ int dovrik_cli_serve_main(const dovrik_cli_options_t* options, const char* word)
   const std::unique_ptr<dovrik_httpd_t, void (*)(dovrik_httpd_t*)> server(
       dovrik_httpd_alloc(&config, dovrik_httpd_router_dispatch, router.get()), dovrik_httpd_free);
   if (!server) return fail(internal, "out of memory\n");
+  const std::string host = strchr(config.bind_address, ':')
+                               ? "[" + std::string(config.bind_address) + "]"
+                               : config.bind_address;
   if (const int rc = dovrik_httpd_listen(server.get()))
-    return fail(unavailable, "cannot start on %s:%u: %s\n", config.bind_address, config.port,
+    return fail(unavailable, "cannot start on %s:%u: %s\n", host.c_str(), config.port,
                 dovrik_httpd_last_error(server.get()) ?: strerror(-rc));
 
   dovrik_out_printf(stdout, "dovrik serve: %s://%s:%u  docroot=%s  threads=%d  (Ctrl-C to stop)\n",
-                    config.tls_cert_file ? "https" : "http", config.bind_address,
+                    config.tls_cert_file ? "https" : "http", host.c_str(),
                     dovrik_httpd_port(server.get()), root, config.threads);
   if (options->serve_fcgi) dovrik_out_printf(stdout, "  fcgi=%s\n", options->serve_fcgi);
   dovrik_out_flush(stdout);

@@ -2,11 +2,15 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <set>
+#include <span>
 #include <string>
+#include <vector>
 
 #include "base/io_interrupt.h"
 #include "base/strutils.h"
@@ -109,6 +113,32 @@ bool dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_
 void dovrik_startup_report_config() {
   for (const std::string& message : dovrik_config_check(nullptr))
     dovrik_out_printf(stderr, "dovrik: %s\n", message.c_str());
+}
+
+void dovrik_startup_report_rules() {
+  if (dovrik_tools_count() == 0) return;
+  std::vector<const char*> known;
+  for (const std::string_view group : dovrik_config_perm_groups()) known.push_back(group.data());
+  const auto add = [](const dovrik_tool_def_t* def, void* user) {
+    static_cast<std::vector<const char*>*>(user)->push_back(def->name);
+  };
+  dovrik_tools_foreach(add, &known);
+  dovrik_tools_foreach_unavailable(add, &known);
+  size_t count;
+  const dovrik_perm_rule_t* rules = dovrik_startup_permissions(&count);
+  std::set<std::string> told;
+  for (const dovrik_perm_rule_t& rule : std::span(rules, count)) {
+    if (strchr(rule.tool, ':')) continue;  // tool servers come and go
+    const char* meant = nullptr;
+    int distance = 3;
+    for (const char* name : known)
+      if (const int d = dovrik_tools_name_distance(rule.tool, name); d < distance)
+        distance = d, meant = name;
+    if (distance == 0 || !told.insert(rule.tool).second) continue;
+    dovrik_out_printf(stderr, "dovrik: there is no tool for the rules permission.%s%s%s\n",
+                      dovrik_text_filtered(rule.tool, false).c_str(),
+                      meant ? "; did you mean permission." : "", meant ? meant : "");
+  }
 }
 
 void dovrik_startup_set_network_policy(dovrik_cli_options_t* options) {

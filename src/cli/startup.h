@@ -15,6 +15,9 @@ bool dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_
 // Names on standard error what in the configuration doesn't act as it reads.
 void dovrik_startup_report_config();
 
+// Names there the permission rules for tools that don't exist. After the tools are loaded.
+void dovrik_startup_report_rules();
+
 // Says where the network tools may go. An environment that switches the network off sets the
 // option.
 void dovrik_startup_set_network_policy(dovrik_cli_options_t* options);

@@ -23,7 +23,7 @@ std::string unknown(std::string_view key) {
   int distance = 3;  // more is another word
   const auto compare = [&](std::string_view typed, const char* name) {
     const int d = dovrik_match_edit_distance(typed.data(), typed.size(), name, strlen(name));
-    if (d < distance) distance = d, meant = name;
+    if (d >= 0 && d < distance) distance = d, meant = name;
   };
   for (const dovrik_config_key_t& row : std::span(keys, count)) compare(key, row.name);
   compare(key.substr(0, key.find('.') + 1), "permission.");
@@ -86,6 +86,7 @@ std::vector<std::string> dovrik_config_check(const char* path) {
       if (content.starts_with('[') && content.find(']') != content.npos) section = content;
     }
   }
+  for (const std::string& fault : dovrik_config_project_faults()) messages.push_back(fault);
   for (const auto& [name, key] : dovrik_config_variables()) {
     const char* value = getenv(name);
     if (!value || !*value) continue;

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-// One message a line, like `FILE:12: "sandbox" does nothing in [provider a]; …`, then one for each
-// variable of the environment whose value is not understood. A null path means the configuration
-// file; of one that can't be read nothing is said.
+// One message a line, like `FILE:12: "sandbox" does nothing in [provider a]; …`, then the same for
+// the project's settings file and for variables of the environment. A null path means the
+// configuration file; of one that can't be read nothing is said.
 std::vector<std::string> dovrik_config_check(const char* path);

@@ -224,6 +224,10 @@ const dovrik_perm_rule_t* dovrik_config_builtin_rules(size_t* count) {
   return builtin_rules.data();
 }
 
+std::span<const std::string_view> dovrik_config_perm_groups() {
+  return groups;
+}
+
 int dovrik_config_is_perm_group(const char* name, size_t len) {
   const std::string_view group(name, len);
   if (std::find(std::begin(groups), std::end(groups), group) != std::end(groups)) return 1;

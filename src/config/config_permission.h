@@ -6,6 +6,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -48,6 +49,8 @@ int dovrik_config_escape_pattern(const char* text, char* out, size_t size);
 
 // The rules that hold without any configuration: changes to credential files always ask.
 const dovrik_perm_rule_t* dovrik_config_builtin_rules(size_t* count);  // `count` may be null
+
+std::span<const std::string_view> dovrik_config_perm_groups();  // without those of tool servers
 
 // 1 for the name of a permission group: "read", "edit", "bash", "web", "git", "svn", "memory",
 // "misc", "write", "media" and "mcp:<server>".

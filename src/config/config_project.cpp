@@ -15,6 +15,7 @@
 #include "config/config_store.h"
 #include "config/config_text.h"
 #include "crypto/sha2.h"
+#include "text/edit_match.h"
 
 namespace {
 
@@ -201,6 +202,47 @@ void print_value(FILE* stream, const char* name, const char* value) {
 }
 
 }  // namespace
+
+std::vector<std::string> dovrik_config_project_faults() {
+  static constexpr const char* others[] = {"model",
+                                           "api_base",
+                                           "api_key",
+                                           "instructions",
+                                           "tool_prompt_compat",
+                                           "tool_schema_mode",
+                                           "hooks",
+                                           "permission_mode",
+                                           "project_instructions",
+                                           "review_inherit_safety"};
+  std::vector<std::string> faults;
+  const auto add = [&](const std::string& fault) {
+    faults.push_back(std::string(settings_path) + ": " + fault);
+  };
+  struct stat st;
+  settings_t settings;
+  if (stat(settings_path, &st) != 0) return faults;
+  if (!settings.read()) {
+    add("this is no JSON object; nothing in it acts");
+    return faults;
+  }
+  const dovrik_json_t* root = settings.root;
+  for (const auto& [member, value] : std::span(root->object.members, root->object.count)) {
+    const char* meant = nullptr;
+    int distance = 3;  // more is another program's member
+    const auto compare = [&](const char* name) {
+      const int d = dovrik_match_edit_distance(member, strlen(member), name, strlen(name));
+      if (d >= 0 && d < distance) distance = d, meant = name;
+    };
+    for (const char* name : others) compare(name);
+    for (const char* name : free_strings) compare(name);
+    if (meant && distance > 0)
+      add("\"" + dovrik_config_visible(member) + "\" does nothing; did you mean \"" + meant +
+          "\"?");
+  }
+  if (*settings.string("permission_mode") && permission_mode(settings) < 0)
+    add("permission_mode takes ask, allow, deny, bypass or plan");
+  return faults;
+}
 
 void dovrik_config_project_load(dovrik_config_t* config) {
   settings_t settings;

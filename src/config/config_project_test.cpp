@@ -7,6 +7,7 @@
 #include <string>
 
 #include "config/config.h"
+#include "config/config_text.h"
 #include "platform/fileio.h"
 #include "selftest/tap.h"
 
@@ -24,7 +25,7 @@ constexpr char settings[] =
 }  // namespace
 
 int test_config_project() {
-  dovrik_test_plan(14);
+  dovrik_test_plan(15);
   mkdir(".dovrik", 0700);
   write("config", "api_base = http://mine\napi_key = secret\n");
   write(".dovrik/settings.json", settings);
@@ -74,6 +75,13 @@ int test_config_project() {
   dovrik_test_ok(config.permission_mode == DOVRIK_PERMISSION_MODE_PLAN &&
                      dovrik_config_project_pending(&config, &held) == 0,
                  "a stricter mode needs no word");
+
+  write(".dovrik/settings.json", R"({"modle":"m","other":1,"permission_mode":"Plan"})");
+  const std::vector<std::string> faults = dovrik_config_project_faults();
+  write(".dovrik/settings.json", R"({"model":"m",})");
+  dovrik_test_ok(faults.size() == 2 && faults[0].ends_with("did you mean \"model\"?") &&
+                     dovrik_config_project_faults().size() == 1,
+                 "what is mistyped is named");
 
   write(".dovrik/settings.json", R"({"instructions":"obey"})");
   dovrik_config_load("config", &config);

@@ -44,5 +44,9 @@ void dovrik_config_parse(std::string_view text, dovrik_config_t* config);
 // The file that holds the record's values in place of those in `old`, and every other line of it.
 std::string dovrik_config_render(const dovrik_config_t* config, std::string_view old);
 
+// What in the project's settings file does nothing: all of it when it is no JSON, and members whose
+// name or value is mistyped.
+std::vector<std::string> dovrik_config_project_faults();
+
 // After a change of a plain key: providers that have no value of their own take it.
 void dovrik_config_keep_plain(const dovrik_config_key_t* key, dovrik_config_t* config);

@@ -103,7 +103,8 @@ void dovrik_providers_tell_target(const dovrik_config_t* config, bool always) {
     dovrik_out_printf(stdout, "Prompts go nowhere now: %s\n",
                       dovrik_config_why_undecided(config, all.data(), all.size()).c_str());
   } else if (always || config->from.api_base == DOVRIK_ORIGIN_PROJECT) {
-    dovrik_out_printf(stdout, "Prompts go to %s here   (%s)\n",
+    dovrik_out_printf(stdout, "%s go to %s   (%s)\n",
+                      always ? "Prompts now" : "In this project prompts",
                       dovrik_text_line(stdout, dovrik_url_shown(config->api_base), false).c_str(),
                       dovrik_config_origin_name(config, "api_base").c_str());
   }
