@@ -13,7 +13,6 @@
 #include <vector>
 
 #include "base/io_interrupt.h"
-#include "base/strutils.h"
 #include "cli/options.h"
 #include "config/config.h"
 #include "config/config_check.h"
@@ -90,21 +89,20 @@ bool dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_
     fresh.said[origin] = config->said[origin];
   dovrik_config_decide(&fresh);
   if (rc != 0 || !dovrik_config_project_pending(&fresh, &held)) return true;
-  const bool approved = options->auto_approve || dovrik_parse_bool(getenv("DOVRIK_YES")) == 1;
-  if (!approved) {
-    const bool can_ask = isatty(STDIN_FILENO) && isatty(STDERR_FILENO);
-    fprintf(stderr, "dovrik: %s asks for more than a project may by itself:\n",
-            dovrik_text_filtered(held.path, false).c_str());
-    dovrik_config_project_print(stderr, &held);
-    if (!can_ask) {
-      fputs("  Held back. Run dovrik here in a terminal to confirm, or pass --auto-approve.\n",
-            stderr);
-      return true;
-    }
-    if (!ask("Let these settings act in this project?")) return true;
-    if (dovrik_config_project_confirm(&held) != 0)
-      fputs("dovrik: the answer could not be saved and holds for this run only.\n", stderr);
+  // A general approval is for the calls of this run, not for what a stranger has written.
+  fprintf(stderr, "dovrik: %s asks for more than a project may by itself:\n",
+          dovrik_text_filtered(held.path, false).c_str());
+  dovrik_config_project_print(stderr, &held);
+  if (!isatty(STDIN_FILENO) || !isatty(STDERR_FILENO)) {
+    fputs(
+        "  Held back. Run dovrik here in a terminal to confirm it. Without one, say what you want "
+        "by `dovrik config set`, options or the environment.\n",
+        stderr);
+    return true;
   }
+  if (!ask("Let these settings act in this project?")) return true;
+  if (dovrik_config_project_confirm(&held) != 0)
+    fputs("dovrik: the answer could not be saved and holds for this run only.\n", stderr);
   dovrik_config_project_apply(&held, &fresh);
   *config = fresh;
   return dovrik_startup_settle(config, options);

@@ -9,7 +9,7 @@
 //   dovrik_config_project_t held;
 //   if (dovrik_config_project_pending(&config, &held)) {
 //     dovrik_config_project_print(stderr, &held);
-//     if (auto_approve || (asked && dovrik_config_project_confirm(&held) == 0))
+//     if (asked && dovrik_config_project_confirm(&held) == 0)
 //       dovrik_config_project_apply(&held, &config);
 //   }
 //

@@ -92,8 +92,10 @@ constexpr struct {
     {"a project's hooks wait for the user's word",
      "$D config set timeout_ms 60000 >/dev/null; mkdir .dovrik; echo "
      "'{\"hooks\":{\"pre_tool_use\":\"touch hooked\"}}' > "
-     ".dovrik/settings.json; $D -p 'bash echo x' >/dev/null 2>&1; ls | grep hooked; "
-     "DOVRIK_YES=1 $D -p 'bash echo x' >/dev/null 2>&1; ls | grep hooked; rm -r .dovrik",
+     ".dovrik/settings.json; $D --auto-approve -p 'bash echo x' >/dev/null 2>&1; ls | grep hooked; "
+     "f=$(realpath .dovrik/settings.json); echo \"$(sha256sum <$f | cut -c-64) $f\" "
+     ">~/.config/dovrik/confirmed-projects; "
+     "$D --auto-approve -p 'bash echo x' >/dev/null 2>&1; ls | grep hooked; rm -r .dovrik",
      0, "hooked\n"},
 };
 
