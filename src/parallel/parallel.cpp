@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <charconv>
 #include <climits>
+#include <csignal>
 #include <cstring>
 #include <deque>
 #include <mutex>
@@ -45,6 +46,39 @@ std::string cannot_run(const dovrik_parallel_job_t& job, const char* why) {
   return "dovrik parallel: job " + std::to_string(job.seq) + " not run: " + why + "\n";
 }
 
+// Ctrl-Z, which the jobs don't hear of in their own sessions.
+class stop_key_t {
+ public:
+  explicit stop_key_t(bool watch) {
+    struct sigaction action = {};
+    action.sa_handler = [](int) { dovrik_flag_set(&pressed_, 1); };
+    action.sa_flags = SA_RESTART;
+    watches_ = watch && sigaction(SIGTSTP, nullptr, &before_) == 0 &&
+               before_.sa_handler != SIG_IGN && sigaction(SIGTSTP, &action, nullptr) == 0;
+  }
+  ~stop_key_t() {
+    if (watches_) sigaction(SIGTSTP, &before_, nullptr);
+  }
+  stop_key_t(const stop_key_t&) = delete;
+  stop_key_t& operator=(const stop_key_t&) = delete;
+
+  bool pressed() const { return dovrik_flag_get(&pressed_); }
+
+  // Returns when we go on, which is at once where no shell could continue us.
+  void stop() {
+    struct sigaction ours;
+    sigaction(SIGTSTP, &before_, &ours);
+    raise(SIGTSTP);
+    sigaction(SIGTSTP, &ours, nullptr);
+    dovrik_flag_set(&pressed_, 0);
+  }
+
+ private:
+  static inline int pressed_ = 0;
+  struct sigaction before_ = {};
+  bool watches_;
+};
+
 class run_t {
  public:
   run_t(const dovrik_parallel_opts_t& opts, const dovrik_parallel_halt_t& halt,
@@ -70,6 +104,9 @@ class run_t {
                dovrik_parallel_output_t* output);
   void count(bool failed);
   void supervise(size_t started);
+  void signal_jobs(int number) {
+    for (worker_t& worker : workers_) worker.child.signal(number);
+  }
 
   bool halted() const { return dovrik_flag_get(&halted_); }
   void kill_jobs() {
@@ -190,10 +227,16 @@ void* run_t::work(void* data) {
 void run_t::supervise(size_t started) {
   constexpr int64_t patience_ms = 500;
   int64_t interrupted_ms = 0;
+  stop_key_t stop_key(opts_.stops_with_us);
   for (eventfd_t ended = 0, more; ended < started;) {
     pollfd event = {ended_.get(), POLLIN, 0};
     if (poll(&event, 1, slice_ms) > 0 && eventfd_read(ended_.get(), &more) == 0) ended += more;
     dovrik_platform_ui_poll();
+    if (stop_key.pressed()) {
+      signal_jobs(SIGSTOP);
+      stop_key.stop();
+      signal_jobs(SIGCONT);
+    }
     if (!interrupted_ && opts_.check_interrupt && dovrik_is_interrupted()) {
       interrupted_ = true;
       interrupted_ms = dovrik_platform_monotonic_ms();
@@ -201,7 +244,7 @@ void run_t::supervise(size_t started) {
     }
     // A worker whose output nobody reads does not get round to its job.
     if (interrupted_ && dovrik_platform_monotonic_ms() - interrupted_ms > patience_ms)
-      for (worker_t& worker : workers_) worker.child.kill();
+      signal_jobs(SIGKILL);
   }
 }
 

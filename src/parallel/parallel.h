@@ -58,8 +58,9 @@ struct dovrik_parallel_opts_t {
   int progress = 0;                   // DOVRIK_PARALLEL_BAR …
   const char* halt = nullptr;         // "now,fail=1", "soon,success=3"
   bool check_interrupt = false;
-  bool fixed_slots = false;  // {%} follows from the job's number, not from which worker is free
-  size_t output_limit = 0;   // of all jobs together, beyond which it is dropped; 0: none
+  bool stops_with_us = false;  // Ctrl-Z stops the jobs too, until we go on
+  bool fixed_slots = false;    // {%} follows from the job's number, not from which worker is free
+  size_t output_limit = 0;     // of all jobs together, beyond which it is dropped; 0: none
   dovrik_parallel_shell_t shell = {};
 
   // Results of the last run.

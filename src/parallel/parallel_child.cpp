@@ -120,7 +120,7 @@ void dovrik_parallel_child_t::publish(int pid) {
   pid_ = pid;
 }
 
-void dovrik_parallel_child_t::kill() {
+void dovrik_parallel_child_t::signal(int number) {
   const std::lock_guard hold(lock_);
-  if (pid_) dovrik_platform_pgrp_signal(pid_, SIGKILL);
+  if (pid_) dovrik_platform_pgrp_signal(pid_, number);
 }

@@ -29,8 +29,8 @@ class dovrik_parallel_child_t {
   // Returns when the shell has ended and its outputs are closed, or its process group was killed.
   dovrik_parallel_outcome_t run(const dovrik_parallel_attempt_t& attempt);
 
-  // From another thread, for a worker that is stuck in on_output.
-  void kill();
+  // Sends a signal to the job, if there is one. For other threads.
+  void signal(int number);
 
  private:
   void publish(int pid);

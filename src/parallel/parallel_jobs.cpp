@@ -52,6 +52,8 @@ int dovrik_parallel_jobs_t::open(std::string_view command,
   sources_ = sources;
   input_fd_ = input_fd < 0 && !opts_.pipe ? STDIN_FILENO : input_fd;
   if (input_fd_ < 0) return DOVRIK_ERR_PARALLEL_NOMEM;
+  for (const std::string_view text : {command, std::string_view(opts_.tagstring ?: "")})
+    if (!dovrik_parallel_foreign_token(text).empty()) return -EINVAL;
   if (opts_.colsep && !(separator_ = dovrik_parallel_compile_colsep(opts_.colsep))) return -EINVAL;
   std::vector<std::string> names;
   if (!opts_.pipe) {

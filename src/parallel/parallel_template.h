@@ -5,7 +5,7 @@
 //   {.} without the extension    {/} base name      {//} folder              {/.} base name's stem
 //   {2} {name}  one column; with the same changes as {.2}, {2.}, {/name} and so on
 //
-// Braces around anything else are text.
+// Braces around anything else are text, but for what can only be meant for another program.
 #pragma once
 
 #include <cstdint>
@@ -44,6 +44,10 @@ struct dovrik_parallel_template_t {
   bool has_token = false;
   bool has_slot = false;  // {%}
 };
+
+// The first replacement string of GNU parallel that would stay in the text here, and give every job
+// the same words: "{= … =}" holds Perl, "{-1}" counts from the last column. "" when there is none.
+std::string dovrik_parallel_foreign_token(std::string_view text);
 
 // `names` are those of the columns.
 dovrik_parallel_template_t dovrik_parallel_parse(std::string_view text,

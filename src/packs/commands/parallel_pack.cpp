@@ -71,6 +71,9 @@ struct request_t {
     if (inputs.empty()) return "'inputs' must hold at least one item";
     if (!dovrik_parallel_parse_halt(opts.halt, &rule))
       return "'halt' must read like now,fail=1 or soon,success=3";
+    for (const char* text : {command, opts.tagstring})
+      if (text && !dovrik_parallel_foreign_token(text).empty())
+        return "'{=' and '{-1}' are not supported; write what differs into 'inputs'";
     if (dovrik_parallel_jobs_t(opts).open(command, {&inputs, 1}, -1) != 0)
       return "'colsep' is not a regular expression";
     return nullptr;

@@ -23,6 +23,8 @@ constexpr struct {
     {"a dry run", R"({"command":"touch {}","inputs":["a b"],"dry_run":true})", "touch 'a b'\n"},
     {"the key is withheld", R"({"command":"echo \"<$OPENAI_API_KEY>\"","inputs":["x"]})", "<> x"},
     {"no inputs", R"({"command":"cat"})", "'inputs' must hold", true},
+    {"a replacement string of another program", R"({"command":"mv {} {=s:x:y:=}","inputs":["a"]})",
+     "not supported", true},
     {"no standard input", R"({"command":"cat","inputs":["a"],"pipe":true})", "'pipe'", true},
     {"an item that is a denied command", R"({"command":"{}","inputs":["true","touch x"]})",
      "denied", true},

@@ -144,9 +144,9 @@ bool parse_amount(std::string_view text, std::initializer_list<unit_t> units, do
   return error == std::errc() && end == text.end() && *amount >= 0 && std::isfinite(*amount);
 }
 
-bool parse_count(const char* text, int* count) {
+bool parse_count(const char* text, int* count, int least = 0) {
   int64_t number = 0;
-  const bool good = dovrik_command_parse_number(text, 0, INT_MAX, &number);
+  const bool good = dovrik_command_parse_number(text, least, INT_MAX, &number);
   *count = int(number);
   return good;
 }
@@ -194,8 +194,8 @@ bool set_option(int id, const char* value, dovrik_parallel_opts_t* opts) {
   switch (id) {
     case 'j': return parse_jobs(value, &opts->jobs);
     case 'C': return is_expression(opts->colsep = value);
-    case 'N': return parse_count(value, &opts->max_args);
-    case 'L': return parse_count(value, &opts->max_lines);
+    case 'N': return parse_count(value, &opts->max_args, 1);
+    case 'L': return parse_count(value, &opts->max_lines, 1);
     case retries: return parse_count(value, &opts->retries);
     case timeout: return parse_timeout(value, &opts->timeout_ms);
     case delay: return parse_amount(value, {}, 1, &opts->delay_sec);
@@ -281,6 +281,9 @@ int read_words(std::span<char*> words, request_t* request) {
 
 int check_request(const request_t& request) {
   const dovrik_parallel_opts_t& opts = request.opts;
+  for (const std::string_view text : {std::string_view(request.command), {opts.tagstring ?: ""}})
+    if (const std::string token = dovrik_parallel_foreign_token(text); !token.empty())
+      return refuse(token + " is not supported");
   const bool shapes_items = opts.max_args > 1 || opts.max_lines > 1 || opts.colsep || opts.header;
   if (shapes_items && request.sources.size() > 1)
     return refuse("-N, -L, -C and --header take a single input source");
@@ -325,6 +328,7 @@ int run(const request_t& request) {
   dovrik_parallel_opts_t* opts = dovrik_parallel_opts_new(&request.opts);
   if (!opts) return command.fail("out of memory");
   opts->check_interrupt = true;
+  opts->stops_with_us = true;
   catch_signals();
   const int rc = dovrik_parallel_run(opts, request.command.c_str(), request.sources, STDIN_FILENO,
                                      stdout, stderr);

@@ -1,4 +1,4 @@
-// needs: parallel
+// needs: parallel procps
 #include "selftest/command_cases.h"
 
 using namespace std::literals;
@@ -10,6 +10,16 @@ constexpr command_case_t ours(command_case_t c) {
   c.peer = false;
   return c;
 }
+
+// A shell with job control stops the run and lets it go on; the letters are the job's state.
+constexpr char stop_and_go[] = R"(cat > job <<'END'
+parallel 'echo $$ > pid; exec sleep' ::: 60 &
+until [ -s pid ]; do sleep 0.02; done
+state() { sleep 0.3; ps -o stat= $(cat pid) | cut -c1; }
+kill -TSTP $!; state; kill -CONT $!; state
+kill $!; wait
+END
+)";
 
 constexpr command_case_t cases[] = {
     {"-k echo ::: a -b 'c;  d'", "", "a\n-b\nc;  d\n"},
@@ -68,6 +78,10 @@ constexpr command_case_t cases[] = {
     ours({"--halt now,fail=5% echo ::: a", "", "", 2, "--halt"}),
     ours({"-C '(' echo ::: a", "", "", 2, "--colsep"}),
     ours({"echo ::: a :::+ b", "", "", 2, "--xapply"}),
+    ours({"mv {} '{=s:x:y:=}' ::: a", "", "", 2, "{=s:x:y:=} is not supported"}),
+    ours({"--xapply echo {-1/.} ::: a", "", "", 2, "{-1/.} is not supported"}),
+    ours({"-N0 echo ::: a", "", "", 2, "invalid value '0'"}),
+    ours({"-h > out; bash -m job 2>&-", "", "T\nS\n", 0, nullptr, stop_and_go}),
     ours({"-N2 echo ::: a ::: b", "", "", 2, "single input source"}),
     ours({"--jobs", "", "", 2, "unknown option '--jobs'"}),
     ours({"-a missing echo", "", "", 1, "cannot open 'missing'"}),
