@@ -33,7 +33,8 @@ constexpr char help[] = R"(Usage: %s serve [DOCROOT] [options]
 Examples:
   %s serve ./public
   %s serve --port 8443 --cert cert.pem --key key.pem
-  %s serve --fcgi /=./www@127.0.0.1:9000
+  %s serve ./www --fcgi /cgi=./www@127.0.0.1:9000
+                          Every path under the prefix is run: keep only scripts in ./www/cgi
 
 Defaults to loopback — pass --bind 0.0.0.0 to expose deliberately.
 Blocks until Ctrl-C / SIGTERM.
@@ -97,7 +98,7 @@ int mount_gateway(const char* value, gateway_t* gateway, dovrik_httpd_router_t* 
   const char* at = equals ? strchr(equals, '@') : nullptr;
   if (*value != '/' || !at || at == equals + 1 || !at[1])
     return fail(bad_usage,
-                "invalid --fcgi (expected PREFIX=DIR@HOST:PORT, e.g. /=./www@127.0.0.1:9000)\n");
+                "invalid --fcgi (expected PREFIX=DIR@HOST:PORT, e.g. /cgi=./www@127.0.0.1:9000)\n");
   std::string prefix(value, equals);
   const std::string folder(equals + 1, at);
   if (prefix.size() > 255 || folder.size() >= PATH_MAX)

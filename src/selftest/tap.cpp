@@ -19,6 +19,7 @@ namespace {
 struct {
   int planned = 0, run = 0, failed = 0;
   bool joined = false;        // several parts make one stream: the plan comes last
+  bool has_plan = false;      // printed
   int part_run, part_failed;  // counts when the current part began
 } tap;
 
@@ -33,6 +34,11 @@ void report(bool pass, const char* message) {
   if (!pass) ++tap.failed;
   printf("%s %d - %s\n", pass ? "ok" : "not ok", tap.run, text(message));
   fflush(stdout);  // a crash must not swallow what already passed
+}
+
+void print_plan(const std::string& count) {
+  printf("1..%s\n", count.c_str());
+  tap.has_plan = true;
 }
 
 void begin_part() {
@@ -88,7 +94,7 @@ class sandbox_t {
 
 void dovrik_test_plan(int count) {
   tap.planned = count;
-  if (!tap.joined) printf("1..%d\n", count);
+  if (!tap.joined) print_plan(std::to_string(count));
 }
 
 void dovrik_test_ok(int pass, const char* message) {
@@ -108,12 +114,13 @@ int dovrik_test_skip_all(const char* reason) {
   if (tap.joined)
     dovrik_test_skip("", reason);
   else
-    printf("1..0 # SKIP %s\n", text(reason));
+    print_plan(std::string("0 # SKIP ") + text(reason));
   return 0;
 }
 
 int dovrik_test_done() {
   int run = tap.run - tap.part_run, failed = tap.failed - tap.part_failed;
+  if (!tap.joined && !tap.has_plan) print_plan(std::to_string(run));
   if (tap.planned > 0 && run != tap.planned) {
     fprintf(stderr, "# planned: %d tests, ran: %d tests\n", tap.planned, run);
     return 1;

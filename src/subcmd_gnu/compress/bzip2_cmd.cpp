@@ -5,6 +5,7 @@
 #define HELP(word, purpose)                                                    \
   "Usage: %s " word " [OPTIONS] FILE...\n" purpose "\n" DOVRIK_COMPRESSOR_HELP \
   "  -z, --compress       Compress\n"                                          \
+  "  -s, --small          Accepted; little memory is needed anyway\n"          \
   "  -1 ... -9            Blocks of 100 to 900 KB; --fast is -1, --best is -9, the default\n"
 
 namespace {

@@ -14,6 +14,7 @@
   "  -S, --suffix=SUFFIX  Use SUFFIX in place of .gz\n"                                \
   "  -0 ... -9            Store only; --fast is -1, --best is -9, the default is -6\n" \
   "  -n                   Store neither name nor time; -N undoes it\n"                 \
+  "      --rsyncable      Accepted; the result is the same\n"                          \
   "      --no-name        Store no name\n"                                             \
   "      --name=NAME      Store this name\n"                                           \
   "      --synchronous    Force the result to the disk before the input is removed\n"
@@ -74,9 +75,11 @@ class gzip_t final : public dovrik_compressor_t {
         break;
       case 'n':
         anonymous_ = true;
+        restores_ = false;
         break;
       case 'N':
         anonymous_ = false;
+        restores_ = true;
         break;
       case name_option:
         name_ = item.value ? item.value : name_;
@@ -99,6 +102,11 @@ class gzip_t final : public dovrik_compressor_t {
         return false;
     }
     return true;
+  }
+
+  bool accept_call() override {
+    return !restores_ || !decompress || !writes_files() ||
+           !command.fail("-N is not supported here: stored names and times are not restored");
   }
 
   // Empty for none.
@@ -155,6 +163,7 @@ class gzip_t final : public dovrik_compressor_t {
   const char* name_ = nullptr;
   bool anonymous_ = false;  // neither name nor time
   bool nameless_ = false;
+  bool restores_ = false;  // -N, when decompressing
 };
 
 }  // namespace

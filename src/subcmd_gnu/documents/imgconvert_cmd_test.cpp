@@ -5,8 +5,7 @@ namespace {
 constexpr command_case_t cases[] = {
     {"a.gif -o b.jpg", "", "Converted a.gif (gif) → b.jpg (jpeg)\n"},
     {"a.gif -o b -f BMP -w 3 -h 2 --rgba --bg 00ff00 >/dev/null; wc -c <b", "", "78\n"},
-    {"a.gif -o b.bmp -w 3 --filter Invert >/dev/null; tail -c4 b.bmp | tr -d '\\0'", "",
-     "\x85\x86\x87"},
+    {"a.gif -o b.bmp --filter Invert >/dev/null; tail -c4 b.bmp | tr -d '\\0'", "", "\x85\x86\x87"},
     {"a.gif -o b.png >/dev/null; stat -c %a b.png", "", "644\n"},
     {"a.gif -o l.bmp >/dev/null; stat -c '%a %s' b; readlink l.bmp", "", "640 58\nb\n", 0, nullptr,
      "touch b; chmod 640 b; ln -s b l.bmp"},
@@ -16,6 +15,8 @@ constexpr command_case_t cases[] = {
     {"a.gif -o b -f svg", "", "", 2, "unknown format 'svg'"},
     {"a.gif -o b.jpg -q best", "", "", 2, "invalid value 'best' for -q"},
     {"a.gif -o b.jpg -w 4294967301 -h 5", "", "", 2, "for -w"},
+    {"a.gif -o b.jpg -w 9", "", "", 2, "-w and -h are only taken together"},
+    {"a.gif -o b.jpg --dither", "", "", 2, "--dither needs --palette"},
     {"a.gif -o b.jpg --filter-param nan", "", "", 2, "for --filter-param"},
     {"a.gif -o b.jpg --bg '#1234567'", "", "", 2, "invalid --bg color"},
     {"-h", "", "", 2, "unknown option '-h'\nUsage:"},

@@ -23,8 +23,7 @@ Backend is libdovrik_mime + a built-in magic signature detection engine.
       --mime-type         print the MIME type
       --mime-encoding     print the encoding
   -L, --dereference       follow symbolic links
-  -z, --uncompress        accepted
-  -s, --special-files     accepted
+  -s, --special-files     read devices too
   -f, --files-from FILE   read names from FILE, one a line
   -F, --separator SEP     stands between name and result (default ": ")
   -N, --no-pad            accepted: names are never padded
@@ -56,15 +55,13 @@ constexpr dovrik_option_t table[] = {
     {"mime-encoding", 0, flag, mime_encoding}, {"dereference", 'L'},
     {"files-from", 'f', required}, {"separator", 'F', required}, {"print0", '0'},
     {"keep-going", 'k'}, {"version", 'v'}, {"help", 'h'},
-    {"uncompress", 'z', flag, ignored}, {"special-files", 's', flag, ignored},
-    {"no-pad", 'N', flag, ignored}, {"raw", 'r', flag, ignored}, {"", 'e', required, ignored},
-    {"apple", 0, flag, ignored}, {"parameter", 0, flag, ignored}, {"extension", 0, flag, ignored},
+    {"special-files", 's'}, {"no-pad", 'N', flag, ignored}, {"raw", 'r', flag, ignored},
 };
 // clang-format on
 
 struct call_t {
   bool brief = false, mime_type = false, mime_encoding = false;
-  bool dereference = false, keep_going = false;
+  bool dereference = false, keep_going = false, special_files = false;
   char line_end = '\n';
   const char* separator = ": ";
   std::vector<std::string> names;
@@ -83,6 +80,7 @@ std::optional<int> take(const dovrik_option_item_t& item, call_t& call, const ch
     case 'F': call.separator = item.value; break;
     case '0': call.line_end = '\0'; break;
     case 'k': call.keep_going = true; break;
+    case 's': call.special_files = true; break;
     case 'v': return command.help("dovrik file (dovrik) " DOVRIK_VERSION "\n", program);
     case 'h': return command.help(usage, program);
     case DOVRIK_OPTION_OPERAND: call.names.push_back(item.value); break;
@@ -134,15 +132,17 @@ result_t classify_content(const char* path) {
   return error ? failure("error reading", path, error) : type;
 }
 
-result_t classify(const char* path, bool dereference) {
+result_t classify(const char* path, const call_t& call) {
   if (strcmp(path, "-") == 0) return classify_content(path);
   struct stat info;
-  if ((dereference ? stat : lstat)(path, &info) != 0) return failure("cannot stat", path, errno);
+  if ((call.dereference ? stat : lstat)(path, &info) != 0)
+    return failure("cannot stat", path, errno);
   const auto device = [&](const std::string& kind) {
     return dovrik_file_type_t{kind + " device (" + std::to_string(major(info.st_rdev)) + ',' +
                               std::to_string(minor(info.st_rdev)) + ')'};
   };
-  if (S_ISREG(info.st_mode)) return classify_content(path);
+  const bool is_device = S_ISCHR(info.st_mode) || S_ISBLK(info.st_mode);
+  if (S_ISREG(info.st_mode) || (is_device && call.special_files)) return classify_content(path);
   if (S_ISDIR(info.st_mode)) return {{"directory", "inode/directory"}};
   if (S_ISFIFO(info.st_mode)) return {{"fifo (named pipe)"}};
   if (S_ISSOCK(info.st_mode)) return {{"socket"}};
@@ -171,7 +171,7 @@ int dovrik_cmd_file_main(const dovrik_cli_options_t*, int argc, char** argv, int
   dovrik_fd_writer_t& out = dovrik_command_stdout();
   for (const std::string& name : call.names) {
     if (call.status && !call.keep_going) break;
-    const result_t type = classify(name.c_str(), call.dereference);
+    const result_t type = classify(name.c_str(), call);
     if (!type) call.status = command.trouble;
     if (!type && !call.keep_going) break;
     if (!call.brief) out.write(name + call.separator);

@@ -223,7 +223,9 @@ dovrik_file_type_t dovrik_file_classify(const dovrik_file_read_fn& read) {
     return {text, "application/x-mach-binary"};
   if (const char* marked = marked_charset(bytes)) return {"text", "text/plain", marked};
   const char* encoding = charset(bytes);
-  if (bytes.starts_with("#!")) return {describe_script(bytes), "text/x-shellscript", encoding};
+  // "#![" begins an attribute of a Rust source.
+  if (bytes.starts_with("#!") && !bytes.starts_with("#!["))
+    return {describe_script(bytes), "text/x-shellscript", encoding};
 
   const char* mime =
       dovrik_mime_detect_buf(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size());

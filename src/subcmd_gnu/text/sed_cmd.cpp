@@ -22,7 +22,7 @@ Edit a stream of lines. Without FILE read standard input. Options end at the fir
       --follow-symlinks      with -i, edit what a link points to
   -s, --separate             take the files one by one, not as one stream
   -z, --null-data            lines end with NUL
-  -l N                       the line length of the l command (70)
+  -l N                       the line length of the l command (70); 0 never breaks lines
   -u, --unbuffered           read and write as little at a time as can be
   -b, --binary               accepted
   -h, --help
@@ -84,12 +84,18 @@ int parse(int argc, char** argv, int index, call_t* call) {
       case follow_symlinks: o.follow_symlinks = true; break;
       case 's': o.separate = true; break;
       case 'z': o.text.line_end = '\0'; break;
-      case 'l': o.line_length = atol(item.value) > 0 ? atol(item.value) : 70; break;
       case 'u': o.unbuffered = true; break;
       case 'b': break;
       case 'h': call->help = true; break;
       case 'V': call->version = true; break;
       // clang-format on
+      case 'l': {
+        int64_t length;
+        if (!dovrik_command_parse_number(item.value, 0, INT_MAX, &length))
+          return before_running.fail("invalid line length '%s'", item.value);
+        o.line_length = length > 0 ? length : SIZE_MAX;
+        break;
+      }
       case 'f':
         if (add_script_file(item.value, &call->script)) break;
         return before_running.fail("cannot read script file '%s'", item.value);

@@ -30,6 +30,7 @@ constexpr command_case_t cases[] = {
     {"-b -", "\xCA\xFE\xBA\xBE\0\0\0\x34"sv, "data\n"},
     {"-b -", "#! /usr/bin/env  bash\r\n", "env script (env bash)\n"},
     // Data and texts
+    {"-b -", "#![allow(dead_code)]\nfn main() {}\n", "text\n"},
     {"-bi -", "\3757zXZ\0\0"sv, "application/x-xz; charset=binary\n"},
     {"-bi -", "GIF89a plain", "image/gif; charset=binary\n"},
     {"-bi -", "caf\xE9\n", "text/plain; charset=iso-8859-1\n"},
