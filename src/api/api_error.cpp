@@ -71,6 +71,8 @@ constexpr phrase_t phrases[] = {
     {"token_expired", DOVRIK_ERR_API_AUTH_EXPIRED},
     {"expired_token", DOVRIK_ERR_API_AUTH_EXPIRED},
     {"invalid_api_key", DOVRIK_ERR_API_AUTH},
+    {"incorrect api key", DOVRIK_ERR_API_AUTH},
+    {"failed_generation", DOVRIK_ERR_API_SERVER},  // the model made a call that is none
     {"insufficient_quota", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
     {"exceeded_current_quota", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
     {"billing_hard_limit_reached", DOVRIK_ERR_API_QUOTA_EXHAUSTED},

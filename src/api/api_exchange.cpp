@@ -603,6 +603,7 @@ int dovrik_api_reply_error(const dovrik_json_t* root, dovrik_arena_t* arena,
   const dovrik_json_t* error = dovrik_json_object_get(root, "error");
   if (!error || error->type == DOVRIK_JSON_NULL)
     error = dovrik_json_object_get(dovrik_json_object_get(root, "response"), "error");
+  if (!error) error = dovrik_json_object_get(dovrik_json_object_get(root, "x_groq"), "error");
   if (!error)  // gateways put the failure of the server behind them into the choice
     error = dovrik_json_object_get(
         dovrik_json_array_get(dovrik_json_object_get(root, "choices"), 0), "error");

@@ -74,7 +74,7 @@ decision_t after_status(int status, int retry_after_secs, const char* body, int 
     --*auth_retries_left;
     return again(attempt, 1, auth_delay_ms, status, 0);
   }
-  if (status < 500) return fail(code);
+  if (status < 500 && code != DOVRIK_ERR_API_SERVER) return fail(code);
   return after_failure(attempt, status, 0);
 }
 

@@ -846,6 +846,11 @@ void retries(dovrik_worker_t* pool) {
        {3000, 4000, 5000},
        "  server response (4 bytes):\n  down\n"},
       {"a server that fails once", {failing, fine}, 0, {3000}, "[retry 1/3 after "},
+      {"a call that the model got wrong",
+       {dovrik_api_refusal("400 Bad Request", R"({"error":{"failed_generation":"<f("}})"), fine},
+       0,
+       {3000},
+       "[retry 1/3 after "},
   };
   for (const auto& c : cases) {
     bool pass = true;
@@ -973,7 +978,7 @@ void reports() {
 
 int test_api() {
   dovrik_worker_t* pool = dovrik_worker_alloc(1, 1, 1000);
-  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 16 + 7 + 1 + 4 + 1 + 6);
+  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 16 + 8 + 1 + 4 + 1 + 6);
   dovrik_api_set_sleep(note_delay);
   bodies();
   rejected_requests();
