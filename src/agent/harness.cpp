@@ -1,6 +1,7 @@
 #include "agent/harness.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cctype>
 #include <cerrno>
 #include <cmath>
@@ -244,12 +245,29 @@ int check_limit(dovrik_turn_t* turn) {
   return 0;
 }
 
+// Said once for a window: nothing else shows why files don't fit and every round compacts.
+void tell_of_tools(const dovrik_turn_t* turn, size_t bytes) {
+  const size_t window = dovrik_context_window(turn->context);
+  const auto tokens = static_cast<size_t>(static_cast<double>(bytes) /
+                                          dovrik_context_fill(turn->context).bytes_per_token);
+  static std::atomic<size_t> told;
+  if (tokens <= window / 2 || turn->session->parent || told.exchange(window) == window) return;
+  std::string text = "The descriptions of the tools take " + std::to_string(tokens) +
+                     " of the model's " + std::to_string(window) +
+                     " tokens, which leaves little room for files and results.";
+  if (strcmp(turn->config->tool_schema_mode ?: "", "compact") != 0)
+    text +=
+        " `dovrik config set tool_schema_mode compact` makes them small from the next start on.";
+  dovrik_turn_info(turn, 1, text.c_str());
+}
+
 // The model may have changed since the last round, and so may what is known about it.
 void look_at_model(dovrik_turn_t* turn, dovrik_arena_t* arena) {
   dovrik_harness_model_caps(turn->config->api, &turn->caps);
   turn->tools = dovrik_tool_offer(turn->config, &turn->caps, arena);
-  dovrik_compact_measure(turn->context, turn->config, &turn->caps,
-                         dovrik_tool_offer_bytes(turn->tools));
+  const size_t bytes = dovrik_tool_offer_bytes(turn->tools);
+  dovrik_compact_measure(turn->context, turn->config, &turn->caps, bytes);
+  tell_of_tools(turn, bytes);
 }
 
 bool only_suggests(const reply_t& reply) {

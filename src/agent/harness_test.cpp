@@ -394,10 +394,32 @@ void test_additions() {
   }
 }
 
+void test_small_windows() {
+  static std::string heard;
+  const std::string words(12000, 'w');
+  dovrik_test_register_tool("wordy", true, [](auto&, auto*) {
+    return std::string();
+  })->description = words.c_str();
+  dovrik_test_turn_t turn({{.text = "ok"}});
+  dovrik_presenter_t presenter = {};
+  presenter.info_msg = [](const char* text, int, void*) { heard += text; };
+  const char* only[] = {"wordy"};
+  turn.config.presenter = &presenter;
+  turn.config.whitelist = only;
+  turn.config.whitelist_count = 1;
+  turn.api.context_tokens = 5000;
+  turn.run("hi");
+  turn.run("again");
+  dovrik_tools_unregister("wordy");
+  dovrik_test_ok(dovrik_test_count_substr(heard.c_str(), "of the model's 5000 tokens") == 1 &&
+                     heard.find("tool_schema_mode compact") != heard.npos,
+                 "tools that take most of the window are named once, with the cure");
+}
+
 }  // namespace
 
 int test_harness() {
-  dovrik_test_plan(36);
+  dovrik_test_plan(37);
   register_tools();
   test_turns();
   test_refused_calls();
@@ -407,5 +429,6 @@ int test_harness() {
   test_batch();
   test_interrupt();
   test_additions();
+  test_small_windows();
   return dovrik_test_done();
 }

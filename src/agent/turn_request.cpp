@@ -1,6 +1,7 @@
 #include "agent/turn_request.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cmath>
 #include <cstring>
@@ -199,6 +200,23 @@ void count_usage(dovrik_turn_t* turn, const dovrik_api_response_t& reply, int rc
   dovrik_context_add_usage(turn->context, &usage);
 }
 
+// Some servers drop the beginning of what their window can't hold, and answer as if nothing were.
+void tell_of_dropped_text(const dovrik_turn_t* turn, const dovrik_api_response_t& reply,
+                          size_t request_bytes) {
+  constexpr int measurable_tokens = 1000;
+  const size_t read = static_cast<size_t>(reply.prompt_tokens) + reply.cached_tokens;
+  static std::atomic<bool> told;
+  if (reply.prompt_tokens < measurable_tokens || request_bytes / read < DOVRIK_CONTEXT_MOST_BYTES ||
+      told.exchange(true))
+    return;
+  dovrik_turn_info(turn, 1,
+                   ("The server read only " + std::to_string(read) + " tokens of a request of " +
+                    std::to_string(request_bytes) +
+                    " bytes: its window is small, and it drops the beginning without a word. Give "
+                    "the model a larger context there (Ollama: OLLAMA_CONTEXT_LENGTH).")
+                       .c_str());
+}
+
 void log_reply(const char* model, const dovrik_api_response_t& reply, int rc,
                dovrik_arena_t* arena) {
   const char* finish = dovrik_json_arena_escape(arena, reply.finish_reason);
@@ -289,6 +307,7 @@ int dovrik_turn_ask(dovrik_turn_t* turn, size_t body_limit, dovrik_arena_t* aren
   const int rc = dovrik_turn_chat(&api, &request, arena, on_content, on_reasoning, turn, response);
   count_usage(turn, *response, rc, !request.no_stream, size.media > 0 ? 0 : size.text);
   if (rc != 0) return turn_code(turn, rc);
+  tell_of_dropped_text(turn, *response, size.media > 0 ? 0 : size.text);
   turn->requests++;
   turn->inbox.clear();
   dovrik_context_set_model(turn->context, api.model);

@@ -447,14 +447,15 @@ constexpr int64_t measurable_tokens = 1000;  // short prompts are mostly the ser
 
 // Some servers count more than the request: their own searches, or all rounds so far. A token has a
 // byte at least, and a request that was answered has had room. To believe otherwise would be final,
-// since without room no request follows that could correct it.
+// since without room no request follows that could correct it. Others count less: what is left of
+// the request once they have dropped the beginning.
 bool is_credible(const dovrik_context_t* context, const dovrik_context_usage_t& usage) {
   if (usage.request_bytes == 0 || usage.tokens_in < measurable_tokens) return true;
   const double tokens_per_byte =
       static_cast<double>(usage.tokens_in) / static_cast<double>(usage.request_bytes);
   const auto fixed = static_cast<size_t>(
       static_cast<double>(length(context->system) + context->schema_bytes) * tokens_per_byte);
-  return tokens_per_byte <= 1 &&
+  return tokens_per_byte <= 1 && tokens_per_byte >= 1.0 / DOVRIK_CONTEXT_MOST_BYTES &&
          fixed + context->reply_tokens + DOVRIK_CONTEXT_LEAST_ROOM < context->window;
 }
 

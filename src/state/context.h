@@ -87,6 +87,8 @@ struct dovrik_context_fill_t {
   double bytes_per_token;  // as measured, not rounded
 };
 dovrik_context_fill_t dovrik_context_fill(const dovrik_context_t* context);
+// No text has more bytes to a token.
+constexpr int DOVRIK_CONTEXT_MOST_BYTES = 16;
 // With fewer tokens of room no request is made.
 constexpr size_t DOVRIK_CONTEXT_LEAST_ROOM = 256;
 
