@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr size_t output_cap = dovrik_pdf_pack_output_cap, field_line_cap = 127;
+constexpr size_t output_cap = dovrik_pdf_pack_output_cap;
 
 struct page_run_t {
   size_t begin, end;  // indexes
@@ -81,7 +81,7 @@ struct reading_t : dovrik_pack_call_t {
   // `total` is 0 when it isn't known.
   int finish(size_t total, const char* hint) {
     return dovrik_pdf_pack_answer(*this, tool, std::move(text), full, total, hint,
-                                  dovrik_pdf_text_note(doc.get()));
+                                  dovrik_pdf_text_note(doc.get()).c_str());
   }
 
   int add_page(size_t page) {
@@ -146,12 +146,8 @@ struct reading_t : dovrik_pack_call_t {
     size_t count;
     if (const int rc = dovrik_pdf_form_fields(doc.get(), arena, &fields, &count)) return rc;
     add("Form fields: %zu\n", count);
-    for (size_t i = 0; i < count; i++) {
-      std::string line = "  [" + std::to_string(i) + "] name=" + fields[i].name +
-                         " type=" + fields[i].type + " value=" + fields[i].value;
-      line.resize(dovrik_utf8_safe_len_n(line.data(), line.size(), field_line_cap - 1));
-      add("%s\n", line.c_str());
-    }
+    for (size_t i = 0; i < count; i++)
+      add("  [%zu] name=%s type=%s value=%s\n", i, fields[i].name, fields[i].type, fields[i].value);
     return 0;
   }
 
@@ -326,7 +322,7 @@ int dovrik_pdf_pack_answer(const dovrik_pack_call_t& call, const char* tool, std
     if (!marker) return -ENOMEM;
     text.append("\n").append(marker);
   }
-  if (note)
+  if (note && *note)
     text.append(text.empty() ? "[" : "\n[").append(tool).append(": ").append(note).append("]");
   return call.answer(0, "%s", text.c_str());
 }

@@ -28,7 +28,7 @@ int dovrik_pdf_pack_open(const dovrik_pack_call_t& call, const char* path,
                          dovrik_pdf_doc_ptr_t* out);
 
 // Answers with the text, cut to the cap and marked so when it is longer or `incomplete`, and then
-// the note, which may be NULL. `total` is 0 when it isn't known.
+// the note, unless it is NULL or empty. `total` is 0 when it isn't known.
 int dovrik_pdf_pack_answer(const dovrik_pack_call_t& call, const char* tool, std::string text,
                            bool incomplete, size_t total, const char* hint, const char* note);
 

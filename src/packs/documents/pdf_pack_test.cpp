@@ -34,13 +34,13 @@ constexpr dovrik_pack_case_t cases[] = {
     {"locked info has no page count", "", "pdf_info", R"({"path":"locked.pdf"})", "-Pages:"},
     {"all lists", "", "pdf_metadata", R"({"path":"a.pdf"})",
      "Links: 0\n\nOutlines: 0\n\nForm fields: 1\n  [0] name=a type= value=éé"},
-    {"a long field is cut between characters", "", "pdf_metadata", R"({"path":"a.pdf"})", "éé\n"},
+    {"what was filled in is listed whole", "", "pdf_metadata", R"({"path":"a.pdf"})", "éé end\n"},
     {"one list", "", "pdf_metadata", R"({"path":"a.pdf","section":"links"})", "-Outlines"},
 };
 
 void write_files() {
   dovrik_pdf_test_file_t file, locked;
-  file.add(1, "/AcroForm<</Fields[<</T(a)/V(" + std::string(200, '\xe9') + ")>>]>>");
+  file.add(1, "/AcroForm<</Fields[<</T(a)/V(" + std::string(200, '\xe9') + " end)>>]>>");
   file.add(2, "/Kids[3 0 R<</Contents 6 0 R>>]");
   file.objects[6] = dovrik_pdf_test_stream("(Second)Tj");
   locked.trailer = "/Encrypt<</R 3>>";

@@ -73,7 +73,7 @@ int dovrik_pdf_converter_convert_doc(const options_t& options, dovrik_pdf_doc_t*
   }
 
   std::string note = document->page_count ? vision.note() : "the range holds no page of the file";
-  if (const char* about_text = dovrik_pdf_text_note(doc))
+  if (const std::string about_text = dovrik_pdf_text_note(doc); !about_text.empty())
     note.append(note.empty() ? "" : "; ").append(about_text);
   if (!note.empty() && !(document->note = dovrik_arena_strdup(arena, note.c_str()))) return -ENOMEM;
   document->source_path = dovrik_arena_strdup(arena, path);

@@ -64,7 +64,7 @@ struct dovrik_pdf_doc_t {
 
   std::shared_ptr<dovrik_pdf_text_cache_t> text_cache;
   size_t pages_read = 0;  // for their text
-  bool text_seen = false, unmapped_seen = false;
+  bool text_seen = false, unmapped_seen = false, entries_seen = false;
   size_t written_spaces = 0, plain_gaps = 0;  // between words, the pen not being moved elsewhere
 
   bool locked() const { return encrypted && !crypt; }

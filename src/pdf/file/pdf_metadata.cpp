@@ -121,6 +121,16 @@ std::string field_value(dovrik_pdf_doc_t* doc, const value_t& value) {
   return choices;
 }
 
+// A field that is shown in several places has its value above them.
+bool is_filled(dovrik_pdf_doc_t* doc, value_t field) {
+  for (int depth = 0; depth < depth_limit && field.is_dict(); depth++) {
+    const auto value = dovrik_pdf_dict_get(doc, field, "V");
+    if (!value.is_null()) return !value.is_name("Off") && !field_value(doc, value).empty();
+    field = dovrik_pdf_dict_get(doc, field, "Parent");
+  }
+  return false;
+}
+
 struct field_walk_t {
   dovrik_pdf_doc_t* doc;
   list_t<dovrik_pdf_form_field_t> list;
@@ -259,6 +269,20 @@ int dovrik_pdf_form_fields(dovrik_pdf_doc_t* doc, dovrik_arena_t* arena,
   const auto form = dovrik_pdf_dict_get(doc, doc->catalog, "AcroForm");
   walk.visit(dovrik_pdf_dict_get(doc, form, "Fields"), "", "", 0);
   return walk.list.finish(doc, out, count);
+}
+
+bool dovrik_pdf_has_entries(dovrik_pdf_doc_t* doc, const value_t& page) {
+  value_t annotation;
+  for (dovrik_pdf_items_t items(dovrik_pdf_dict_get(doc, page, "Annots"));
+       items.next(&annotation) && !dovrik_pdf_work(doc, 16);) {
+    annotation = dovrik_pdf_resolve(doc, annotation);
+    const auto kind = dovrik_pdf_dict_find(annotation, "Subtype");
+    if (kind.is_name("Link") || kind.is_name("Popup")) continue;
+    if (kind.is_name("Widget") ? is_filled(doc, annotation)
+                               : !dovrik_pdf_dict_get_text(doc, annotation, "Contents").empty())
+      return true;
+  }
+  return false;
 }
 
 int dovrik_pdf_dest_count(dovrik_pdf_doc_t* doc, size_t* count) {

@@ -8,6 +8,7 @@
 #pragma once
 
 #include "pdf/file/pdf_doc.h"
+#include "pdf/file/pdf_lexer.h"
 
 // The strings of the Info dictionary; all "" in a locked document. NULL outputs are skipped.
 int dovrik_pdf_metadata(dovrik_pdf_doc_t* doc, dovrik_arena_t* arena, char** title, char** author,
@@ -62,6 +63,10 @@ struct dovrik_pdf_form_field_t {
 
 int dovrik_pdf_form_fields(dovrik_pdf_doc_t* doc, dovrik_arena_t* arena,
                            dovrik_pdf_form_field_t** out, size_t* count);
+
+// Whether people have written on a page: filled fields, or notes with words. Neither is part of its
+// text.
+bool dovrik_pdf_has_entries(dovrik_pdf_doc_t* doc, const dovrik_pdf_value_t& page);
 
 // How many named destinations there are.
 int dovrik_pdf_dest_count(dovrik_pdf_doc_t* doc, size_t* count);

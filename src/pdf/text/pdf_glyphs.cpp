@@ -7,6 +7,7 @@
 #include "base/io_interrupt.h"
 #include "pdf/file/pdf_content.h"
 #include "pdf/file/pdf_doc_state.h"
+#include "pdf/file/pdf_metadata.h"
 #include "pdf/file/pdf_page.h"
 #include "pdf/file/pdf_stream.h"
 
@@ -371,6 +372,7 @@ int dovrik_pdf_page_glyphs(dovrik_pdf_doc_t* doc, size_t page_index,
   resources_t resources;
   if ((rc = run.index_resources(page.resources, &resources))) return rc;
   doc->pages_read++;
+  doc->entries_seen = doc->entries_seen || dovrik_pdf_has_entries(doc, page.dict);
   rc = interpreter_t(run, content, resources, {page_matrix(page), &run.cache.no_font}, 0).run();
   return rc ? rc : dovrik_pdf_work(doc, glyph_work * run.text_bytes);
 }

@@ -140,10 +140,17 @@ int dovrik_pdf_page_spans(dovrik_pdf_doc_t* doc, size_t page_index, dovrik_arena
   return rc ? rc : builder.finish(out_spans, out_count);
 }
 
-const char* dovrik_pdf_text_note(const dovrik_pdf_doc_t* doc) {
-  if (doc->pages_read && !doc->text_seen)
-    return "the pages hold no text; if they are scans, they need OCR";
+std::string dovrik_pdf_text_note(const dovrik_pdf_doc_t* doc) {
+  std::string note;
+  const auto add = [&](const char* text) { note.append(note.empty() ? "" : "; ").append(text); };
+  const bool is_blank = doc->pages_read && !doc->text_seen;
+  if (is_blank && !doc->entries_seen)
+    add("the pages hold no text; if they are scans, they need OCR");
+  if (is_blank && doc->entries_seen) add("the pages hold no text of their own");
   if (doc->unmapped_seen)
-    return "a font does not say what its glyphs mean; they are written as U+FFFD";
-  return nullptr;
+    add("a font does not say what its glyphs mean; they are written as U+FFFD");
+  if (doc->entries_seen)
+    add("filled form fields and typed notes are left out; pdfinfo and pdf_metadata list the "
+        "fields");
+  return note;
 }

@@ -44,6 +44,6 @@ int dovrik_pdf_page_spans(dovrik_pdf_doc_t* doc, size_t page_index, dovrik_arena
                           dovrik_pdf_span_t** out_spans, size_t* out_count);
 
 // What the user should be told, once, about all pages whose text was asked for so far: that they
-// hold no text at all, or that characters without a known meaning were written as U+FFFD. A line
-// without its end; NULL when all is well.
-const char* dovrik_pdf_text_note(const dovrik_pdf_doc_t* doc);
+// hold no text at all, that characters without a known meaning were written as U+FFFD, that people
+// have written on them what is not in the text. A line without its end; "" when all is well.
+std::string dovrik_pdf_text_note(const dovrik_pdf_doc_t* doc);

@@ -142,10 +142,36 @@ void check_span() {
   dovrik_test_ok(count == 2 && spans[0].text == "AV"sv && spans[0].x == 700 && spans[0].y == 562 &&
                      spans[0].font_size == 12 && std::abs(spans[0].width - 16.008) < 0.01 &&
                      spans[0].dy == -1 && std::abs(spans[1].y - 486) < 0.1 &&
-                     !dovrik_pdf_text_note(doc),
+                     dovrik_pdf_text_note(doc).empty(),
                  "a span has its true start, width and size");
   free(spans);
   dovrik_pdf_close(doc);
+}
+
+std::string note_of(const char* content, const std::string& annotation) {
+  file_t file(content);
+  file.add(3, "/Annots[<<" + annotation + ">>]");
+  const std::string bytes = file.bytes();
+  const dovrik_arena_scope_t arena;
+  dovrik_pdf_doc_t* doc;
+  dovrik_pdf_open_memory(bytes, nullptr, &doc);
+  const dovrik_pdf_doc_ptr_t owner(doc);
+  char* text;
+  return dovrik_pdf_page_text(doc, 0, "text", arena, &text) ? "!" : dovrik_pdf_text_note(doc);
+}
+
+void check_entries() {
+  const auto has = [](const std::string& note, const char* part) {
+    return note.find(part) != note.npos;
+  };
+  // As LibreOffice writes a field with a value, and a comment.
+  const std::string filled = note_of("", "/Subtype/Widget/Parent<</FT/Tx/T(city)/V(Lisbon)>>");
+  dovrik_test_ok(has(filled, "pdfinfo and pdf_metadata") && !has(filled, "OCR") &&
+                     has(note_of("BT(a)Tj", "/Subtype/Text/Contents(A note)"), "typed notes"),
+                 "what was filled in or noted is not left out in silence");
+  dovrik_test_ok(has(note_of("", "/Subtype/Widget/FT/Btn/V/Off"), "OCR") &&
+                     note_of("BT(a)Tj", "/Subtype/Link/Contents(where to)").empty(),
+                 "empty fields and links are no matter");
 }
 
 void check_peer() {
@@ -164,7 +190,7 @@ void check_peer() {
 }  // namespace
 
 int test_pdf_text() {
-  dovrik_test_plan(std::size(contents) + std::size(fonts) + 8);
+  dovrik_test_plan(std::size(contents) + std::size(fonts) + 10);
   for (const auto& c : contents)
     expect(file_t(start + std::string(c.content)), c.text, c.what, c.format);
   for (const auto& c : fonts) {
@@ -176,6 +202,7 @@ int test_pdf_text() {
   check_cff();
   check_forms();
   check_span();
+  check_entries();
   check_peer();
   return dovrik_test_done();
 }

@@ -98,7 +98,8 @@ int print_pages(const call_t& call) {
     print_page(call, text);
     dovrik_arena_reset(arena);
   }
-  if (const char* note = dovrik_pdf_text_note(doc.get())) command.say("%s", note);
+  if (const std::string note = dovrik_pdf_text_note(doc.get()); !note.empty())
+    command.say("%s", note.c_str());
   return command.finish(0);
 }
 
