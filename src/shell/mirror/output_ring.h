@@ -4,6 +4,7 @@
 
 #include <condition_variable>
 #include <cstdint>
+#include <deque>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -12,14 +13,15 @@ class dovrik_output_ring_t {
  public:
   static constexpr size_t capacity = 1 << 20;
 
-  void feed(std::string_view bytes);  // dropped while closed
+  // Dropped while closed. The stamp holds for these bytes, and comes with them.
+  void feed(std::string_view bytes, uint64_t stamp);
   void set_closed(bool closed);
 
   uint64_t cursor_begin();  // the oldest place that is still there
 
-  // Takes up to `most` bytes from the reader's place on. 1 with some, 0 after the time-out, -1 when
-  // the ring is closed and read to its end.
-  int drain(uint64_t* cursor, size_t most, int timeout_ms, std::string* out);
+  // Takes up to `most` bytes of one stamp from the reader's place on. 1 with some, 0 after the
+  // time-out, with the newest stamp, -1 when the ring is closed and read to its end.
+  int drain(uint64_t* cursor, size_t most, int timeout_ms, std::string* out, uint64_t* stamp);
 
   uint64_t overrun_count();  // how often a reader was moved forward
 
@@ -30,5 +32,9 @@ class dovrik_output_ring_t {
   std::condition_variable moved_;
   std::string bytes_ = std::string(capacity, '\0');
   uint64_t total_ = 0, overruns_ = 0;
+  struct stamp_t {
+    uint64_t from, value;
+  };
+  std::deque<stamp_t> stamps_ = {{0, 0}};  // of the bytes that are still there
   bool closed_ = false;
 };

@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <strings.h>
-#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -24,6 +23,10 @@
 #include "shell/mirror/output_ring.h"
 #include "term/terminal.h"
 
+static constexpr uint64_t size_of(int columns, int rows, int reserved_rows) {
+  return uint64_t(columns) << 32 | uint64_t(rows) << 16 | uint64_t(reserved_rows);
+}
+
 struct dovrik_webmirror_t {
   dovrik_output_ring_t ring;
   std::mutex input_lock;
@@ -32,7 +35,8 @@ struct dovrik_webmirror_t {
   std::string credentials;  // "user:password"
   dovrik_login_guard_t logins;
   std::atomic<unsigned> clients = 0;
-  std::atomic<int> reserved_rows = 0, ambiguous_width = 1;
+  std::atomic<uint64_t> size = size_of(80, 24, 0);  // that output is drawn for
+  int ambiguous_width = 1;
   FILE *saved_out = nullptr, *saved_err = nullptr;
   dovrik_httpd_router_t* router = nullptr;
   dovrik_httpd_t* server = nullptr;
@@ -107,13 +111,10 @@ int send_page(dovrik_webmirror_t&, request_t, response_t resp) {
   return dovrik_httpd_set_body(resp, page.data(), page.size());
 }
 
-std::string size_event(const dovrik_webmirror_t& mirror) {
-  winsize size = {};
-  ioctl(STDOUT_FILENO, TIOCGWINSZ, &size);
+std::string size_event(const dovrik_webmirror_t& mirror, uint64_t size) {
   char text[80];
-  snprintf(text, sizeof text, "event: size\ndata: %d,%d,%d,%d\n\n", size.ws_col ? size.ws_col : 80,
-           size.ws_row ? size.ws_row : 24, mirror.ambiguous_width.load(),
-           mirror.reserved_rows.load());
+  snprintf(text, sizeof text, "event: size\ndata: %d,%d,%d,%d\n\n", int(size >> 32),
+           int(size >> 16 & 0xFFFF), mirror.ambiguous_width, int(size & 0xFFFF));
   return text;
 }
 
@@ -122,14 +123,14 @@ void stream_output(dovrik_webmirror_t& mirror, response_t resp) {
     return dovrik_httpd_stream_write(resp, text.data(), text.size()) == 0;
   };
   const dovrik_arena_scope_t arena;
-  std::string size = size_event(mirror), bytes;
-  uint64_t cursor = mirror.ring.cursor_begin();
-  for (bool sent = send(": dovrik term\n\n" + size); sent; dovrik_arena_reset(arena)) {
-    const int rc = mirror.ring.drain(&cursor, 16384, 1000, &bytes);
+  std::string bytes;
+  uint64_t cursor = mirror.ring.cursor_begin(), size = 0, told = 0;
+  for (bool sent = send(": dovrik term\n\n"); sent; dovrik_arena_reset(arena)) {
+    const int rc = mirror.ring.drain(&cursor, 16384, told ? 1000 : 0, &bytes, &size);
     const char* data = rc > 0 ? dovrik_base64_encode(arena, bytes.data(), bytes.size(), false) : "";
     if (rc < 0 || !data) return;
-    std::string text = size_event(mirror);
-    text = text == size ? "" : size = text;
+    if (size == 0) size = mirror.size;
+    const std::string text = std::exchange(told, size) == size ? "" : size_event(mirror, size);
     sent = send(text + (rc ? "data: " + std::string(data) : ": ping") + "\n\n");
   }
 }
@@ -190,7 +191,9 @@ void set_listener(dovrik_webmirror_t* mirror) {
 void on_output(const char* data, size_t len, void*) {
   const std::lock_guard hold(g_listener_lock);
   if (!g_listener) return;
-  if (gettid() == getpid()) g_listener->reserved_rows = dovrik_term_reserved_rows();
+  if (gettid() == getpid())
+    g_listener->size =
+        size_of(dovrik_term_columns() ?: 80, dovrik_term_height(), dovrik_term_reserved_rows());
   dovrik_webmirror_feed(g_listener, {data, len});
 }
 
@@ -284,12 +287,12 @@ void dovrik_webmirror_untee_stdio(dovrik_webmirror_t* mirror) {
 }
 
 void dovrik_webmirror_feed(dovrik_webmirror_t* mirror, std::string_view bytes) {
-  mirror->ring.feed(bytes);
+  mirror->ring.feed(bytes, mirror->size);
 }
 
 void dovrik_webmirror_announce_shutdown(dovrik_webmirror_t* mirror, const char* message) {
-  mirror->ring.feed("\x1b[2J\x1b[3J\x1b[H" +
-                    (message && *message ? message + std::string("\r\n") : ""));
+  dovrik_webmirror_feed(
+      mirror, "\x1b[2J\x1b[3J\x1b[H" + (message && *message ? message + std::string("\r\n") : ""));
 }
 
 int dovrik_webmirror_input_fd(const dovrik_webmirror_t* mirror) {

@@ -91,7 +91,7 @@ class browser_t {
 int test_webmirror_page() {
   if (run("command -v chromedriver >/dev/null && command -v curl").empty())
     return dovrik_test_skip_all("chromedriver or curl is missing");
-  dovrik_test_plan(3);
+  dovrik_test_plan(4);
   dovrik_webmirror_t* mirror = dovrik_webmirror_alloc();
   dovrik_webmirror_set_credentials(mirror, "user", "secret");
   dovrik_webmirror_start(mirror, nullptr, 0);
@@ -104,6 +104,16 @@ int test_webmirror_page() {
   dovrik_webmirror_feed(mirror, output);
   dovrik_test_ok(eventually([&] { return browser.screen().starts_with(shown); }),
                  "the page shows what a terminal shows");
+
+  // What comes for a narrower terminal finds the lines as that has wrapped them.
+  dovrik_webmirror_feed(mirror, "\x1b[H\x1b[2Jabcdefghij klmno\r\npq");
+  browser.ask("/execute/sync", R"js({"args":[],"script":"resize(8, 24, 0)"})js");
+  dovrik_webmirror_feed(mirror, "r\x1b[2A\r*");
+  bool right = eventually([&] { return browser.screen().starts_with("*bcdefgh~ij klmno~pqr~~"); });
+  if (!right) printf("# %s\n", browser.screen().c_str());
+  browser.ask("/execute/sync", R"js({"args":[],"script":"resize(80, 24, 0)"})js");
+  right &= eventually([&] { return browser.screen().starts_with("*bcdefghij klmno~pqr~~"); });
+  dovrik_test_ok(right, "a resize wraps the lines anew");
 
   std::string strokes, keys;
   for (const char* key : {"a", "é", "\\ue012", "\\ue007"})  // the last two: left and Enter
