@@ -175,9 +175,9 @@ bool open_session(dovrik_repl_state_t* state) {
   dovrik_slash_endpoint_refresh();
   if (const char* id = state->options->session_id; dovrik_is_set(id)) {
     if (const int rc = dovrik_repl_session_load(id))
-      dovrik_out_printf(stderr, "Failed to load session '%s' (%d).\n", id, rc);
+      dovrik_out_puts(stderr, dovrik_repl_session_failure(id, rc).c_str());
     else if (session->resumed)
-      dovrik_out_printf(stdout, "Resumed session '%s'.\n", id);
+      dovrik_out_printf(stdout, "Resumed session '%s'. /last shows its last answer.\n", id);
   }
   if (!*session->id) dovrik_repl_session_new();
   dovrik_session_change_baseline();

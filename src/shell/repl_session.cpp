@@ -19,6 +19,7 @@
 #include "state/session_memory.h"
 #include "state/transcript.h"
 #include "term/output.h"
+#include "term/text_layout.h"
 
 namespace {
 
@@ -118,6 +119,11 @@ int dovrik_repl_session_load(const char* id) {
                     "Another dovrik instance is using session '%s'; going on as its fork '%s'.\n",
                     id, session()->id);
   return 0;
+}
+
+std::string dovrik_repl_session_failure(const char* id, int code) {
+  return "Failed to load session '" + dovrik_text_line(stdout, id, false) + "' (" +
+         std::to_string(code) + "). An id has 16 characters; /sessions lists them.\n";
 }
 
 int dovrik_repl_session_fork(const char* name) {

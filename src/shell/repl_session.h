@@ -2,6 +2,8 @@
 // and how another one takes its place. All need dovrik_repl_current.
 #pragma once
 
+#include <string>
+
 // Goes on under a new id, with a log of its own.
 void dovrik_repl_session_new();
 
@@ -12,6 +14,9 @@ int dovrik_repl_save();
 // process goes on with it, this one says so and continues a fork. 0, or a code of
 // state/transcript.h with nothing changed.
 int dovrik_repl_session_load(const char* id);
+
+// What to say when that has failed.
+std::string dovrik_repl_session_failure(const char* id, int code);
 
 // Saves a copy under a new id and goes on there. `name` may be "". The result of the save.
 int dovrik_repl_session_fork(const char* name);

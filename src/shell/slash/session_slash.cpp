@@ -1,4 +1,6 @@
 // /session, /sessions and /fork: the conversations on disk.
+#include <algorithm>
+#include <climits>
 #include <span>
 #include <string>
 
@@ -12,6 +14,7 @@
 #include "state/session.h"
 #include "state/transcript.h"
 #include "term/output.h"
+#include "term/terminal.h"
 #include "term/text_layout.h"
 
 namespace {
@@ -21,10 +24,9 @@ int dovrik_slash_cmd_session(const char* id, void*) {
   if (!*id) {
     if (dovrik_repl_save() == 0) dovrik_out_printf(stdout, "Session saved: %s\n", session->id);
   } else if (const int rc = dovrik_repl_session_load(id)) {
-    dovrik_out_printf(stdout, "Failed to load session '%s' (%d).\n",
-                      dovrik_text_line(stdout, id, false).c_str(), rc);
+    dovrik_out_puts(stdout, dovrik_repl_session_failure(id, rc).c_str());
   } else {
-    dovrik_out_printf(stdout, "Session '%s' loaded.\n", id);
+    dovrik_out_printf(stdout, "Session '%s' loaded. /last shows its last answer.\n", id);
   }
   return 0;
 }
@@ -43,16 +45,28 @@ int dovrik_slash_cmd_sessions(const char* args, void*) {
     dovrik_out_puts(stdout, "Saved sessions: (none)\n");
     return 0;
   }
-  dovrik_out_printf(stdout, "Saved sessions (%zu):\n  %-16s  %-16s  %-13s  %4s  %-22s  %s\n", count,
-                    "ID", "MODIFIED", "EXPIRES", "MSGS", "MODEL", "TITLE");
+  // A pipe gets all. On a terminal each session has one row, on a narrow one without the model.
+  constexpr int fixed = 59, model_columns = 22, least_title = 20;
+  const int width = dovrik_term_stream_is_tty(stdout) ? dovrik_term_content_width() : INT_MAX;
+  const bool models = width >= fixed + model_columns + 2 + least_title;
+  const int room = std::max(8, width - fixed - (models ? model_columns + 2 : 0));
+  const auto print = [&](const char* id, const char* modified, const char* expires,
+                         const std::string& messages, const std::string& model,
+                         const std::string& title) {
+    dovrik_out_printf(stdout, "  %-16s  %-16s  %-13s  %4s  ", id, modified, expires,
+                      messages.c_str());
+    if (models) dovrik_out_printf(stdout, "%-*s  ", model_columns, model.c_str());
+    dovrik_out_printf(stdout, "%s\n", dovrik_text_fit(stdout, title, false, room).c_str());
+  };
+  dovrik_out_printf(stdout, "Saved sessions (%zu):\n", count);
+  print("ID", "MODIFIED", "EXPIRES", "MSGS", "MODEL", "TITLE");
   for (const dovrik_session_meta_t& meta : std::span(list, count)) {
     dovrik_session_words_t words = dovrik_session_words(meta, dovrik_time_now());
     if (words.expires_soon) words.expires += " !";
-    if (words.model.size() > 22)
+    if (words.model.size() > model_columns)
       words.model = words.model.substr(0, dovrik_utf8_safe_len(words.model.c_str(), 19)) + "...";
-    dovrik_out_printf(stdout, "  %-16s  %-16s  %-13s  %4zu  %-22s  %s\n", meta.id,
-                      words.modified.c_str(), words.expires.c_str(), meta.message_count,
-                      words.model.c_str(), words.title.c_str());
+    print(meta.id, words.modified.c_str(), words.expires.c_str(),
+          std::to_string(meta.message_count), words.model, words.title);
   }
   return 0;
 }
