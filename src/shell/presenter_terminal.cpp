@@ -153,13 +153,18 @@ std::optional<int> number_at(std::string_view text) {
   return value;
 }
 
+// Of a command: -1 when it was ended.
+std::optional<int> exit_code(std::string_view output) {
+  const size_t mark = output.rfind(exit_mark);
+  if (mark == output.npos) return {};
+  return number_at(output.substr(mark + exit_mark.size()));
+}
+
 // What the footer of a tool's box says about its output.
 std::string summarize(bool ok, long elapsed_ms, const char* output) {
   const std::string time = std::to_string(elapsed_ms) + "ms · ";
   const std::string_view text = output ? output : "";
-  if (const size_t mark = text.rfind(exit_mark); mark != std::string_view::npos)
-    if (const auto code = number_at(text.substr(mark + exit_mark.size())))
-      return time + "exit:" + std::to_string(*code);
+  if (const auto code = exit_code(text)) return time + "exit:" + std::to_string(*code);
   if (!ok) {
     // Errors are written for the model, as an object. One of its members is for people.
     char why[256];
@@ -256,7 +261,8 @@ void tool_end(const char* name, const char*, int ok, int64_t elapsed_ms, const c
       dovrik_lr_diff_line(p->lr, line.data(), line.size(), kind);
     });
   const std::string summary = ok && is_notice(name) ? "ok" : summarize(ok, elapsed, output);
-  dovrik_lr_box_finish(p->lr, ok, elapsed, summary.c_str());
+  const bool done = ok && exit_code(output ? output : "").value_or(0) != -1;
+  dovrik_lr_box_finish(p->lr, done, elapsed, summary.c_str());
   keep_footer_free(p);
   // The model's next words may take a while, and without a footer nothing else tells so.
   if (dovrik_footer_height() == 0) spin(p, "Waiting...");

@@ -69,6 +69,7 @@ int tool_results() {
   } cases[] = {
       {"bash", 1, ten + "\n[dovrik-stderr]\n10\n[/dovrik-stderr]\n[exit code: 0]", nullptr},
       {"bash", 0, "no\n[exit code: 1]", nullptr},
+      {"bash", 1, "ended\n[exit code: -1]", nullptr},
       {"search_files", 1, "10%\r20%\ra.c:1\r\n(3 files, 1 results)", nullptr},
       {"edit_file", 1, "", "@@ -1 +1 @@\n-old\n\x1b[32m+new\x1b[0m\n"},
       {"glob", 0, R"({"error_code":"TOOL_ERROR","detail":"no such folder"})", nullptr},
@@ -92,6 +93,8 @@ constexpr const char* tool_results_text =
     "│ 10                                  │\n"
     "╰─▶ ✓ done · 7ms · exit:0 ◀───────────╯\n"
     "╰─▶ ✗ failed · 7ms · exit:1 ◀─────────╯\n"
+    "│ ended                               │\n"
+    "╰─▶ ✗ failed · 7ms · exit:-1 ◀────────╯\n"
     "│ a.c:1                               │\n"
     "│ (3 files, 1 results)                │\n"
     "╰─▶ ✓ done · 7ms · 1 result ◀─────────╯\n"

@@ -484,7 +484,7 @@ void dovrik_tools_approval_title(char title[768], char args_line[512], const cha
   char name[256], shown[line_cap];
   show_line(name, sizeof name, tool);
   show_line(shown, sizeof shown, subject);
-  snprintf(title, 768, "%s%s⚠%s  Approve tool %s%s%s%s?", dovrik_style_fg(3).text,
+  snprintf(title, 768, "\n%s%s⚠%s  Approve tool %s%s%s%s?", dovrik_style_fg(3).text,
            dovrik_style_bold(), dovrik_style_reset(), dovrik_style_bold(), name,
            dovrik_style_reset(), badges ? badges : "");
   snprintf(args_line, 512, "  Args: %s%s%s", dovrik_style_dim(), shown, dovrik_style_reset());
