@@ -141,7 +141,8 @@ void change_keyboard(int difference) {
   if (!dovrik_term_caps()->kitty_keyboard || dovrik_term_is_dumb() || !isatty(STDOUT_FILENO) ||
       !dovrik_term_state_add(DOVRIK_TERM_STATE_KEYBOARD, difference))
     return;
-  const std::string_view bytes = difference > 0 ? "\x1b[>1u\x1b[>4;2m" : "\x1b[<1u\x1b[>4;0m";
+  const std::string_view bytes =
+      difference > 0 ? dovrik_term_state_keyboard_on() : "\x1b[<1u\x1b[>4;0m";
   while (write(STDOUT_FILENO, bytes.data(), bytes.size()) < 0 && errno == EINTR) {
   }
 }

@@ -83,6 +83,11 @@ void own_terminal() {
 
 }  // namespace
 
+const char* dovrik_term_state_keyboard_on() {
+  static std::atomic<int> begun;
+  return begun.exchange(1) ? "\x1b[>1u\x1b[>4;2m" : "\x1b[=0u\x1b[>1u\x1b[>4;2m";
+}
+
 int dovrik_term_state_set(int what, int value) {
   if (value) own_terminal();
   g_state[what] = value;

@@ -18,6 +18,10 @@ enum {
   DOVRIK_TERM_STATE_COUNT,
 };
 
+// What switches the extended keyboard protocol on. A program that was killed may have left a mode
+// of its own behind, in which the shell gets no Ctrl-C: the first time, that ends.
+const char* dovrik_term_state_keyboard_on();
+
 // Note a change. Returns 1 when its sequence is to be written now.
 int dovrik_term_state_set(int what, int value);
 int dovrik_term_state_add(int what, int difference);  // never below 0

@@ -274,7 +274,7 @@ void dovrik_term_bracketed_paste_off(FILE* stream) {
 void dovrik_term_kitty_keyboard_push(FILE* stream) {
   if (dovrik_term_caps()->kitty_keyboard && takes_escapes(stream) &&
       dovrik_term_state_add(DOVRIK_TERM_STATE_KEYBOARD, 1))
-    fputs("\x1b[>1u\x1b[>4;2m", stream);
+    fputs(dovrik_term_state_keyboard_on(), stream);
 }
 void dovrik_term_kitty_keyboard_pop(FILE* stream) {
   if (dovrik_term_caps()->kitty_keyboard && takes_escapes(stream) &&
@@ -306,7 +306,7 @@ void dovrik_term_erase_below(FILE* stream) {
   write_escape(stream, "\x1b[J");
 }
 void dovrik_term_clear_screen(FILE* stream) {
-  write_escape(stream, "\x1b[2J");
+  write_escape(stream, "\x1b[J\x1b[H\x1b[2J");
 }
 void dovrik_term_scroll_region_reset(FILE* stream) {
   write_state(stream, DOVRIK_TERM_STATE_SCROLL, 0, "\x1b[r");

@@ -104,6 +104,7 @@ void dovrik_term_cursor_show(FILE* stream);
 void dovrik_term_cursor_hide(FILE* stream);
 void dovrik_term_erase_to_eol(FILE* stream);
 void dovrik_term_erase_below(FILE* stream);
+// Some terminals keep what they clear: what is below the cursor goes first.
 void dovrik_term_clear_screen(FILE* stream);
 void dovrik_term_scroll_region_reset(FILE* stream);
 

@@ -226,8 +226,8 @@ void test_raw_mode() {
   constexpr const char* push = "\x1b[>1u\x1b[>4;2m";
   constexpr const char* pop = "\x1b[<1u\x1b[>4;0m";
   dovrik_test_pty terminal(24, 80, work_on_terminal);
-  bool right =
-      terminal.expect(push) && terminal.expect("\x1b[?2004h") && terminal.expect("working");
+  bool right = terminal.expect("\x1b[=0u") && terminal.expect(push) &&
+               terminal.expect("\x1b[?2004h") && terminal.expect("working");
   terminal.type("\x1b[A\x1b[B\x1b[Z");
   right &= terminal.expect("toggled");
   terminal.type("\x1b");  // the rest of the arrow key comes late

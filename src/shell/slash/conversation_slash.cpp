@@ -57,7 +57,6 @@ int dovrik_slash_cmd_undo(const char*, void*) {
 int dovrik_slash_cmd_clear(const char*, void*) {
   dovrik_context_clear(conversation());
   dovrik_session_todo_clear(dovrik_repl_current->session);
-  dovrik_term_cursor_to(stdout, 1, 1);
   dovrik_term_clear_screen(stdout);
   dovrik_footer_refresh();
   dovrik_out_puts(stdout, "Context cleared.\n");

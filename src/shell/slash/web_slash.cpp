@@ -115,7 +115,6 @@ void dovrik_slash_webmirror_start(int port) {
   dovrik_footer_set_webmirror(&indicator);
   dovrik_webmirror_tee_stdio(mirror);
   // Page and terminal begin from the same picture.
-  dovrik_term_cursor_to(stdout, 1, 1);
   dovrik_term_clear_screen(stdout);
   dovrik_footer_refresh();
   warn("\n⚠  SECURITY — live mirror is exposed on ALL network interfaces.");

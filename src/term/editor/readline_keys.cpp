@@ -282,7 +282,7 @@ result_t handle_command(editor_t* e, uint32_t code, bool listed) {
       if (!accept_suggestion(e)) complete(e, listed);
       break;
     case ctrl('L'):
-      e->out += "\x1b[H\x1b[2J";
+      e->out += "\x1b[J\x1b[H\x1b[2J";
       e->picture.forget();
       e->erased = true;
       break;
