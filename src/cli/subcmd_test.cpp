@@ -46,6 +46,7 @@ constexpr struct {
      "16 providers"},
     {"printf 'provider = gone\\n[provider p]\\n' >c; DOVRIK_CONFIG_PATH=c OPENAI_API_BASE=$B d hi",
      0, "no [provider gone]; using http://127"},
+    {"echo 'api_bse = x' >c; DOVRIK_CONFIG_PATH=c d hi", 1, "Until this is mended nothing is sent"},
     {"d session list", 0, "msgs=1  model=(none)  title\n"},
     {"d session list sideways", 2, "Usage:"},
     {"OPENAI_API_BASE=$B d session show", 0,

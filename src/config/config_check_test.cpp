@@ -35,7 +35,7 @@ int test_config_check() {
        "[provder a]\nmodel = m\n[provider a]\nmodle = m\ninsecure = yes\napi_mode = x\n",
        ":1: [provder a] is no section that dovrik knows; there are [provider NAME] and "
        "[lsp.servers.NAME]\n"
-       ":2: \"model\" does nothing in [provder a]; move it above the first section\n"
+       ":2: \"model\" does nothing in [provder a]\n"
        ":4: \"modle\" is no setting; did you mean \"model\"?\n"
        ":5: the value of \"insecure\" is not understood; it takes true or false\n"
        ":6: the value of \"api_mode\" is not understood; it takes chat or responses\n"},

@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "config/config.h"
+#include "config/config_check.h"
 #include "config/runtime_providers.h"
 
 namespace {
@@ -18,6 +19,14 @@ bool g_config_unread;  // a part of the configuration file is missing from what 
 // Having no file is fine.
 void note_config_read(int rc) {
   if (rc != 0 && rc != DOVRIK_ERR_CONFIG_NOT_FOUND) g_config_unread = true;
+}
+
+// The first line of the file that may hold an address, but mistyped; empty when there is none.
+std::string mistyped_address() {
+  for (const std::string& fault : dovrik_config_check(nullptr))
+    if (fault.starts_with(dovrik_config_path()) && fault.find("api_base") != fault.npos)
+      return fault;
+  return "";
 }
 
 }  // namespace
@@ -42,7 +51,14 @@ void dovrik_startup_decide(dovrik_config_t* config) {
 }
 
 bool dovrik_startup_has_endpoint(const dovrik_config_t* config) {
-  if (*config->api_base) return true;
+  if (*config->api_base) {
+    const bool is_chosen = config->from.api_base != DOVRIK_ORIGIN_BUILT_IN;
+    const std::string fault = is_chosen ? "" : mistyped_address();
+    if (!fault.empty())
+      fprintf(stderr, "dovrik: %s\n  Until this is mended nothing is sent: it would go to %s.\n",
+              fault.c_str(), config->api_base);
+    return fault.empty();
+  }
   size_t count;
   const dovrik_provider_t* providers = dovrik_runtime_providers(&count);
   fprintf(stderr, "dovrik: %s\n", dovrik_config_why_undecided(config, providers, count).c_str());
