@@ -1,6 +1,7 @@
 // /model, /models, /api-base, /setup and /doctor: to whom the conversation talks.
 #include <unistd.h>
 
+#include <cstring>
 #include <string>
 
 #include "api/api_error.h"
@@ -123,7 +124,15 @@ int dovrik_slash_cmd_api_base(const char* url, void*) {
 }
 
 int dovrik_slash_cmd_setup(const char*, void*) {
+  const dovrik_endpoint_t before = config()->said[DOVRIK_ORIGIN_PROVIDER];
+  const std::string provider = config()->provider;
   dovrik_setup_run(config(), dovrik_term_is_tty(STDIN_FILENO), false, dovrik_repl_extra_fd());
+  // What was just chosen comes before what the command line said.
+  if (provider != config()->provider ||
+      memcmp(&before, &config()->said[DOVRIK_ORIGIN_PROVIDER], sizeof before) != 0) {
+    dovrik_config_drop_overrides(config());
+    dovrik_config_decide(config());
+  }
   dovrik_slash_endpoint_refresh();
   return 0;
 }

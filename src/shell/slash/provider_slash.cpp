@@ -91,8 +91,9 @@ void add() {
 
 void edit(const dovrik_provider_t& provider) {
   if (dovrik_setup_provider_edit(config(), provider.name, dovrik_term_is_tty(STDIN_FILENO),
-                                 dovrik_repl_extra_fd()) == 0)
-    dovrik_slash_endpoint_refresh();
+                                 dovrik_repl_extra_fd()) == 0 &&
+      strcmp(config()->provider, provider.name) == 0)
+    switch_to(provider);
 }
 
 void remove(const dovrik_provider_t& provider) {
