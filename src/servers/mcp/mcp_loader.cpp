@@ -100,6 +100,13 @@ struct gathering_t {
     return true;
   }
 
+  static bool is_field(std::string_view field) {
+    constexpr std::string_view whole[] = {"", ".url", ".timeout_ms", ".include", ".exclude"};
+    return std::find(std::begin(whole), std::end(whole), field) != std::end(whole) ||
+           (field.starts_with(".header.") && field != ".header.") ||
+           (field.starts_with(".env.") && field != ".env.");
+  }
+
   // False when a list is full.
   bool set_field(config_t* r, std::string_view field, std::string_view value) const {
     constexpr std::string_view header = ".header.", env = ".env.";
@@ -129,8 +136,15 @@ struct gathering_t {
         continue;
       key.remove_prefix(prefix.size());
       const std::string_view name = key.substr(0, key.find('.'));
-      config_t* record = name.empty() ? nullptr : dovrik_mcp_loader_find_or_add(name);
-      if (record && !set_field(record, key.substr(name.size()), value)) warn_full(*record);
+      const std::string_view field = key.substr(name.size());
+      if (name.empty() || !is_field(field)) {
+        warn("\"" + std::string(prefix) + std::string(key) +
+             "\" does nothing: the lines are mcp.server.NAME = COMMAND, and behind NAME .url, "
+             ".timeout_ms, .include, .exclude, .header.X or .env.X");
+        continue;
+      }
+      config_t* record = dovrik_mcp_loader_find_or_add(name);
+      if (record && !set_field(record, field, value)) warn_full(*record);
     }
   }
 };
