@@ -1,12 +1,15 @@
 // The conversation as a whole: the executable on a terminal, with a scripted model.
 // needs: curl
+#include <netinet/in.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
 #include <utime.h>
 
 #include <csignal>
 
 #include "platform/data_dir.h"
 #include "platform/fileio.h"
+#include "platform/shim.h"
 #include "selftest/model_server.h"
 #include "selftest/program.h"
 #include "selftest/screen_model.h"
@@ -171,6 +174,28 @@ void test_typing_ahead(const dovrik_model_server_t& server) {
                  "typing that began before a question does not answer it");
 }
 
+void test_waiting_command(const dovrik_model_server_t& server) {
+  const dovrik_fd_t silent(socket(AF_INET, SOCK_STREAM, 0));
+  sockaddr_in place = {};
+  place.sin_family = AF_INET;
+  place.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  socklen_t length = sizeof place;
+  bind(silent.get(), reinterpret_cast<sockaddr*>(&place), length);
+  listen(silent.get(), 4);
+  getsockname(silent.get(), reinterpret_cast<sockaddr*>(&place), &length);
+  talk_t run(server);
+  const std::string port = std::to_string(ntohs(place.sin_port));
+  bool went =
+      run.say("/api-base http://127.0.0.1:" + port + "/v1", "saved") && run.keys("/models\r");
+  usleep(500'000);
+  run.type("typed\r\33");
+  went &= run.expect("Interrupted.") && run.leave();
+  dovrik_test_ok(
+      went && !has(run.output, "typed"),
+      "Esc ends a command that waits for the endpoint; what is typed meanwhile is dropped");
+  configure("");
+}
+
 void test_previews(const dovrik_model_server_t& server) {
   talk_t run(server);
   const auto shows = [&](const char* content, const char* preview) {
@@ -219,12 +244,13 @@ void test_screen(const dovrik_model_server_t& server) {
 }  // namespace
 
 int test_repl() {
-  dovrik_test_plan(15);
+  dovrik_test_plan(16);
   const dovrik_model_server_t server(reply);
   test_leftovers(server, test_saving(server));
   test_endpoint(server);
   test_leaving(server);
   test_typing_ahead(server);
+  test_waiting_command(server);
   test_previews(server);
   test_mirror(server);
   test_screen(server);

@@ -25,23 +25,6 @@ namespace {
 
 constexpr size_t long_conversation = 40;  // messages
 
-// Esc and Ctrl-C interrupt, Shift-Tab changes the mode, other keys are dropped.
-class key_watch_t {
- public:
-  key_watch_t(dovrik_repl_state_t* state, dovrik_harness_config_t* config)
-      : mode_{&state->config->permission_mode, config} {
-    const dovrik_term_keywatch_t watch = {&state->session->interrupt, dovrik_repl_perm_mode_cycle,
-                                          &mode_, dovrik_repl_extra_fd()};
-    if (dovrik_lr_is_active(config->lr)) dovrik_term_raw_enter(&watch);
-  }
-  ~key_watch_t() { dovrik_term_raw_leave(); }
-  key_watch_t(const key_watch_t&) = delete;
-  key_watch_t& operator=(const key_watch_t&) = delete;
-
- private:
-  dovrik_repl_perm_mode_t mode_;
-};
-
 int show_turn(dovrik_repl_state_t* state, dovrik_harness_config_t* config) {
   const dovrik_harness_hooks_t hooks = dovrik_repl_turn_hooks(state->presenter);
   dovrik_context_mark_turn_start(state->session->context);
@@ -81,6 +64,18 @@ void close_turn(dovrik_repl_state_t* state, int rc) {
 
 }  // namespace
 
+dovrik_repl_key_watch_t::dovrik_repl_key_watch_t(dovrik_repl_state_t* state,
+                                                 dovrik_harness_config_t* config)
+    : mode_{&state->config->permission_mode, config} {
+  const dovrik_term_keywatch_t watch = {&state->session->interrupt, dovrik_repl_perm_mode_cycle,
+                                        &mode_, dovrik_repl_extra_fd()};
+  if (dovrik_lr_is_active(config->lr)) dovrik_term_raw_enter(&watch);
+}
+
+dovrik_repl_key_watch_t::~dovrik_repl_key_watch_t() {
+  dovrik_term_raw_leave();
+}
+
 dovrik_harness_config_t dovrik_repl_turn_config() {
   dovrik_repl_state_t* state = dovrik_repl_current;
   dovrik_harness_config_apply(&state->turn_config, dovrik_repl_acting_config(state));
@@ -100,7 +95,7 @@ int dovrik_repl_run_turn(const char* prompt, dovrik_harness_config_t* config) {
   }
   int rc;
   {
-    const key_watch_t keys(state, config);
+    const dovrik_repl_key_watch_t keys(state, config);
     std::string text = prompt;
     if (!dovrik_repl_submit_hook(&text)) return DOVRIK_ERR_HARNESS_ABORTED;
     if ((rc = dovrik_context_add_user(state->session->context, text.c_str())) != 0) {

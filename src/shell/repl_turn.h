@@ -5,6 +5,22 @@
 #include <string>
 
 #include "agent/harness.h"
+#include "shell/repl_callbacks.h"
+
+struct dovrik_repl_state_t;
+
+// For the rest of a scope Esc and Ctrl-C interrupt, Shift-Tab changes the mode, and other keys are
+// dropped.
+class dovrik_repl_key_watch_t {
+ public:
+  dovrik_repl_key_watch_t(dovrik_repl_state_t* state, dovrik_harness_config_t* config);
+  ~dovrik_repl_key_watch_t();
+  dovrik_repl_key_watch_t(const dovrik_repl_key_watch_t&) = delete;
+  dovrik_repl_key_watch_t& operator=(const dovrik_repl_key_watch_t&) = delete;
+
+ private:
+  dovrik_repl_perm_mode_t mode_;
+};
 
 // The conversation's turn configuration, brought up to date. A side turn changes this copy.
 dovrik_harness_config_t dovrik_repl_turn_config();

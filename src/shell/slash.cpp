@@ -4,12 +4,14 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/strutils.h"
 #include "shell/repl_state.h"
+#include "shell/repl_turn.h"
 #include "term/output.h"
 #include "term/picker.h"
 #include "term/terminal.h"
@@ -75,6 +77,8 @@ int dovrik_slash_dispatch(const char* line, void* user) {
   if (!command) return DOVRIK_ERR_SLASH_UNKNOWN;
   size_t length;
   const char* args = dovrik_trim_view(line + 1 + name.size(), &length);
+  std::optional<dovrik_repl_key_watch_t> keys;
+  if (command->waits) keys.emplace(dovrik_repl_current, &dovrik_repl_current->turn_config);
   return command->handler(std::string(args, length).c_str(), user);
 }
 

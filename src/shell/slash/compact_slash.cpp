@@ -156,4 +156,5 @@ int dovrik_slash_cmd_compact(const char* args, void*) {
 DOVRIK_SLASH(compact) = {.name = "compact",
                          .description = "Compact conversation history",
                          .help = help,
-                         .handler = dovrik_slash_cmd_compact};
+                         .handler = dovrik_slash_cmd_compact,
+                         .waits = true};

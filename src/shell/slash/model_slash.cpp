@@ -94,7 +94,10 @@ int dovrik_slash_cmd_model(const char* name, void*) {
 int dovrik_slash_cmd_models(const char*, void*) {
   const dovrik_arena_scope_t arena;
   dovrik_api_model_list_t list;
-  if (const int rc = dovrik_api_list_models(api(), arena, &list))
+  const int rc = dovrik_api_list_models(api(), arena, &list);
+  if (dovrik_is_interrupted())
+    dovrik_out_puts(stdout, "Interrupted.\n");
+  else if (rc != 0)
     dovrik_out_printf(stdout, "Model list query failed (%d).\n", rc);
   else
     dovrik_probe_print_models(list);
@@ -231,7 +234,8 @@ DOVRIK_SLASH(models) = {.name = "models",
                         .help = R"(List the model ids offered by the active endpoint.
 
   /models               Each with its window and what it can do)",
-                        .handler = dovrik_slash_cmd_models};
+                        .handler = dovrik_slash_cmd_models,
+                        .waits = true};
 
 DOVRIK_SLASH(api_base) = {.name = "api-base",
                           .synopsis = "[url]",
@@ -261,4 +265,5 @@ DOVRIK_SLASH(doctor) = {.name = "doctor",
   /doctor api           Try the model list, a chat, streaming and a tool
 
 It sends three small requests to the model.)",
-                        .handler = dovrik_slash_cmd_doctor};
+                        .handler = dovrik_slash_cmd_doctor,
+                        .waits = true};
