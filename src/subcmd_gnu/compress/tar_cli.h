@@ -41,6 +41,7 @@ struct dovrik_tar_cli_opts_t {
   int (*operation)(const dovrik_tar_cli_opts_t& opts) = nullptr;
   const char* archive = "-";
   const char* directory = nullptr;
+  bool directory_after_names = false;
   unsigned compressions = 0;  // a bit for each kind asked for
   bool verbose = false, keep_old_files = false, to_stdout = false;
   bool touch = false, version = false, help = false;

@@ -30,6 +30,7 @@ constexpr command_case_t cases[] = {
     ours("cf a --exclude-vcs d", "", 2, "--exclude-vcs is not supported"),
     ours("cf a --format=gnu t", "", 2, "--format=gnu is not supported"),
     ours("cf a t --mtime", "", 2, "--mtime: missing argument"),
+    {"cf a t -C d", "", "", 2, "put it before them"},
     ours("cf a -C d f -C s g", "", 2, "a second -C is not supported"),
     ours("cf a --mtime=2020-01-01 t", "", 2, "not supported"),
     ours("cf a --mode=u+x t", "", 2, "not supported"),

@@ -205,8 +205,9 @@ int take_option(int id, const char* text, opts_t* opts) {
     case 'f':
       return opts->archive = text, 0;
     case 'C':
-      return opts->directory ? usage.fail("a second -C is not supported")
-                             : (opts->directory = text, 0);
+      if (opts->directory) return usage.fail("a second -C is not supported");
+      opts->directory_after_names = !opts->operands.empty();
+      return opts->directory = text, 0;
     case 'T':
       return opts->files_from.push_back(text), 0;
     case 'O':
@@ -336,6 +337,11 @@ int dovrik_cmd_tar_main(const dovrik_cli_options_t*, int argc, char** argv, int 
     return usage.fail(
         "you must specify one of -c, -x, -t, -d, -r, -A, -u or --delete\n"
         "Try `dovrik tar --help' for more information.");
+  const bool packs = opts.operation == dovrik_tar_cli_create ||
+                     opts.operation == dovrik_tar_cli_append ||
+                     opts.operation == dovrik_tar_cli_update;
+  if (packs && opts.directory_after_names)
+    return usage.fail("-C holds for the names behind it: put it before them");
   if (const int code = read_lists(&opts)) return code;
   catch_signals(opts);
   return dovrik_tar_command.finish(opts.operation(opts));

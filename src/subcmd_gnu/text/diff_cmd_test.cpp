@@ -40,6 +40,8 @@ constexpr command_case_t cases[] = {
     {.arguments = "-y a b", .exit = 2, .error = "'-y' not supported yet", .peer = false},
     {"-r -x 'n*' d e", "", "diff -r -x 'n*' d/f e/f\n2c2\n< 2\n---\n> X\nOnly in d: sub\n", 1,
      nullptr, trees},
+    {"-rq --label D --label E d e", "", "Files D and E differ\nOnly in e: new\nOnly in d: sub\n", 1,
+     nullptr, trees},
     {"-rq --unidirectional-new-file d e/", "",
      "Files d/f and e/f differ\nFiles d/new and e/new differ\nOnly in d: sub\n", 1, nullptr, trees},
     {"-ruN d e > p; patch -s -p1 -d d < p; diff -r d e", "", "", 0, nullptr, trees},

@@ -252,6 +252,7 @@ int dovrik_diff_cli_compare_dirs(const side_t& old_side, const side_t& new_side,
   for (const std::string& name : all) {
     const auto entry = [&](const side_t& folder, const std::vector<std::string>& listing) {
       return side_t{.path = folder.path + (folder.path.ends_with('/') ? "" : "/") + name,
+                    .label = folder.label,
                     .absent = !std::binary_search(listing.begin(), listing.end(), name)};
     };
     const side_t sides[2] = {entry(old_side, names[0]), entry(new_side, names[1])};

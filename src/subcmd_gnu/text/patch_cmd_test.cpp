@@ -52,6 +52,7 @@ constexpr command_case_t cases[] = {
     {"-sb -z '' f p", "", "", 2, "not empty"},
     {"-s -o - f p; wc -l < f", "", "1\n2\nX\n3\n3\n"},
     {"-s -DM f p; grep -c '^#' f", "", "2\n"},
+    {"-s -DM f > log; grep -c '^#' f", "1a2\n> X\n3d3\n< no\n", "2\n", 0, "", nullptr, false},
 };
 
 }  // namespace

@@ -169,7 +169,7 @@ int dovrik_patch_files_t::patch_text(const dovrik_patch_file_t& section, const s
                                              o_.merge, name, arena, &result, &rejects, &conflicts);
   const bool all_failed = rc == DOVRIK_ERR_DIFF_NO_MATCH;
   if ((rc < 0 && !all_failed) ||
-      (rc == 0 && o_.ifdef && !merge_with_ifdef(lines, &result, o_.ifdef, arena)))
+      (rc >= 0 && o_.ifdef && !merge_with_ifdef(lines, &result, o_.ifdef, arena)))
     return command.fail("error applying to %s", name);
   if (all_failed) command.say("all hunks failed for %s", name);
   if (rejects.hunk_count) save_rejects(section, target, rejects, arena);
