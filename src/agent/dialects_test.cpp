@@ -76,7 +76,7 @@ std::string talk(const dovrik_model_dialect_t& dialect, const dovrik_model_diale
     check(talk->ask("third question: many"), "the full window");
     check(talk->ask("fourth question"), "the last question");
     const int learned = dovrik_api_caps_now(server.model.c_str()).context_limit;
-    const bool named = strstr(dialect.full, "$window");
+    const bool named = strstr(dialect.full ?: "", "$window");
     check(learned == (named ? window : guessed), "the window that it names");
   };
   if (before) {

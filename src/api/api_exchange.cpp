@@ -420,6 +420,7 @@ int report_missing_key(const call_t& call) {
 // A server that misses a model, or a way to serve it, gives the reason; one that misses the path
 // says no more than that.
 bool is_wrong_path(const dovrik_api_reply_t& reply) {
+  if (reply.status == 405) return true;
   if (reply.status != 404 || strcasestr(reply.body, "model") ||
       strcasestr(reply.body, "deployment"))
     return false;
@@ -433,9 +434,9 @@ int report_wrong_path(const call_t& call) {
   std::string base = dovrik_api_shown_url(call.config->api_base);
   base.resize(std::min(base.find('?'), base.find_last_not_of('/') + 1));
   dovrik_out_printf(stderr,
-                    "[api] HTTP 404: there is nothing at %s%s.\n  hint: Check the path of api_base "
+                    "[api] HTTP %d: there is nothing at %s%s.\n  hint: Check the path of api_base "
                     "(most end in /v1): dovrik config set api_base URL, or --api-base.\n",
-                    base.c_str(), call.exchange->path);
+                    call.reply.status, base.c_str(), call.exchange->path);
   if (const char* hint = dovrik_api_hint(DOVRIK_ERR_API_REQUEST, call.exchange->path))
     dovrik_out_printf(stderr, "  hint: Or %s.\n", hint);
   return DOVRIK_ERR_API_REQUEST;

@@ -133,7 +133,9 @@ bool dovrik_api_peer_learn(const std::string& peer, std::string_view refusal,
       peer_locked(peer).refuses |= lesson.refuses;
     }
     if (lesson.told) dovrik_out_printf(stderr, "[api] The server refuses %s.\n", lesson.told);
-    const char* hint = dovrik_api_hint(DOVRIK_ERR_API_INVALID_REQUEST, lesson.member);
+    const bool is_setting = strcmp(lesson.says, lesson.member) == 0;
+    const char* hint =
+        is_setting ? dovrik_api_hint(DOVRIK_ERR_API_INVALID_REQUEST, lesson.member) : nullptr;
     if (const char* line = strstr(hint ?: "", "write \""))
       dovrik_out_printf(stderr, "  hint: To spare the first attempt at every start, %s.\n", line);
     return true;

@@ -877,6 +877,25 @@ void retries(dovrik_worker_t* pool) {
   }
 }
 
+void refused_members() {
+  const std::string fine = stream_answer(events({hi_event, finish_event, done_event}));
+  const dovrik_api_endpoint_t server(
+      {dovrik_api_refusal("422 No", R"({"detail":[{"loc":["body","stream_options"]}]})"), fine});
+  const dovrik_arena_scope_t arena;
+  const dovrik_api_config_t config = server.config();
+  const dovrik_api_request_t request = plain_request();
+  int first = -1;
+  const std::string told = errors_of([&] {
+    first = dovrik_api_chat(&config, &request, arena, nullptr, nullptr, nullptr, nullptr);
+  });
+  const int second = dovrik_api_chat(&config, &request, arena, nullptr, nullptr, nullptr, nullptr);
+  dovrik_test_ok(first == 0 && second == 0 && server.requests() == 3 &&
+                     server.request().find("stream_options") == std::string::npos &&
+                     told.find("\"supports_stream_usage = false\"") != told.npos,
+                 "a member that the server refuses is left out from then on, and it is said how to "
+                 "spare the first attempt");
+}
+
 void learned_window() {
   const dovrik_api_endpoint_t server({dovrik_api_refusal(
       "400 Bad Request",
@@ -978,7 +997,7 @@ void reports() {
 
 int test_api() {
   dovrik_worker_t* pool = dovrik_worker_alloc(1, 1, 1000);
-  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 16 + 8 + 1 + 4 + 1 + 6);
+  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 16 + 8 + 1 + 4 + 1 + 6 + 1);
   dovrik_api_set_sleep(note_delay);
   bodies();
   rejected_requests();
@@ -989,6 +1008,7 @@ int test_api() {
   left_open(pool);
   classification();
   retries(pool);
+  refused_members();
   learned_window();
   out_of_reach(pool);
   quoted_key();

@@ -74,6 +74,10 @@ constexpr dovrik_model_dialect_t dialects[] =
          .traits = DOVRIK_DIALECT_RESPONSES,
          .full =
              R"({"error":{"message":"litellm.ContextWindowExceededError: litellm.BadRequestError: Input tokens exceed the configured limit of $window tokens. Your messages resulted in $sent tokens.","type":"invalid_request_error","param":"messages","code":"context_length_exceeded"}})"},
+        {.name = "LiteLLM before Mistral",
+         .thinking = {thought},
+         .returned = thought_back,
+         .traits = DOVRIK_DIALECT_NO_ECHO},
         {.name = "SGLang",
          .thinking = {thought},
          .returned = thought_back,
@@ -134,10 +138,7 @@ constexpr dovrik_model_dialect_t dialects[] =
              R"({"error":{"message":"This model's maximum context length is $window tokens. However, you requested $sent tokens ($sent in the messages, 0 in the completion). Please reduce the length of the messages or completion.","type":"invalid_request_error","param":null,"code":"invalid_request_error"}})",
          .missing =
              R"({"error":{"message":"The `reasoning_content` in the thinking mode must be passed back to the API.","type":"invalid_request_error","param":null,"code":"invalid_request_error"}})"},
-        {.name = "Azure OpenAI",
-         .thinking = {R"({"role":"assistant","content":""})"},
-         .full =
-             R"({"error":{"message":"Input tokens exceed the configured limit of $window tokens. Your messages resulted in $sent tokens. Please reduce the length of the messages.","type":"invalid_request_error","param":"messages","code":"context_length_exceeded"}})"},
+        {.name = "Azure OpenAI", .thinking = {R"({"role":"assistant","content":""})"}, .traits = DOVRIK_DIALECT_NEW_LIMIT, .full = R"({"error":{"message":"Input tokens exceed the configured limit of $window tokens. Your messages resulted in $sent tokens. Please reduce the length of the messages.","type":"invalid_request_error","param":"messages","code":"context_length_exceeded"}})"},
         {.name = "Mistral",
          .thinking =
              {R"({"content":[{"type":"thinking","thinking":[{"type":"text","text":"thou"}]}]})",
@@ -183,6 +184,12 @@ constexpr dovrik_model_dialect_t dialects[] =
          .returned = reasoning_back,
          .full =
              R"({"message":"Please reduce the length of the messages or completion. Current length is $sent while limit is $window","type":"invalid_request_error","param":"messages","code":"context_length_exceeded"})"},
+        {.name = "Groq",
+         .thinking = {reasoning},
+         .returned = reasoning_back,
+         .full = R"({"error":{"message":"Request Entity Too Large"}})",
+         .full_status = 413},
+        {.name = "NVIDIA", .traits = DOVRIK_DIALECT_NO_SYSTEM},
         {.name = "GitHub Models",
          .full =
              R"({"error":{"code":"tokens_limit_reached","message":"Request body too large for gpt-4.1 model. Max size: $window tokens.","details":"Request body too large for gpt-4.1 model. Max size: $window tokens."}})",
@@ -292,6 +299,13 @@ dovrik_model_speaker_t::refusal_t dovrik_model_speaker_t::judge_message(
   const auto known = sent_.find(id);
   const std::string expected = call && known != sent_.end() ? known->second : "";
   if (call && extras.empty() && dialect_.missing) return {400, dialect_.missing};
+  if (dialect_.traits & DOVRIK_DIALECT_NO_ECHO) {
+    if (extras.empty()) return {};
+    return {
+        422,
+        R"({"detail":[{"type":"extra_forbidden","loc":["body","messages",2,"assistant","reasoning_content"],"msg":"Extra inputs are not permitted","input":"stream_options"}]})"};
+  }
+
   if (extras != expected)
     complaint_ += "not \"" + expected + "\" but \"" + extras + "\" came with call \"" + id + "\"\n";
   if ((dialect_.traits & DOVRIK_DIALECT_SHORT_IDS) && call &&
@@ -325,6 +339,13 @@ dovrik_model_speaker_t::refusal_t dovrik_model_speaker_t::judge(const dovrik_jso
     return {
         422,
         R"({"object":"error","message":{"detail":[{"type":"extra_forbidden","loc":["body","stream_options"],"msg":"Extra inputs are not permitted","input":{"include_usage":true}}]},"type":"invalid_request_error","param":null,"code":null})"};
+  if ((traits & DOVRIK_DIALECT_NEW_LIMIT) && get(request, "max_tokens"))
+    return refused(
+        "Unsupported parameter: 'max_tokens' is not supported with this model. Use "
+        "'max_completion_tokens' instead.");
+  if ((traits & DOVRIK_DIALECT_NO_SYSTEM) &&
+      text_of(dovrik_json_array_get(get(request, "messages"), 0), "role") == "system")
+    return {422, R"({"title":"Unprocessable","status":422,"detail":"System role not supported"})"};
   if ((traits & DOVRIK_DIALECT_SMALL_BOUNDS) && get(request, "tools") &&
       largest_bound(get(request, "tools")) > 2000)
     return refused("failed to parse grammar: number of repetitions exceeds sane defaults");

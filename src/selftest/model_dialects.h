@@ -26,6 +26,9 @@ enum dovrik_dialect_trait_t : unsigned {
   DOVRIK_DIALECT_SHORT_IDS = 1 << 10,     // ids of calls are nine letters and digits
   DOVRIK_DIALECT_TAKES_TURNS = 1 << 11,   // no user message right after a user's or a tool's
   DOVRIK_DIALECT_SMALL_BOUNDS = 1 << 12,  // no schema with a bound above 2,000
+  DOVRIK_DIALECT_NEW_LIMIT = 1 << 13,     // refuses "max_tokens",
+  DOVRIK_DIALECT_NO_SYSTEM = 1 << 14,     // messages of the system,
+  DOVRIK_DIALECT_NO_ECHO = 1 << 15,       // and its own reasoning
 };
 
 // In texts "@" stands for the number of the reply, "$sent" and "$window" for tokens.
@@ -36,7 +39,7 @@ struct dovrik_model_dialect_t {
   const char* signature = nullptr;  // member of the first call
   const char* id = "call_@";        // of calls
   unsigned traits = 0;
-  const char* full = nullptr;     // body of the refusal
+  const char* full = nullptr;     // body of the refusal; null: its words are not known
   int full_status = 400;          // 200: inside the stream
   const char* missing = nullptr;  // refusal of a call without what belongs to it
 };
