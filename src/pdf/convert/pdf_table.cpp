@@ -205,7 +205,7 @@ void extend(lines_t lines, std::vector<strip_t>* strips, columns_t* columns) {
     strip_t strip = read_strip(lines, strips->back().end);
     const strip_t& above = strips->back();
     const double step = above.y - strip.y;
-    if (step <= 0 || step > longest_step * strip.size) break;
+    if (step <= 0 || step > std::max(longest_step * strip.size, loose_step * pace.usual)) break;
     const bool goes_on = pace.wraps(above, strip, tried);
     if (!strip.is_full() && !goes_on) {
       // A short paragraph may fit into the first column, but is set apart.
