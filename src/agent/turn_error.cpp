@@ -24,7 +24,7 @@ constexpr struct {
     {DOVRIK_ERR_API_INTERRUPTED, "User interrupted"},
     {DOVRIK_ERR_HTTP_EMPTY, "Empty response from server"},
     {DOVRIK_ERR_HTTP_WRITE_TIMEOUT, "Request send timeout (server stalled during upload)"},
-    {DOVRIK_ERR_API_REQUEST, "API request failed (check --api-base and --model)"},
+    {DOVRIK_ERR_API_REQUEST, "API request failed (the server refused it, or the address is wrong)"},
     {DOVRIK_ERR_API_PARSE, "API response parsing failed"},
     {DOVRIK_ERR_API_AUTH, "Authentication failed (check API key — dovrik setup)"},
     {DOVRIK_ERR_API_RATELIMIT, "Rate limited (retry shortly)"},
