@@ -79,6 +79,7 @@ struct stream_t {
   dovrik_text_style_t style = {};
   std::vector<line_t> lines;  // those within reach
   size_t written = 0;         // inactive: bytes on the screen; the rest may become a table
+  bool bars = false;          // active: there is a "|" in the last line or in this one
 };
 
 }  // namespace
@@ -479,12 +480,22 @@ bool draw_tables(dovrik_lr_t* lr, block_t& block) {
     const no_spinner_t no_spinner;
     begin_redraw(lr, block.rows - line->row);
     block.rows = line->row;
-    block.tables = table;
+    block.tables = std::min(block.tables, table);
     put(lr, block, drawn);
     end_redraw(lr);
     return true;
   }
   return false;
+}
+
+// After a line of an answer that goes on: draws a table that has ended, before it scrolls away.
+void end_line(dovrik_lr_t* lr, block_t& block) {
+  const std::string_view text = block.text;
+  const size_t start = text.size() < 2 ? 0 : text.rfind('\n', text.size() - 2) + 1;
+  lr->stream.bars = text.find('|', start) != text.npos;
+  if (lr->stream.bars || !draw_tables(lr, block)) return;
+  lr->stream.lines = {{text.size(), block.rows}};
+  put(lr, block, dovrik_text_style_escape(lr->stream.style));
 }
 
 // Writes what was held back because it might become a table.
@@ -555,7 +566,16 @@ void receive(dovrik_lr_t* lr, kind_t kind, const char* text) {
   catch_up(lr);
   if (const block_t* block = open_text(lr); block && block->kind != kind) close_text(lr);
   block_t& block = text_block(lr, kind);
-  const size_t start = take_text(lr, block, text);
+  std::string_view rest = text;
+  if (kind == ASSISTANT && lr->active && dovrik_md_enabled()) {
+    lr->stream.bars |= rest.find('|') != rest.npos;
+    for (size_t end; lr->stream.bars && (end = rest.find('\n') + 1) > 0; rest.remove_prefix(end)) {
+      put_text(lr, block, take_text(lr, block, rest.substr(0, end)));
+      end_line(lr, block);
+      lr->stream.bars |= rest.find('|', end) != rest.npos;
+    }
+  }
+  const size_t start = take_text(lr, block, rest);
   if (kind == ASSISTANT && !lr->active) {
     const bool holds = lr->stream.written < start;
     if (holds || (block.text.find('|', start) != std::string::npos && dovrik_md_enabled())) return;

@@ -65,6 +65,13 @@ int table_below_long_answer() {
   return end(lr);
 }
 
+int table_above_long_answer() {
+  dovrik_lr_t* lr = begin();
+  answer(lr, table_text + ("\n" + wide_lines(30)) + "**end**");
+  dovrik_lr_assistant_end(lr);
+  return end(lr);
+}
+
 int table_too_tall() {
   dovrik_lr_t* lr = begin();
   std::string text = "| a | b |\n|---|---|\n";
@@ -146,6 +153,8 @@ void test_screens() {
        "before\n" + wide + drawn_table + "end\nafter\n"},
       {"also below an answer that has scrolled off", 12, 32, table_below_long_answer,
        wrapped + "\n" + drawn_table + "after\n"},
+      {"and above one that will scroll it off", 12, 32, table_above_long_answer,
+       std::string("before\n") + drawn_table + "\n" + wrapped.substr(7) + "end\nafter\n"},
       {"a table that is taller than the screen stays as it came", 20, 40, table_too_tall,
        raw + "after\n"},
       {"a preview is taken back, unless it has scrolled off", 12, 30, taken_back,
@@ -315,7 +324,7 @@ void test_boxes() {
 }  // namespace
 
 int test_live_region() {
-  dovrik_test_plan(16);
+  dovrik_test_plan(17);
   setenv("LC_ALL", "C.UTF-8", 1);
   setenv("TERM", "xterm", 1);
   unsetenv("DOVRIK_ASCII");
