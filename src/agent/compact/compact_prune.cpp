@@ -131,6 +131,21 @@ std::string stored_form(std::string_view content, size_t size, size_t page) {
   return marked ? marked + advice : dovrik_excerpt(content, size);
 }
 
+bool is_prunable(const dovrik_context_t* context, size_t index) {
+  return role_at(context, index) == DOVRIK_API_ROLE_TOOL &&
+         content_at(context, index).size() > pruned_above;
+}
+
+// " id=…" under which the whole text can be read again; "" when it can't be, or its beginning
+// already names one.
+std::string stored_id(std::string_view content) {
+  constexpr std::string_view lead = "[dovrik-tool-result: id=";
+  const dovrik_arena_scope_t arena;
+  const char* marked =
+      content.starts_with(lead) ? nullptr : dovrik_tools_store_result(content, 0, arena);
+  return marked ? " id=" + std::string(marked + lead.size(), 16) : "";
+}
+
 }  // namespace
 
 size_t dovrik_compact_tail_start(const dovrik_context_t* context, size_t bytes) {
@@ -145,14 +160,18 @@ size_t dovrik_compact_tail_start(const dovrik_context_t* context, size_t bytes) 
 }
 
 size_t dovrik_compact_prune(dovrik_context_t* context, size_t end, size_t least) {
+  size_t gain = 0;  // roughly; nothing is stored for a change that won't be made
+  for (size_t i = 0; i < end; i++)
+    if (is_prunable(context, i)) gain += content_at(context, i).size() - pruned_keeps;
   changes_t changes(context);
   for (size_t i = 0; i < end; i++) {
     changes.drop_attachments(i);
+    if (!is_prunable(context, i)) continue;
     const std::string_view text = content_at(context, i);
-    if (role_at(context, i) != DOVRIK_API_ROLE_TOOL || text.size() <= pruned_above) continue;
     const size_t kept = dovrik_utf8_safe_len_n(text.data(), text.size(), pruned_keeps);
     changes.set_content(i, std::string(text.substr(0, kept)) +
-                               "\n[pruned: " + std::to_string(text.size()) + " bytes]");
+                               "\n[pruned: " + std::to_string(text.size()) + " bytes" +
+                               (gain >= least ? stored_id(text) : "") + "]");
   }
   return changes.apply(least);
 }
