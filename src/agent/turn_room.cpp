@@ -1,5 +1,6 @@
 #include "agent/turn_room.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 
@@ -15,6 +16,18 @@ namespace {
 
 bool has_no_room(const dovrik_turn_t* turn) {
   return dovrik_context_fill(turn->context).room < DOVRIK_CONTEXT_LEAST_ROOM;
+}
+
+// The conversation had room, and only what goes along with it has grown since: an option was
+// forgotten on resuming, say. Who is told can mend that; what is cut for it would be lost.
+bool is_crowded_out(const dovrik_turn_t* turn) {
+  const dovrik_context_fill_t fill = dovrik_context_fill(turn->context);
+  const size_t window = dovrik_context_window(turn->context);
+  const size_t before = dovrik_context_upkeep(turn->context)->answered_fixed;
+  if (turn->requests > 0 || before == 0 || fill.fixed < before + window / 20) return false;
+  const auto threshold = static_cast<size_t>(dovrik_compact_threshold(&turn->config->compact));
+  return fill.used * 100 >= fill.room * threshold &&
+         fill.used * 100 < (window - std::min(before, window)) * threshold;
 }
 
 size_t body_limit() {
@@ -66,7 +79,7 @@ int dovrik_turn_make_room(dovrik_turn_t* turn) {
     dovrik_context_upkeep(turn->context)->window_bound = 0;
     dovrik_compact_measure(turn->context, turn->config);
   }
-  if (has_no_room(turn)) return DOVRIK_ERR_API_CONTEXT_OVERFLOW;
+  if (has_no_room(turn) || is_crowded_out(turn)) return DOVRIK_ERR_API_CONTEXT_OVERFLOW;
   const dovrik_compact_kind_t kind = compact(turn, DOVRIK_COMPACT_BEFORE_REQUEST);
   if (dovrik_turn_interrupted(turn)) return DOVRIK_ERR_API_INTERRUPTED;
   if (kind < DOVRIK_COMPACT_SUMMARY || turn->config->compact_auto_continue || turn->requests == 0)
@@ -99,6 +112,15 @@ void dovrik_turn_tidy_up(dovrik_turn_t* turn) {
 }
 
 std::string dovrik_turn_overflow_text(const dovrik_turn_t* turn) {
+  if (is_crowded_out(turn)) {
+    const size_t before = dovrik_context_upkeep(turn->context)->answered_fixed;
+    return "The conversation no longer fits: system prompt, tool schemas and reply take " +
+           std::to_string(dovrik_context_fill(turn->context).fixed) + " tokens, and took " +
+           std::to_string(before) +
+           " before. Nothing was cut. Start dovrik with the options of then, such as "
+           "--tool-schema-mode compact, --minimal or a smaller --max-tokens, or shorten the "
+           "conversation with /compact.";
+  }
   if (!has_no_room(turn)) return "The conversation no longer fits the model's context window";
   return "System prompt, tool schemas and reply take " +
          std::to_string(dovrik_context_fill(turn->context).fixed) + " of the model's " +

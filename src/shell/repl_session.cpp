@@ -9,6 +9,7 @@
 #include "base/arena.h"
 #include "base/time.h"
 #include "base/utf8.h"
+#include "config/cli_options.h"
 #include "platform/fileio.h"
 #include "shell/footer.h"
 #include "shell/repl_endpoint.h"
@@ -86,6 +87,8 @@ int dovrik_repl_save() {
   dovrik_session_meta_t header = {};
   memcpy(header.id, s->id, sizeof header.id);
   header.created = s->created;
+  dovrik_utf8_copy(header.schema_mode, sizeof header.schema_mode,
+                   dovrik_repl_current->acting.tool_schema_mode);
   const int rc = dovrik_session_save(s->context, &header, nullptr);
   if (rc == DOVRIK_ERR_SESSION_LOCKED)
     dovrik_out_printf(
@@ -108,6 +111,11 @@ int dovrik_repl_session_load(const char* id) {
   }
   dovrik_rollout_close();
   if (strcmp(id, session()->id) != 0) forget_empty_session();
+  // The conversation may not fit beside longer descriptions of the tools.
+  dovrik_repl_state_t* state = dovrik_repl_current;
+  if (*header.schema_mode && !state->options->tool_schema_mode)
+    dovrik_utf8_copy(state->acting.tool_schema_mode, sizeof state->acting.tool_schema_mode,
+                     header.schema_mode);
   replace_conversation(loaded);
   if (!taken) {
     go_on_as(id, header.created, true);

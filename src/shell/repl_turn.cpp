@@ -98,7 +98,10 @@ int dovrik_repl_run_turn(const char* prompt, dovrik_harness_config_t* config) {
     const dovrik_repl_key_watch_t keys(state, config);
     std::string text = prompt;
     if (!dovrik_repl_submit_hook(&text)) return DOVRIK_ERR_HARNESS_ABORTED;
-    if ((rc = dovrik_context_add_user(state->session->context, text.c_str())) != 0) {
+    // The same prompt again, after a failure, is still there.
+    const char* unanswered = dovrik_context_question(state->session->context);
+    const bool stands = unanswered && text == unanswered;
+    if (!stands && (rc = dovrik_context_add_user(state->session->context, text.c_str())) != 0) {
       dovrik_repl_print_error_line(rc, "out of memory");
       return rc;
     }

@@ -136,9 +136,10 @@ int dovrik_context_compaction_stats(const dovrik_context_t* context,
 // What agent/compact/compaction.h keeps with a conversation from turn to turn.
 struct dovrik_context_upkeep_t {
   unsigned compactions;
-  int failed_summaries;           // in a row
-  size_t window_bound;            // the server refused so many tokens; 0: none so far
-  char bound_model[128];          // to this model
+  int failed_summaries;   // in a row
+  size_t window_bound;    // the server refused so many tokens; 0: none so far
+  char bound_model[128];  // to this model
+  size_t answered_fixed;  // `fixed` in the last request that was answered; saved; 0: unknown
   dovrik_compactor_t* compactor;  // lent while a turn or a command runs
 
   // A summary of the messages before `checkpoint_end`, made ahead. The context drops it when one of

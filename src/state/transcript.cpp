@@ -119,10 +119,15 @@ bool read_header(const dovrik_json_t* object, dovrik_arena_t* arena, dovrik_sess
   copy_text(out->parent, object, "parent");
   copy_text(out->resume, object, "resume");
   copy_text(out->model, object, "model");
+  copy_text(out->schema_mode, object, "schema_mode");
   out->preview = dovrik_arena_strdup(arena, text_of(object, "preview", ""));
   out->created = dovrik_json_int(dovrik_json_object_get(object, "created"), 0);
-  out->message_count = static_cast<size_t>(
-      std::max<int64_t>(0, dovrik_json_int(dovrik_json_object_get(object, "messages"), 0)));
+  const auto count = [object](const char* key) {
+    return static_cast<size_t>(
+        std::max<int64_t>(0, dovrik_json_int(dovrik_json_object_get(object, key), 0)));
+  };
+  out->message_count = count("messages");
+  out->fixed_tokens = count("fixed_tokens");
   return out->preview;
 }
 
@@ -160,10 +165,12 @@ void write_header(dovrik_json_buf_t* w, const dovrik_session_meta_t& meta,
   write_text(w, "parent", meta.parent);
   write_text(w, "resume", meta.resume);
   write_text(w, "model", meta.model);
+  write_text(w, "schema_mode", meta.schema_mode);
   write_number(w, "created", meta.created);
   write_number(w, "modified", meta.modified);
   write_number(w, "messages", static_cast<int64_t>(meta.message_count));
   write_text(w, "preview", meta.preview);
+  write_number(w, "fixed_tokens", static_cast<int64_t>(meta.fixed_tokens));
   if (state) {
     dovrik_json_buf_key(w, "task_state");
     dovrik_json_buf_begin_object(w);
@@ -298,6 +305,7 @@ int read_transcript(lines_t* lines, dovrik_arena_t* arena, dovrik_context_t* con
   if (!header || !read_header(header, arena, meta)) return DOVRIK_ERR_SESSION_PARSE;
   meta->modified = lines->modified_ns() / 1'000'000'000;
   dovrik_context_set_model(context, meta->model);
+  dovrik_context_upkeep(context)->answered_fixed = meta->fixed_tokens;
   read_state(dovrik_json_object_get(header, "task_state"), dovrik_context_task_state(context));
 
   while (lines->next()) {
@@ -339,6 +347,7 @@ void complete(dovrik_session_meta_t* meta, const std::string& path, dovrik_arena
     keep(meta->parent, stored.parent);
     keep(meta->resume, stored.resume);
     keep(meta->model, stored.model);
+    keep(meta->schema_mode, stored.schema_mode);
     if (meta->created <= 0) meta->created = stored.created;
     if (*stored.preview) meta->preview = stored.preview;
   }
@@ -448,6 +457,7 @@ int dovrik_session_save(dovrik_context_t* context, const dovrik_session_meta_t* 
   dovrik_session_meta_t meta = *header;
   meta.modified = dovrik_time_now();
   meta.message_count = count;
+  meta.fixed_tokens = dovrik_context_upkeep(context)->answered_fixed;
   meta.preview = preview_of(messages, count, arena);
   if (!meta.model[0]) keep(meta.model, dovrik_context_model(context));
   complete(&meta, path, arena);

@@ -28,10 +28,12 @@ struct dovrik_session_meta_t {
   char parent[17];  // the session that this one was forked from
   char resume[17];
   char model[64];
-  const char* preview;  // the beginning of the first prompt, in one line; "" without one
-  int64_t created;      // seconds
+  char schema_mode[16];  // with which the tools were described to the model
+  const char* preview;   // the beginning of the first prompt, in one line; "" without one
+  int64_t created;       // seconds
   int64_t modified;
   size_t message_count;
+  size_t fixed_tokens;  // what went along with the messages in the last request that was answered
 };
 
 void dovrik_session_gen_id(char out[17]);

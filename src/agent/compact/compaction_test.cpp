@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "agent/compact/compact_front.h"
+#include "agent/compact/compact_prune.h"
 #include "agent/harness_testing.h"
 #include "base/io_interrupt.h"
 #include "base/time.h"
@@ -210,6 +211,44 @@ void test_refusals() {
                  "a locked turn changes neither messages nor task state");
 }
 
+void test_pruned_results() {
+  long_work_t work(2, 100000);
+  work.result_bytes = 3000;
+  work.run("hi");
+  const std::string whole = dovrik_context_message(work.session->context, 2)->content;
+  dovrik_compact_prune(work.session->context, 3, 1);
+  const std::string pruned = dovrik_context_message(work.session->context, 2)->content;
+  const size_t mark = pruned.find("[pruned: 3000 bytes id=");
+  const dovrik_arena_scope_t arena;
+  char path[4096] = "";
+  if (mark != pruned.npos)
+    dovrik_tools_tool_result_path(pruned.substr(mark + 23, 16).c_str(), path, sizeof path);
+  const char* stored = dovrik_test_read_file(path, arena);
+  dovrik_test_ok(stored && stored == whole, "a pruned result can be read again");
+}
+
+// An option that was forgotten on resuming must not cost the conversation.
+void test_grown_overhead() {
+  long_work_t work(12, 16000);
+  const bool fitted =
+      work.run("hi") == 0 && dovrik_context_fill(work.session->context).percent > 40;
+  const std::string before = work.conversation();
+  work.config.max_tokens = 9000;
+  std::string told;
+  dovrik_harness_hooks_t hooks = {};
+  hooks.on_error = [](int, const char* text, void* user) {
+    *static_cast<std::string*>(user) = text ?: "";
+  };
+  hooks.user = &told;
+  const int rc = work.run("and now?", &hooks);
+  dovrik_test_ok(fitted && rc == DOVRIK_ERR_API_CONTEXT_OVERFLOW && work.summaries == 0 &&
+                     has(work.conversation(), before.substr(0, before.size() - 2)) &&
+                     has(told, "--tool-schema-mode compact"),
+                 "what only the options have crowded out is kept, and they are named");
+  work.config.max_tokens = 0;
+  dovrik_test_ok(work.run("again") == 0, "with the options of then it goes on");
+}
+
 // Ten exchanges that fill 60% of the room and that pruning cannot shorten.
 void fill_with_talk(long_work_t* work) {
   work->api.context_bytes_per_token = 4;
@@ -282,7 +321,7 @@ void test_body_limit() {
 }  // namespace
 
 int test_compaction() {
-  dovrik_test_plan(19);
+  dovrik_test_plan(22);
   dovrik_test_register_tool("bulk", true, [](const std::string& x, auto*) {
     return (x + std::string(std::stoul(x), 'x')).substr(0, std::stoul(x));
   });
@@ -290,6 +329,8 @@ int test_compaction() {
   test_what_stays();
   test_too_large();
   test_refusals();
+  test_pruned_results();
+  test_grown_overhead();
   test_checkpoint();
   test_zones();
   test_body_limit();
