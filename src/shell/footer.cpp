@@ -77,7 +77,9 @@ std::string make_room() {
          std::to_string(g_footer.rows - g_footer.height) + "r" + restore;
 }
 
+// Where no footer stood, another's rows may follow the cursor: a question's.
 std::string set_height(int height) {
+  const std::string before = g_footer.height > 0 ? lift() : whole_screen;
   g_footer.height = height;
   g_screen.layout_changed = true;
   g_screen.drawn.clear();
@@ -85,7 +87,7 @@ std::string set_height(int height) {
   dovrik_term_state_set(DOVRIK_TERM_STATE_SCROLL, height > 0);
   dovrik_term_state_set(DOVRIK_TERM_STATE_FOOTER, height > 0);
   dovrik_lr_set_min_rows(dovrik_lr_current, height + 1);
-  return lift() + make_room();
+  return before + make_room();
 }
 
 // The lines from the last row upwards and the rule above them. The terminal may have another size
