@@ -127,7 +127,12 @@ struct dovrik_tool_def_t {
   bool shows_diff = false;                   // its own approval shows a diff of the change
   bool unstable_primary_arg = false;         // no approval holds for another call
   const char* permission_group = nullptr;    // "read", "edit", …, "mcp:SERVER" or NULL
-  bool hidden = false;                       // the agent loop handles its calls itself
+  const char* restraining_group = nullptr;   // a second one, whose rules may forbid or ask
+  // The arguments that rules, the question and remembered answers know a call by, where "command",
+  // "path", "url" and the like don't do: "op=list force". "=TEXT" stands in for a missing one. They
+  // must tell apart whatever the call may touch.
+  const char* subject = nullptr;
+  bool hidden = false;        // the agent loop handles its calls itself
   bool never_stored = false;  // its result is a page of a stored one and must not go there again
   dovrik_tool_touches_t touches = {};
   // Asked about only where a rule says so: it changes nothing but what the agents of the run share,

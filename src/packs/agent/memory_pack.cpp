@@ -14,6 +14,7 @@
 #include "base/utf8.h"
 #include "state/memory.h"
 #include "text/regex.h"
+#include "tools/permission/tool_touches.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 
@@ -49,6 +50,19 @@ struct address_t {
     return dovrik_memory_read_named(scope_code(), type_or(nullptr), name, arena, &entry) == 0;
   }
 };
+
+// The file that is written, where a rule or the project's borders may forbid it.
+void list_memory(const dovrik_json_t* args, dovrik_touches_t* out) {
+  const address_t at = {args};
+  const std::string folder = dovrik_knowledge_folder(at.scope_code(), "memories");
+  if (!folder.empty() && !at.fault(true))
+    out->add(DOVRIK_TOUCH_WRITE, folder + "/" + at.type_or("user") + "/" + at.name + ".md");
+}
+
+// What all projects get to see is no matter of the edits in this one.
+int ask_for_all_projects(const dovrik_json_t* args, const dovrik_tool_ctx_t*) {
+  return address_t{args}.scope_code() == DOVRIK_SCOPE_GLOBAL ? ASK : 0;
+}
 
 int refuse(dovrik_arena_t* arena, char** out_text, const char* why) {
   return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "%s", why);
@@ -238,6 +252,7 @@ constexpr dovrik_tool_def_t memory_tools[] = {
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
+        .restraining_group = "memory",
     },
     {
         .name = "memory_write",
@@ -250,9 +265,13 @@ constexpr dovrik_tool_def_t memory_tools[] = {
 },"required":["scope","type","name","body"],"additionalProperties":false})json",
         .handler = dovrik_tool_memory_write,
         .state = SESSION,
+        .check_permission = ask_for_all_projects,
         .risk_level = DOVRIK_RISK_WRITE,
         .preview = preview_write,
         .permission_group = "edit",
+        .restraining_group = "memory",
+        .subject = "scope type=* name",
+        .touches = {.list = list_memory},
     },
     {
         .name = "memory_delete",
@@ -264,8 +283,11 @@ constexpr dovrik_tool_def_t memory_tools[] = {
         .handler = dovrik_tool_memory_delete,
         .state = SESSION,
         .is_destructive = true,
+        .check_permission = ask_for_all_projects,
         .risk_level = DOVRIK_RISK_DESTRUCTIVE,
         .permission_group = "edit",
+        .restraining_group = "memory",
+        .subject = "scope type=* name",
     },
     {
         .name = "memory_search",
@@ -281,6 +303,7 @@ constexpr dovrik_tool_def_t memory_tools[] = {
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
+        .restraining_group = "memory",
     },
 };
 

@@ -2,16 +2,19 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <ctime>
 #include <string>
 
 #include "base/arena.h"
+#include "base/json.h"
 #include "base/utf8.h"
 #include "packs/builtins.h"
 #include "platform/fswatch.h"
 #include "selftest/tap.h"
 #include "tools/files/read_paths.h"
 #include "tools/permission/tool_paths.h"
+#include "tools/permission/tool_permission.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_testing.h"
 
@@ -91,6 +94,37 @@ void watches(dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx) {
                  "changes are told until one unsubscribe ends them");
 }
 
+constexpr struct {
+  const char *group, *tool, *scope;
+  int decision, answer;
+} memory_rules[] = {
+    {"edit", "memory_write", "project", DOVRIK_PERM_DECISION_ALLOW, 0},
+    // It gets into the prompts of all projects.
+    {"edit", "memory_write", "global", DOVRIK_PERM_DECISION_ALLOW, ASK},
+    {"edit", "memory_delete", "global", DOVRIK_PERM_DECISION_ALLOW, ASK},
+    {"memory", "memory_write", "project", DOVRIK_PERM_DECISION_DENY, DENY},
+    {"memory", "memory_read", "project", DOVRIK_PERM_DECISION_DENY, DENY},
+    {"memory", "memory_write", "project", DOVRIK_PERM_DECISION_ALLOW, ASK},
+};
+
+void judges_memories(dovrik_arena_t* arena) {
+  for (const auto& c : memory_rules) {
+    dovrik_perm_rule_t rule = {};
+    strcpy(rule.tool, c.group);
+    strcpy(rule.pattern, "*");
+    rule.decision = c.decision;
+    rule.is_group = true;
+    dovrik_tool_ctx_t ctx = {};
+    ctx.perm.rules = &rule;
+    ctx.perm.rule_count = 1;
+    dovrik_json_t* args = nullptr;
+    dovrik_json_parse(std::string(R"({"type":"user","name":"n","scope":")") + c.scope + "\"}",
+                      arena, &args);
+    dovrik_test_ok(dovrik_tools_check_permission(dovrik_tools_find(c.tool), args, &ctx) == c.answer,
+                   (std::string(c.tool) + " under a rule for " + c.group).c_str());
+  }
+}
+
 }  // namespace
 
 int test_meta_pack() {
@@ -117,7 +151,7 @@ int test_meta_pack() {
   ctx.fswatch = dovrik_fswatch_new(DOVRIK_FSWATCH_POLLING);
   dovrik_fswatch_add(ctx.fswatch, ".", 1);
 
-  dovrik_test_plan(std::size(cases) + 2);
+  dovrik_test_plan(std::size(cases) + std::size(memory_rules) + 2);
   for (const case_t& c : cases) {
     dovrik_tool_result_t result;
     std::string text =
@@ -128,6 +162,7 @@ int test_meta_pack() {
                    (c.tool + (" " + c.arguments.substr(0, 70))).c_str());
   }
   watches(arena, &ctx);
+  judges_memories(arena);
 
   dovrik_fswatch_free(ctx.fswatch);
   dovrik_read_paths_free(ctx.read_paths);

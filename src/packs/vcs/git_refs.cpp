@@ -146,6 +146,7 @@ constexpr dovrik_tool_def_t dovrik_git_branch = {
     .check_permission = dovrik_git_ask_unless<lists>,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "git",
+    .subject = "op=list force",
 };
 
 constexpr dovrik_tool_def_t dovrik_git_stash = {
@@ -171,6 +172,7 @@ constexpr dovrik_tool_def_t dovrik_git_stash = {
     .check_permission = dovrik_git_ask_unless<shows_stashes>,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "git",
+    .subject = "op=push",
 };
 
 constexpr dovrik_tool_def_t dovrik_git_tag = {
@@ -201,5 +203,6 @@ constexpr dovrik_tool_def_t dovrik_git_tag = {
     .check_permission = dovrik_git_ask_unless<lists>,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "git",
+    .subject = "op=list force file",
     .touches = {.reads = "file"},
 };

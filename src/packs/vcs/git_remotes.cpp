@@ -205,6 +205,7 @@ constexpr dovrik_tool_def_t dovrik_git_remote = {
     .check_permission = dovrik_tool_git_remote_check,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "git",
+    .subject = "op=list name url",
     .touches = {.list = list_server, .others = "url"},
 };
 

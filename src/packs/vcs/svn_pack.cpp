@@ -3,11 +3,14 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cstring>
 
 #include "base/arena.h"
+#include "base/url_escape.h"
 #include "packs/vcs/secret_hunks.h"
 #include "packs/vcs/vcs_command.h"
+#include "packs/web/web_connect.h"
 #include "tools/permission/confinement.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_permission.h"
@@ -34,6 +37,36 @@ bool names_url(const dovrik_json_t* args, const char* key) {
   return std::any_of(paths.begin(), paths.end(), dovrik_svn_is_url);
 }
 
+// What a reading call names besides files.
+words_t queried_urls(const dovrik_json_t* args) {
+  words_t urls;
+  for (const char* key : {"path", "old", "new"})
+    for (const std::string& target : dovrik_vcs_paths(args, key))
+      if (dovrik_svn_is_url(target)) urls.push_back(target);
+  return urls;
+}
+
+std::string scheme_of(const std::string& url) {
+  std::string scheme = url.substr(0, url.find(':'));
+  std::transform(scheme.begin(), scheme.end(), scheme.begin(), tolower);
+  return scheme;
+}
+
+// Holds servers that the call names against the policy for the web tools. 0, or the result.
+int admit_servers(const call_t& call, const std::string& tool) {
+  for (const std::string& url : queried_urls(call.args)) {
+    const std::string scheme = scheme_of(url);
+    if (url.starts_with("^/") || scheme == "file") continue;
+    if (scheme != "http" && scheme != "https" && scheme != "svn")
+      return call.answer(DENY, "%s: %s:// would start a program; use http, https or svn",
+                         tool.c_str(), scheme.c_str());
+    dovrik_url_t parsed;
+    const std::string as_http = "http" + url.substr(scheme.size());
+    if (const int rc = dovrik_web_check(call, tool.c_str(), as_http, &parsed)) return rc;
+  }
+  return 0;
+}
+
 dovrik_vcs_output_t dovrik_svn_run(words_t words, int timeout_ms) {
   words.insert(words.begin(), {"svn", "--non-interactive", "--no-auth-cache"});
   dovrik_program_t program = dovrik_vcs_program(std::move(words), timeout_ms);
@@ -46,6 +79,7 @@ dovrik_vcs_output_t dovrik_svn_run(words_t words, int timeout_ms) {
 
 int answer(const command_t& svn, int timeout_ms) {
   if (svn.error()) return svn.error();
+  if (const int rc = admit_servers(svn.call, "svn_" + svn.words()[0])) return rc;
   dovrik_vcs_output_t output = dovrik_svn_run(svn.words(), timeout_ms);
   const dovrik_secret_snapshot_t secrets;
   output.text =
@@ -88,7 +122,39 @@ void list_targets(const dovrik_json_t* args, const char* key, dovrik_touch_kind_
     if (!dovrik_svn_is_url(target)) out->add(kind, without_peg(target));
 }
 
+// The server of the working copy, which it names itself.
+void list_own_server(dovrik_touches_t* out) {
+  out->add(DOVRIK_TOUCH_CONNECT, "the repository");
+}
+
+// The folder that a file:// URL means.
+std::string local_place(const std::string& url) {
+  std::string path = url.substr(std::min(url.find('/', strlen("file://")), url.size()));
+  for (size_t at = 0; (at = path.find('+', at)) != path.npos;) path.replace(at, 1, "%2B");
+  return dovrik_web_url_decode(path, nullptr);
+}
+
+// A URL leads svn to wherever the model likes: to a repository on this machine, or to a server.
+void list_urls(const dovrik_json_t* args, dovrik_touches_t* out) {
+  for (const std::string& url : queried_urls(args))
+    if (url.starts_with("^/"))
+      list_own_server(out);
+    else if (scheme_of(url) == "file")
+      out->add(DOVRIK_TOUCH_READ_ALL, local_place(without_peg(url)));
+    else
+      out->add(DOVRIK_TOUCH_FETCH, without_peg(url));
+}
+
 // ---- Reading
+
+void list_queried(const dovrik_json_t* args, dovrik_touches_t* out) {
+  list_urls(args, out);
+  // Only the base of the working copy is at hand.
+  const std::string_view revision = dovrik_tools_arg_str(args, "revision");
+  if ((!revision.empty() && revision != "BASE") || *dovrik_tools_arg_str(args, "change") ||
+      dovrik_pack_flag(args, "show_updates"))
+    list_own_server(out);
+}
 
 // With "old" and "new" svn compares any files, versioned or not; "path" then counts from them.
 words_t freely_compared(const dovrik_json_t* args) {
@@ -108,6 +174,7 @@ words_t freely_compared(const dovrik_json_t* args) {
 void list_diff(const dovrik_json_t* args, dovrik_touches_t* out) {
   list_targets(args, "path", DOVRIK_TOUCH_READ, out);
   for (const std::string& file : freely_compared(args)) out->add(DOVRIK_TOUCH_READ_ALL, file);
+  list_queried(args, out);
 }
 
 int dovrik_tool_svn_diff(const call_t& call) {
@@ -360,7 +427,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
-        .touches = {.others = "path"},
+        .touches = {.list = list_queried, .others = "path"},
     },
     {
         .name = "svn_log",
@@ -382,7 +449,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
-        .touches = {.others = "path"},
+        .touches = {.list = list_queried, .others = "path"},
     },
     {
         .name = "svn_info",
@@ -400,7 +467,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
-        .touches = {.others = "path"},
+        .touches = {.list = list_queried, .others = "path"},
     },
     {
         .name = "svn_add",

@@ -34,13 +34,26 @@ constexpr dovrik_pack_case_t work[] = {
     {"delete", "", "svn_delete", R"({"path":"-d"})", "D         -d", "! test -e ./-d"},
     {"no secret that is versioned", "echo hidden >id.pem; svn add -q id.pem", "svn_diff", "{}",
      "-hidden"},
+    {"no private address", "", "svn_info", R"({"path":"http://127.0.0.1:1/x"})", "!private"},
+    {"nor by svn's own protocol", "", "svn_diff", R"({"old":"svn://[::1]/a","new":"f"})",
+     "!private"},
+    {"no program", "", "svn_log", R"({"path":"svn+ssh://h/x"})", "!would start a program"},
+    {"a repository on this machine", "", "svn_info", R"({"path":"file:///nowhere"})",
+     "[exit code: 1]"},
     {"cleanup", "", "svn_cleanup", "{}", "-exit code", "", DOVRIK_PERMISSION_MODE_PLAN},
 };
 
 constexpr struct {
   const char *tool, *arguments;
   int answer;
+  int mode = DOVRIK_PERMISSION_MODE_BYPASS;
 } decisions[] = {
+    {"svn_info", R"({"path":"http://h/what-I-read"})", ASK, DOVRIK_PERMISSION_MODE_ASK},
+    {"svn_log", R"({"path":["f","SVN://h/x@2"]})", DENY, DOVRIK_PERMISSION_MODE_PLAN},
+    {"svn_diff", R"({"old":"^/a","new":"http://h/x"})", ASK, DOVRIK_PERMISSION_MODE_ASK},
+    {"svn_info", R"({"path":"file:///srv/%6bey.pem"})", DENY, DOVRIK_PERMISSION_MODE_ASK},
+    {"svn_info", R"({"path":"^/trunk"})", 0, DOVRIK_PERMISSION_MODE_PLAN},
+    {"svn_status", R"({"show_updates":true})", 0, DOVRIK_PERMISSION_MODE_PLAN},
     {"svn_add", R"({"paths":["f","key.pem@"]})", DENY},
     {"svn_copy", R"({"src":"f","dst":"g"})", 0},
     {"svn_copy", R"({"src":"f","dst":"^/trunk"})", DENY},
@@ -60,7 +73,7 @@ int test_tools_svn() {
   dovrik_pack_project_t project(
       "svnadmin create ../repo && svn co -q file://$(realpath ../repo) .");
   for (const auto& c : decisions)
-    dovrik_test_ok(project.decide(c.tool, c.arguments) == c.answer, c.arguments);
+    dovrik_test_ok(project.decide(c.tool, c.arguments, c.mode) == c.answer, c.arguments);
   project.ctx.perm.auto_approve = true;
   project.run(work, DOVRIK_PERMISSION_MODE_ASK);
   return dovrik_test_done();

@@ -217,13 +217,14 @@ int gate_t::run() {
   };
   for (bool changed = false;;) {
     take_back_preview();
-    const char* subject = dovrik_tools_perm_subject(args);
+    const std::string subject = dovrik_tools_perm_subject(def, args);
     char path[DOVRIK_PATH_CAP];
-    const seen_file_t file(dovrik_tools_path_normalize(subject, path) == 0 ? path : subject);
+    const seen_file_t file(
+        dovrik_tools_path_normalize(subject.c_str(), path) == 0 ? path : subject.c_str());
     if (previews) def->preview(args, arena, ctx);
     if (changed)
       dovrik_tools_progress_printf(ctx, "⚠ The file has just been changed. Look at it again.");
-    const int key = ask(badges, subject);
+    const int key = ask(badges, subject.c_str());
     // What was approved would undo the work of others unseen.
     changed = previews && key > 0 && strchr("yYsSaA", key) && !file.is_unchanged();
     if (changed) continue;
@@ -291,7 +292,7 @@ std::string gate_t::other_arguments(const char* subject) const {
   std::string lines = rest.empty() ? "" : "\n" + rest;
   for (const auto& [key, value] : std::span(args->object.members, args->object.count)) {
     const char* text = dovrik_json_str(&value, nullptr);
-    if (previews || text == subject ||
+    if (previews || (text && strcmp(text, subject) == 0) ||
         (runs_command &&
          std::count(std::begin(harmless), std::end(harmless), std::string_view(key))))
       continue;
@@ -359,10 +360,10 @@ int gate_t::ask_with_line(const std::string& badges, const char* subject, countd
 
 void gate_t::remember(bool for_good) const {
   char shown[400];
-  char path[DOVRIK_PATH_CAP];
-  const char* subject = dovrik_tools_perm_lasting_subject(def, args, path);
-  show_line(shown, sizeof shown, subject ? subject : "*");
-  const int places = dovrik_tools_remember_approval(ctx, def->name, subject, for_good);
+  const std::string subject = dovrik_tools_perm_lasting_subject(def, args);
+  show_line(shown, sizeof shown, subject.empty() ? "*" : subject.c_str());
+  const int places = dovrik_tools_remember_approval(
+      ctx, def->name, subject.empty() ? nullptr : subject.c_str(), for_good);
   if (!for_good && places)
     dovrik_tools_progress_printf(ctx, "✓ session rule added: %s %s", def->name, shown);
   else if (!for_good)

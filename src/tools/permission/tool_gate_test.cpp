@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "base/arena.h"
+#include "base/json.h"
 #include "selftest/builtin_tools.h"
 #include "selftest/pty.h"
 #include "selftest/tap.h"
@@ -22,19 +23,23 @@ namespace {
 
 using namespace std::chrono_literals;
 
+const char* subject_of(const dovrik_json_t* args) {
+  return dovrik_json_str(dovrik_json_object_get(args, "command"), "*");
+}
+
 int echo(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*, char** out, void*) {
-  *out = dovrik_arena_sprintf(arena, "ran %s", dovrik_tools_perm_subject(args));
+  *out = dovrik_arena_sprintf(arena, "ran %s", subject_of(args));
   return 0;
 }
 
 template <int answer>
 int say(const dovrik_json_t* args, const dovrik_tool_ctx_t*) {
-  return strcmp(dovrik_tools_perm_subject(args), "forbidden") == 0 ? int(DENY) : answer;
+  return strcmp(subject_of(args), "forbidden") == 0 ? int(DENY) : answer;
 }
 
 // Somebody else writes to the file while the question stands, the first time.
 int disturb(const dovrik_json_t* args, dovrik_arena_t*, dovrik_tool_ctx_t*) {
-  if (FILE* file = fopen(dovrik_tools_perm_subject(args), "wx")) fclose(file);
+  if (FILE* file = fopen(subject_of(args), "wx")) fclose(file);
   return 0;
 }
 
@@ -59,7 +64,7 @@ constexpr dovrik_tool_def_t tools[] = {
      .parameters_schema = schema,
      .handler = echo,
      .state = PURE,
-     .only_reads = [](auto* args) { return strcmp(dovrik_tools_perm_subject(args), "x") != 0; },
+     .only_reads = [](auto* args) { return strcmp(subject_of(args), "x") != 0; },
      .check_permission = say<ASK>},
     {.name = "gate_must",
      .description = nullptr,
@@ -220,6 +225,21 @@ void test_remembering() {
   type("s\n");
   dovrik_test_ok(contains(call("process_input", R"({"pid":1,"data":"ls\n"})"), "user denied"),
                  "one input to a shell approves no other");
+
+  const auto denied = [](const char* tool, const char* args) {
+    return contains(call(tool, args), "user denied");
+  };
+  type("s\nn\n");
+  dovrik_test_ok(
+      !denied("memory_write", R"({"scope":"global","type":"user","name":"a","body":""})") &&
+          !denied("memory_write", R"({"scope":"global","type":"user","name":"a","body":"x"})") &&
+          denied("memory_write", R"({"scope":"global","type":"user","name":"b","body":""})"),
+      "an approval to note something is for that memory");
+  type("s\nn\n");
+  dovrik_test_ok(!denied("git_branch", R"({"op":"create","name":"a"})") &&
+                     !denied("git_branch", R"({"op":"create","name":"b"})") &&
+                     denied("git_branch", R"({"op":"delete","name":"a","force":true})"),
+                 "one to create branches deletes none");
 }
 
 void set_editor(const char* script) {
@@ -336,7 +356,7 @@ void test_title() {
 }  // namespace
 
 int test_tool_gate() {
-  dovrik_test_plan(std::size(answers) + std::size(edits) + 19);
+  dovrik_test_plan(std::size(answers) + std::size(edits) + 21);
   dovrik_tools_register_builtins();
   for (const auto& tool : tools) dovrik_tools_register(&tool);
   setenv("DOVRIK_NO_PICKER", "1", 1);

@@ -10,6 +10,7 @@
 #include "base/arena.h"
 #include "base/json.h"
 #include "base/path.h"
+#include "base/split.h"
 #include "tools/permission/bash_policy.h"
 #include "tools/permission/touch_verdict.h"
 #include "tools/tool_output.h"
@@ -26,11 +27,26 @@ const char* string_arg(const dovrik_json_t* args, const char* key) {
   return value && *value ? value : nullptr;
 }
 
-// The primary argument, or NULL.
-const char* subject_of(const dovrik_json_t* args) {
+// The values of the arguments that the record names, such as "create/force".
+std::string named_subject(std::string_view names, const dovrik_json_t* args) {
+  std::string subject;
+  while (!names.empty()) {
+    std::string_view fallback = dovrik_take_until(&names, ' ');
+    const std::string key(dovrik_take_until(&fallback, '='));
+    const dovrik_json_t* value = dovrik_json_object_get(args, key.c_str());
+    const std::string text = dovrik_json_bool(value, 0) ? key : dovrik_json_str(value, "");
+    if (text.empty() && fallback.empty()) continue;
+    subject.append(subject.empty() ? "" : "/").append(text.empty() ? fallback : text);
+  }
+  return subject;
+}
+
+// "" when the arguments have none.
+std::string subject_of(const dovrik_tool_def_t* def, const dovrik_json_t* args) {
+  if (def && def->subject) return named_subject(def->subject, args);
   for (const char* key : subject_keys)
     if (const char* value = string_arg(args, key)) return value;
-  return nullptr;
+  return "";
 }
 
 // Adds the files that the arguments name to those that the tool's check looked at.
@@ -62,13 +78,17 @@ struct call_t {
   const dovrik_tool_def_t* def;
   const dovrik_json_t* args;
   const dovrik_tool_ctx_t& ctx;
-  const char* subject = subject_of(args);
+  std::string subject = subject_of(def, args);
   std::vector<dovrik_touch_t> touches = dovrik_tools_touches(def, args);
   dovrik_rule_book_t book = {ctx.perm, def ? def->name : nullptr,
                              def ? def->permission_group : nullptr};
   std::vector<std::string> examined = {};  // by the tool's own check
 
-  bool is_subject(const dovrik_touch_t& touch) const { return subject && touch.what == subject; }
+  bool is_subject(const dovrik_touch_t& touch) const { return touch.what == subject; }
+  // A subject that the record makes up tells all touches apart.
+  bool tells(const dovrik_touch_t& touch) const {
+    return (def && def->subject) || is_subject(touch);
+  }
   std::string place_of_subject(const std::vector<std::string>& files) const;
   void ask_rules(dovrik_perm_facts_t* facts) const;
   int decide(std::string* why);
@@ -80,7 +100,7 @@ std::string call_t::place_of_subject(const std::vector<std::string>& files) cons
   for (auto touch = touches.rbegin(); touch != touches.rend(); ++touch)
     if (is_subject(*touch) && dovrik_touch_is_file(touch->kind)) return dovrik_touch_place(*touch);
   char own[DOVRIK_PATH_CAP];
-  const bool is_file = !files.empty() && dovrik_tools_path_normalize(subject, own) == 0 &&
+  const bool is_file = !files.empty() && dovrik_tools_path_normalize(subject.c_str(), own) == 0 &&
                        std::find(files.begin(), files.end(), own) != files.end();
   return is_file ? own : "";
 }
@@ -89,7 +109,7 @@ void call_t::ask_rules(dovrik_perm_facts_t* facts) const {
   std::vector<std::string> files = examined;
   if (!dovrik_tools_touches_declared(def)) add_named_files(args, &files);
   const std::string own = place_of_subject(files);
-  dovrik_perm_target_t target = dovrik_perm_target(subject ? subject : "*");
+  dovrik_perm_target_t target = dovrik_perm_target(subject.empty() ? "*" : subject.c_str());
   target.is_part = dovrik_bash_changes_surroundings(args);
   if (!own.empty()) target.real = own, target.is_file = true;
 
@@ -102,10 +122,14 @@ void call_t::ask_rules(dovrik_perm_facts_t* facts) const {
     if (restricts(other)) decision = other;
   }
   // Who allowed this very call has also answered what a broader rule asks.
-  facts->exact =
-      !restricts(decision) && !others && !target.is_part && !acts_on_url(args) &&
-      (book.allows_exactly(subject) || (target.is_file && book.allows_exactly(own.c_str())));
+  facts->exact = !restricts(decision) && !others && !target.is_part && !acts_on_url(args) &&
+                 (book.allows_exactly(subject.empty() ? nullptr : subject.c_str()) ||
+                  (target.is_file && book.allows_exactly(own.c_str())));
   facts->rule = facts->exact ? int(DOVRIK_PERM_DECISION_ALLOW) : decision;
+  if (!def || !def->restraining_group) return;
+  const int restraint =
+      dovrik_rule_book_t{ctx.perm, nullptr, def->restraining_group}.decide(target);
+  if (restricts(restraint) && facts->rule != DOVRIK_PERM_DECISION_DENY) facts->rule = restraint;
 }
 
 int call_t::decide(std::string* why) {
@@ -126,9 +150,9 @@ int call_t::decide(std::string* why) {
   for (const auto& touch : touches) {
     if (touch.kind == DOVRIK_TOUCH_RUN && is_subject(touch) && strcmp(def->name, "bash") == 0)
       continue;  // judged above
-    const dovrik_touch_verdict_t verdict = judge.verdict(touch, facts.exact && is_subject(touch));
+    const dovrik_touch_verdict_t verdict = judge.verdict(touch, facts.exact && tells(touch));
     if (verdict.answer == DENY) {
-      if (why && (verdict.reason || verdict.what != (subject ? subject : "")))
+      if (why && (verdict.reason || verdict.what != subject))
         *why = verdict.what + (verdict.reason ? std::string(": ") + verdict.reason : "");
       return DENY;
     }
@@ -188,25 +212,24 @@ bool dovrik_tools_perm_may_read(const dovrik_tool_ctx_t* ctx, const char* path, 
   return dovrik_tools_perm_may_touch(ctx, DOVRIK_TOUCH_READ, path, named);
 }
 
-const char* dovrik_tools_perm_subject(const dovrik_json_t* args) {
-  const char* subject = subject_of(args);
-  return subject ? subject : "*";
+std::string dovrik_tools_perm_subject(const dovrik_tool_def_t* def, const dovrik_json_t* args) {
+  const std::string subject = subject_of(def, args);
+  return subject.empty() ? "*" : subject;
 }
 
-const char* dovrik_tools_perm_lasting_subject(const dovrik_tool_def_t* def,
-                                              const dovrik_json_t* args,
-                                              char path[DOVRIK_PATH_CAP]) {
+std::string dovrik_tools_perm_lasting_subject(const dovrik_tool_def_t* def,
+                                              const dovrik_json_t* args) {
   const call_t call = {def, args, no_context};
   std::vector<std::string> files;
   if (!dovrik_tools_touches_declared(def)) add_named_files(args, &files);
   const std::string place = call.place_of_subject(files);
-  return place.empty() ? call.subject : strcpy(path, place.c_str());
+  return place.empty() ? call.subject : place;
 }
 
 bool dovrik_tools_perm_can_remember(const dovrik_tool_def_t* def, const dovrik_json_t* args) {
   const call_t call = {def, args, no_context};
   for (const auto& touch : call.touches)
-    if (dovrik_touch_needs_leave(touch.kind) && !call.is_subject(touch)) return false;
+    if (dovrik_touch_needs_leave(touch.kind) && !call.tells(touch)) return false;
   const auto files =
       std::count_if(std::begin(file_keys), std::end(file_keys),
                     [&](const char* key) { return string_arg(args, key) != nullptr; });

@@ -35,13 +35,13 @@ bool dovrik_tools_perm_may_read(const dovrik_tool_ctx_t* ctx, const char* path, 
 int dovrik_tools_perm_verdict(const dovrik_tool_ctx_t* ctx, dovrik_touch_kind_t kind,
                               const char* what);
 
-// The argument that rules are matched with: command, path, url …; "*" when there is none.
-const char* dovrik_tools_perm_subject(const dovrik_json_t* args);
-// The subject as it stands for the same thing in other projects, too: a file by its full path, for
-// which `path` has the room. NULL when there is none.
-const char* dovrik_tools_perm_lasting_subject(const dovrik_tool_def_t* def,
-                                              const dovrik_json_t* args,
-                                              char path[DOVRIK_PATH_CAP]);
+// What rules are matched with: the record's `subject`, else the command, path, url …; "*" when
+// there is none. `def` may be NULL.
+std::string dovrik_tools_perm_subject(const dovrik_tool_def_t* def, const dovrik_json_t* args);
+// The subject as it stands for the same thing in other projects, too: a file by its full path. ""
+// when there is none.
+std::string dovrik_tools_perm_lasting_subject(const dovrik_tool_def_t* def,
+                                              const dovrik_json_t* args);
 // Does the subject tell so much of the call that approving it may hold for later ones? Not when the
 // call brings variables of its own, works outside the project, names a second file, does more
 // to a URL than read it, or changes or runs anything else.

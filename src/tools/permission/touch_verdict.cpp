@@ -112,18 +112,17 @@ int dovrik_touch_judge_t::rule_for(dovrik_touch_kind_t kind,
     return kind == DOVRIK_TOUCH_RUN ? book.decide_command(target) : book.decide(target);
   };
   if (!def_ || strcmp(def_->name, model.tool) == 0) return ask(theirs);
-  const dovrik_rule_book_t own = {ctx_.perm, def_->name, def_->permission_group};
-  const int decision = ask(own);
-  // Who lets a tool fetch or run things has said nothing about files, nor the other way round, and
-  // commands are bash's.
+  dovrik_rule_book_t own = {ctx_.perm, def_->name, def_->permission_group};
   const bool is_web = own.group && strcmp(own.group, "web") == 0;
+  // Who lets a tool read the working copy has said nothing of servers, unless the rule names one.
+  if (kind == DOVRIK_TOUCH_FETCH && !is_web) own.group = nullptr, own.skips_blanket = true;
+  const int decision = ask(own);
+  // Who lets a tool fetch or run things has said nothing about files, and commands are bash's.
   const bool is_its_trade =
-      kind == DOVRIK_TOUCH_FETCH || kind == DOVRIK_TOUCH_CONNECT
-          ? is_web
-          : kind != DOVRIK_TOUCH_RUN &&
-                !(dovrik_touch_changes(kind) &&
-                  (def_->is_read_only || is_web || def_->touches.fetches || def_->touches.runs ||
-                   (own.group && strcmp(own.group, "bash") == 0)));
+      kind != DOVRIK_TOUCH_RUN &&
+      !(dovrik_touch_changes(kind) &&
+        (def_->is_read_only || is_web || def_->touches.fetches || def_->touches.runs ||
+         (own.group && strcmp(own.group, "bash") == 0)));
   if (!is_its_trade) return stricter_rule(ask(theirs), decision == allow ? no_rule : decision);
   // A rule that names the tool ranks above its group, and above what is said of another tool.
   if (own.group && strcmp(own.group, model.group) == 0) theirs.group = nullptr;
