@@ -1,6 +1,7 @@
 #include "tools/permission/shell_commands.h"
 
 #include <algorithm>
+#include <cctype>
 #include <initializer_list>
 #include <iterator>
 #include <optional>
@@ -661,6 +662,93 @@ void reader_t::read_git_scripts(const std::vector<word_t>& words, size_t subcomm
   }
 }
 
+// Can a setting given with "-c" start nothing, nor lead git to another place?
+bool is_harmless_setting(text_t setting) {
+  const size_t end = std::min(setting.find('='), setting.size());
+  std::string key(setting.substr(0, end));
+  std::transform(key.begin(), key.end(), key.begin(), tolower);
+  const text_t value = setting.substr(std::min(end + 1, setting.size()));
+  const text_t section = text_t(key).substr(0, key.find('.'));
+  if (std::count(key.begin(), key.end(), '.') == 1) {
+    constexpr text_t sections[] = {"advice", "author", "blame",  "branch", "color",  "column",
+                                   "commit", "fetch",  "grep",   "i18n",   "log",    "pull",
+                                   "push",   "rebase", "rerere", "stash",  "status", "user"};
+    if (std::find(std::begin(sections), std::end(sections), section) != std::end(sections))
+      return true;
+    if ((section == "diff" || section == "merge") &&
+        !any_of(key, {"diff.external", "diff.tool", "diff.guitool", "merge.tool", "merge.guitool"}))
+      return true;
+  }
+  if (any_of(key, {"core.abbrev", "core.autocrlf", "core.eol", "core.filemode", "core.ignorecase",
+                   "core.quotepath", "core.safecrlf", "core.whitespace", "format.pretty",
+                   "init.defaultbranch", "tag.gpgsign", "tag.sort"}))
+    return true;
+  // These name programs, but not every program does something.
+  return (section == "pager" || any_of(key, {"core.pager", "core.editor", "core.fsmonitor",
+                                             "sequence.editor", "credential.helper"})) &&
+         any_of(value, {"", "cat", "true", "false"});
+}
+
+// Is the word a long option of that name? git also takes the beginning of one.
+bool is_git_option(text_t word, std::initializer_list<text_t> names) {
+  if (!word.starts_with("--")) return false;
+  word = word.substr(2, word.find('=') - 2);
+  return !word.empty() && std::any_of(names.begin(), names.end(),
+                                      [&](text_t name) { return name.starts_with(word); });
+}
+
+// Do the short options of this word have the letter, before one of those that take a value?
+bool has_short_option(text_t word, char letter, text_t valued) {
+  if (!word.starts_with('-') || word.starts_with("--")) return false;
+  const size_t at = word.find(letter);
+  return at != word.npos && at < word.find_first_of(valued);
+}
+
+// What the arguments of git name besides commits and files of the project. Who allows `git *` has
+// not thought of it.
+struct git_extras_t {
+  bool program = false, output = false;
+};
+
+git_extras_t git_extras(const std::vector<word_t>& words, size_t program, size_t subcommand) {
+  git_extras_t extras;
+  for (size_t i = program + 1; i < subcommand; i++) {
+    const text_t word = words[i].text;
+    if (word == "-c" && i + 1 < subcommand)
+      extras.program |= !is_harmless_setting(words[++i].text) || words[i].computed;
+    else if (word.starts_with("--exec-path=") || word.starts_with("--config-env"))
+      extras.program = true;
+  }
+  if (subcommand >= words.size()) return extras;
+  const text_t verb = words[subcommand].text;
+  extras.program |= any_of(verb, {"filter-branch", "send-email", "instaweb"});
+  std::vector<text_t> operands;
+  for (size_t i = subcommand + 1; i < words.size() && words[i].text != "--"; i++) {
+    const text_t word = words[i].text;
+    if (!word.starts_with('-')) operands.push_back(word);
+    extras.output |= is_git_option(word, {"output", "output-directory", "export-marks"});
+    extras.program |=
+        is_git_option(word, {"upload-pack", "receive-pack", "exec", "open-files-in-pager"}) ||
+        (verb == "difftool" && is_git_option(word, {"extcmd"})) ||
+        (any_of(verb, {"init", "clone"}) && is_git_option(word, {"template"})) ||
+        (verb == "clone" &&
+         (is_git_option(word, {"config"}) || has_short_option(word, 'c', "bjou"))) ||
+        (verb == "clone" && has_short_option(word, 'u', "bcjo")) ||
+        (verb == "difftool" && has_short_option(word, 'x', "tOSGl")) ||
+        (verb == "grep" && has_short_option(word, 'O', "ABCefm"));
+    extras.output |= any_of(verb, {"archive", "format-patch", "bugreport", "diagnose"}) &&
+                     has_short_option(word, 'o', "vUlSGO");
+  }
+  if (verb == "config" && !operands.empty() && operands[0] == "set")
+    operands.erase(operands.begin());
+  if (verb == "config")
+    extras.program |=
+        operands.size() > 1 && !any_of(operands[0], {"get", "list", "unset"}) &&
+        !is_harmless_setting(std::string(operands[0]) + "=" + std::string(operands[1]));
+  if (verb == "bundle") extras.output |= !operands.empty() && operands[0] == "create";
+  return extras;
+}
+
 void reader_t::add_program(const draft_t& command, size_t at, std::string written, const char* more,
                            bool writes) {
   const auto& words = command.words;
@@ -671,8 +759,9 @@ void reader_t::add_program(const draft_t& command, size_t at, std::string writte
   if (name != "git") return;
   const size_t subcommand = git_subcommand(words, at);
   out_->commands.back().bare = "git " + join(words, subcommand) + more;
-  for (size_t i = at + 1; i < subcommand; i++)
-    if (words[i].text.find("alias.") != text_t::npos) unclear();
+  const git_extras_t extras = git_extras(words, at, subcommand);
+  if (extras.program) unclear();
+  out_->commands.back().writes |= extras.output;
 }
 
 void reader_t::record(const draft_t& command) {

@@ -245,6 +245,17 @@ void test_shell_commands() {
       {"env git -C . --no-pager -c a=b push", ASK},
       {"git -C push status", 0},
       {"git -c alias.p=push p", ASK},
+      {"git -c core.fsmonitor='touch X' status", ASK},
+      {"git -c color.ui=never -c core.pager=cat log --oneline", 0},
+      {"git grep -O'touch X;:' a", ASK},
+      {"git grep -nO a; git grep --open=x a", ASK},
+      {"git grep -n -eFOO", 0},
+      {"git archive --output=../x HEAD", ASK},
+      {"git log --outp ../x", ASK},
+      {"git fetch --upload-pack='touch X'", ASK},
+      {"git config core.sshCommand 'touch X'", ASK},
+      {"git config --get core.sshCommand", 0},
+      {"git config user.name me", 0},
       {"git status; flock . -c 'rm x'", DENY},
       {"ls | xargs touch", ASK},
       {"env touch x", ASK},
@@ -349,7 +360,7 @@ void test_session_rules() {
 }  // namespace
 
 int test_tool_permission() {
-  dovrik_test_plan(6 + 12 + 8 + 5 + 32 + 5 + 4);
+  dovrik_test_plan(6 + 12 + 8 + 5 + 43 + 5 + 4);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   char buf[4096];
