@@ -235,7 +235,9 @@ int dovrik_turn_finish_call(dovrik_turn_t* turn, const dovrik_turn_call_t& call,
   // Other errors mean that the tool was never reached.
   const bool ran =
       elapsed_ms >= 0 && (!result.is_error || strcmp(result.error_code ?: "", "TOOL_ERROR") == 0);
-  if (ran) note_effects(turn, call, result);
+  dovrik_turn_call_t made = call;
+  if (result.arguments) made.call.arguments = result.arguments;
+  if (ran) note_effects(turn, made, result);
   for (const dovrik_tool_changed_t* file = result.changed; file; file = file->next)
     dovrik_turn_note_change(turn, file->path);
   if (result.truncated && turn->cut_results.find(call.call.name) == std::string::npos)

@@ -159,6 +159,7 @@ struct dovrik_tool_changed_t {
 // Strings are static or live in the arena that the call was dispatched with.
 struct dovrik_tool_result_t {
   const char* call_id;
+  const char* arguments;  // those that ran, when the user has changed them, else NULL
   char* content;          // never NULL after dispatch
   char* display_preview;  // a diff or note for the user's eyes, or NULL
   bool is_error;

@@ -221,6 +221,7 @@ struct road_t {
   int permit();
   int precheck();
   int ask_user(int decision, bool insist);
+  void note_edit(const dovrik_json_t* approved);
   int ask_for_hook(int decision, bool insist);
   int run_pre_hook();
   int obey_pre_hook(int status, const char* out, const char* err);
@@ -359,11 +360,25 @@ int road_t::precheck() {
   return rc ? refuse(rc, "TOOL_ERROR", "The tool returned an error.", text) : 0;
 }
 
+// The model and the screen know the call as it was made, and would take the rest for done.
+void road_t::note_edit(const dovrik_json_t* approved) {
+  const auto text_of = [&](const dovrik_json_t* node) {
+    dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
+    dovrik_json_buf_value(w, node);
+    return dovrik_json_buf_finish(w) ?: "?";
+  };
+  const char* text = text_of(approved);
+  if (strcmp(text, text_of(args)) == 0) return;
+  result->arguments = text;
+  dovrik_tools_progress_printf(ctx, "✎ changed to %s", text);
+}
+
 int road_t::ask_user(int decision, bool insist) {
   if (const int rc = precheck()) return rc;
   const dovrik_json_t* approved = args;
   switch (dovrik_tools_approval_gate(def, &approved, arena, ctx, decision, insist)) {
     case DOVRIK_GATE_PROCEED:
+      if (approved != args) note_edit(approved);
       args = const_cast<dovrik_json_t*>(approved);  // ours, or parsed by the gate into our arena
       return force_dry_run();
     case DOVRIK_GATE_EDIT_DENIED:
@@ -490,6 +505,11 @@ int road_t::run_handler() {
     dovrik_tools_result_set_error(result, arena, ctx, "TOOL_ERROR", "The tool returned an error.",
                                   result->content);
   if (!def->is_mcp) finish_content(cut), add_sandbox_advice();
+  if (result->arguments)
+    if (char* content =
+            dovrik_arena_sprintf(arena, "[The user changed the call. Only this ran: %s]\n%s",
+                                 clip(result->arguments, 2000).c_str(), result->content))
+      result->content = content;
   return rc;
 }
 

@@ -255,7 +255,8 @@ constexpr struct {
 } edits[] = {
     {"exit 1", "e\nn\n", "user denied"},
     {":", "e\ny\n", "ran x"},
-    {R"(echo '{"command":"other"}' > "$2")", "e\ny\n", "ran other"},
+    {R"(echo '{"command":"other"}' > "$2")", "e\ny\n",
+     "Only this ran: {\"command\":\"other\"}]\nran other"},
     {R"(echo '{"command":' > "$2")", "e\ny\n", "ran x"},
     {R"(echo '{"cmd":"other"}' > "$2")", "e\ny\n", "ran x"},
     {R"(echo '{"command":"forbidden"}' > "$2")", "e\ny\n", "edit_args denied"},
