@@ -15,6 +15,7 @@
 #include "config/config_store.h"
 #include "config/config_text.h"
 #include "crypto/sha2.h"
+#include "term/foreign_text.h"
 #include "text/edit_match.h"
 
 namespace {
@@ -198,7 +199,9 @@ void report_long_hooks(const settings_t& settings) {
 }
 
 void print_value(FILE* stream, const char* name, const char* value) {
-  if (*value) fprintf(stream, "  %s: %s\n", name, dovrik_config_visible(value).c_str());
+  if (*value)
+    fprintf(stream, "  %s: %s\n", name,
+            dovrik_config_visible(dovrik_text_spelled_out(value)).c_str());
 }
 
 }  // namespace

@@ -29,12 +29,17 @@ const dovrik_presenter_t* screen_of(const dovrik_tool_ctx_t* ctx) {
   return ctx && ctx->presenter && ctx->presenter->tool_line ? ctx->presenter : nullptr;
 }
 
-// The model's text as one line that can't drive the terminal.
-std::string line_of(const char* text, int max_columns) {
+// One line of the model's text: a message loses what could drive the terminal, a question names it.
+std::string line_of(const std::string& text, int max_columns) {
   char line[4096];
-  dovrik_term_str_summarize(line, sizeof line, dovrik_text_filtered(text, false).c_str(),
-                            max_columns);
+  dovrik_term_str_summarize(line, sizeof line, text.c_str(), max_columns);
   return line;
+}
+std::string told(const char* text, int max_columns) {
+  return line_of(dovrik_text_filtered(text, false), max_columns);
+}
+std::string asked(const char* text, int max_columns) {
+  return line_of(dovrik_text_spelled_out(text), max_columns);
 }
 
 std::string dimmed(const std::string& text) {
@@ -64,7 +69,7 @@ int dovrik_tool_notify_user(const dovrik_json_t* args, dovrik_arena_t* arena,
   if (screen_of(ctx) && *title) {
     show(ctx,
          std::string(dovrik_style_bold()) + dovrik_style_fg(colour).text + icon + "  " +
-             line_of(title, 480) + dovrik_style_reset(),
+             told(title, 480) + dovrik_style_reset(),
          1);
     const std::string text = dovrik_text_filtered(message, false);
     for (size_t at = 0, end; at < text.size(); at = end + 1) {
@@ -72,7 +77,7 @@ int dovrik_tool_notify_user(const dovrik_json_t* args, dovrik_arena_t* arena,
       show(ctx, std::string_view(text).substr(at, end - at));
     }
   } else {
-    dovrik_tools_notice(ctx, 0, icon, line_of(message, 1020).c_str());
+    dovrik_tools_notice(ctx, 0, icon, told(message, 1020).c_str());
   }
   return dovrik_tools_answer(arena, out_text, 0, "ok");
 }
@@ -119,7 +124,7 @@ std::vector<option_t> question_t::options() const {
     const dovrik_json_t* item = dovrik_json_array_get(list, i);
     if (!item) break;
     const char* label = dovrik_tools_arg_str(item, "label");
-    found.push_back({line_of(label, 500), line_of(dovrik_tools_arg_str(item, "description"), 500),
+    found.push_back({asked(label, 500), asked(dovrik_tools_arg_str(item, "description"), 500),
                      dovrik_json_str(dovrik_json_object_get(item, "value"), label)});
   }
   if (found.size() < 2) found.clear();
@@ -154,7 +159,7 @@ int question_t::read_line(const std::vector<option_t>& options) const {
   for (size_t i = 0; i < options.size(); i++)
     show(ctx,
          std::to_string(i + 1) + ". " + options[i].label + "  " + dimmed(options[i].description));
-  if (fallback) show(ctx, dimmed("default: " + (*fallback ? line_of(fallback, 72) : "(empty)")));
+  if (fallback) show(ctx, dimmed("default: " + (*fallback ? asked(fallback, 72) : "(empty)")));
   const int seconds = fallback ? timeout_ms / 1000 + (timeout_ms % 1000 != 0) : 0;
   if (const dovrik_presenter_t* screen = screen_of(ctx); screen && screen->tool_input_prompt)
     screen->tool_input_prompt(seconds, screen->user);
@@ -181,9 +186,9 @@ int question_t::read_line(const std::vector<option_t>& options) const {
 int question_t::ask() const {
   const dovrik_tools_question_t terminal;
   if (!terminal) return fail("cancelled");
-  show(ctx, "❓ " + line_of(dovrik_tools_arg_str(args, "question"), 1080));
+  show(ctx, "❓ " + asked(dovrik_tools_arg_str(args, "question"), 1080));
   if (const char* hint = dovrik_tools_arg_str(args, "hint"); *hint)
-    show(ctx, dimmed(line_of(hint, 1080)));
+    show(ctx, dimmed(asked(hint, 1080)));
   const std::vector<option_t> choices = options();
   if (!choices.empty() && dovrik_tools_can_pick()) {
     const int index = pick(choices);

@@ -27,7 +27,7 @@ struct case_t {
   const char* tool = "ask_user_question";
 };
 const case_t cases[] = {
-    {"free text", question + "}", ask, "❓ Colour?", "red\n", "=> red"},
+    {"free text", question + "}", ask, "❓ Co<U+001B>]0;x<U+0007>lour?", "red\n", "=> red"},
     {"an empty line is the default", question + R"(,"default":"blue"})", bypass, "default: blue",
      "\n", "=> blue"},
     {"so is silence", question + R"(,"default":"blue","timeout_ms":50})", ask, nullptr, nullptr,

@@ -145,7 +145,7 @@ DOVRIK_SLASH(plan) = {
     .description = "Run a side-effect-free planning turn (persistent or one-shot)",
     .help = R"(Run planning/design turns under PLAN permission mode.
 
-  /plan on              Block every tool that is not read-only
+  /plan on              Block every call that may change something
   /plan off             Return to ASK mode
   /plan <prompt>        Run one turn in PLAN mode)",
     .handler = dovrik_slash_cmd_plan};
