@@ -34,7 +34,10 @@ constexpr const char* system_paths[] = {
     "/dev",  "/dev/*",  "/private/dev", "/private/dev/*", "/root", "/root/*",
 };
 
-constexpr const char* runs_later[] = {"*/.git", "*/.git/*", "*/.dovrik/settings.json"};
+// Also what has dovrik itself start commands: tool servers, and the projects whose hooks may act.
+constexpr const char* runs_later[] = {"*/.git", "*/.git/*", "*/.dovrik/settings.json",
+                                      "*/.config/dovrik/mcp.json",
+                                      "*/.config/dovrik/confirmed-projects"};
 
 template <size_t N>
 bool matches(const char* const (&patterns)[N], const char* path) {

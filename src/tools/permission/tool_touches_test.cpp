@@ -81,6 +81,9 @@ constexpr struct {
     {&edit, edits, R"({"edits":[{"file":"bare/config"}]})", MUST_ASK},
     {&edit, edits, R"({"edits":[{"file":"new/HEAD"}]})", MUST_ASK},
     {&move, edits, R"({"from":"src","to":".dovrik"})", MUST_ASK},
+    {&edit, edits, R"({"edits":[{"file":"~/.config/dovrik/mcp.json"}]})", MUST_ASK},
+    {&edit, edits, R"({"edits":[{"file":"~/.config/dovrik/AGENTS.md"}]})", ASK},
+    {&move, edits, R"({"from":"src","to":"~/.config/dovrik"})", MUST_ASK},
     {&edit, edits, R"({"edits":[{"file":".gitignore"},{"file":".github/x"}]})", 0},
     // links stay links, folders go with all that is in them
     {&erase, edits, R"({"path":"way_out"})", 0},

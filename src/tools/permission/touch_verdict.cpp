@@ -182,9 +182,11 @@ dovrik_touch_verdict_t dovrik_touch_judge_t::of_file(const dovrik_touch_t& touch
       touch.kind == DOVRIK_TOUCH_REMOVE || (def_ && def_->risk_level >= DOVRIK_RISK_DESTRUCTIVE);
   // Folders of packages are full of sample keys: the user may let those go.
   if (inside && facts.opinion == DENY) facts.opinion = MUST_ASK;
-  // Whoever brings a whole .dovrik along brings the settings.
-  const bool runs_later = dovrik_tools_path_runs_later(place.c_str()) ||
-                          (touch.kind == DOVRIK_TOUCH_REPLACE && place.ends_with("/.dovrik")) ||
+  // Whoever brings a whole folder along brings the settings in it.
+  const bool brings_settings = touch.kind == DOVRIK_TOUCH_REPLACE &&
+                               (place.ends_with("/.dovrik") || place.ends_with("/.config/dovrik") ||
+                                place.ends_with("/.config"));
+  const bool runs_later = dovrik_tools_path_runs_later(place.c_str()) || brings_settings ||
                           (!inside && (dovrik_tools_path_runs_later(("/" + touch.what).c_str()) ||
                                        dovrik_tools_path_leads_to_running(place.c_str())));
   dovrik_touch_verdict_t verdict = conclude(touch, facts);
