@@ -62,6 +62,9 @@ constexpr dovrik_pack_case_t cases[] = {
      UNIFIED(R"(diff --git a/e b/e\nnew file mode 100644\ndiff --git a/n b/n\n--- a/n\n+++ b/n\n)"
              R"(@@ -1 +1 @@\n-1\n+2\n)"),
      "!error -1023"},
+    {"a hunk with two meanings", R"(printf '1\n2\n1\n' >two)",
+     UNIFIED(R"(+++ b/two\n@@ -1 +1,2 @@\n 1\n+x\n)"),
+     "!fits at line 1 and at the end of the file (line 3)", R"(is two '1\n2\n1\n')"},
     {"the second hunk fails", "", UNIFIED(R"(+++ b/f\n@@ -1 +1 @@\n-1\n+x\n@@ -3 +3 @@\n-9\n+y\n)"),
      "!hunk 2 failed", R"(is f '1\n\n2\n')"},
 };
