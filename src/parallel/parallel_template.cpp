@@ -193,7 +193,10 @@ class expansion_t {
 std::string dovrik_parallel_foreign_token(std::string_view text) {
   for (size_t at = 0; (at = text.find('{', at)) != text.npos; at++) {
     const std::string_view rest = text.substr(at);
-    if (rest.starts_with("{=")) return std::string(rest.substr(0, rest.find("=}", 2) + 2));
+    if (rest.starts_with("{=")) {
+      const size_t end = rest.find("=}", 2);
+      return end == rest.npos ? "{=" : std::string(rest.substr(0, end + 2));
+    }
     const size_t digits = rest.find_first_not_of("./", 1);
     if (digits == rest.npos || rest[digits] != '-') continue;
     const size_t mark = std::min(rest.find_first_not_of("0123456789", digits + 1), rest.size());
