@@ -15,8 +15,13 @@ constexpr command_case_t ours(command_case_t c) {
 constexpr char stop_and_go[] = R"(cat > job <<'END'
 parallel 'echo $$ > pid; exec sleep' ::: 60 &
 until [ -s pid ]; do sleep 0.02; done
-state() { sleep 0.3; ps -o stat= $(cat pid) | cut -c1; }
-kill -TSTP $!; state; kill -CONT $!; state
+await() {
+  for i in $(seq 200); do
+    case $(ps -o stat= $(cat pid)) in $1*) echo $1; return;; esac
+    sleep 0.02
+  done
+}
+kill -TSTP $!; await T; kill -CONT $!; await S
 kill $!; wait
 END
 )";
