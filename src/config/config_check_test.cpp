@@ -45,7 +45,7 @@ int test_config_check() {
        "permission.bash.gate_timout_ms = 5\n",
        ":1: \"deny  # never\" is none of allow, ask, must_ask and deny: this rule asks each time, "
        "and refuses where nobody is asked\n"
-       ":2: this rule does nothing: it is not of the form permission.TOOL.PATTERN = DECISION\n"
+       ":2: the \"=\" is missing: this rule asks each time, and refuses where nobody is asked\n"
        ":3: \"permision.bash.ls\" is no setting; did you mean \"permission.\"?\n"
        ":4: \"soon\" is no number of milliseconds\n"
        ":5: there is no such timer; this line does nothing\n"},

@@ -67,12 +67,29 @@ constexpr auto builtin_rules = [] {
 // "permission.<category>.<rest> = <value>"; `rest` is empty when the category stands alone.
 struct entry_t {
   std::string_view category, rest, value;
+  bool lacks_equals;
 };
+
+// "touch *" of "touch * deny" and "touch *: deny", which lack their "=".
+std::string_view without_decision(std::string_view line) {
+  const size_t blank = line.find_last_of(" \t");
+  if (blank == line.npos || std::find(std::begin(decisions), std::end(decisions),
+                                      line.substr(blank + 1)) == std::end(decisions))
+    return line;
+  line = dovrik_config_trim(line.substr(0, blank));
+  if (line.ends_with(':')) line.remove_suffix(1);
+  return dovrik_config_trim(line);
+}
 
 bool parse_entry(std::string_view line, entry_t* entry) {
   std::string_view key;
   line = dovrik_config_trim(line);
-  if (!line.starts_with(prefix) || !dovrik_config_split(line, &key, &entry->value)) return false;
+  if (!line.starts_with(prefix)) return false;
+  entry->lacks_equals = !dovrik_config_split(line, &key, &entry->value);
+  if (entry->lacks_equals) {
+    key = without_decision(line);
+    entry->value = "";
+  }
   key.remove_prefix(std::min(prefix.size(), key.size()));
   const size_t dot = key.find('.');
   entry->category = dovrik_config_trim(key.substr(0, dot));
@@ -180,9 +197,9 @@ std::string dovrik_config_rule_fault(std::string_view line) {
   if (const char* why = parse_rule(line, &rule))
     return std::string("this rule does nothing: ") + why;
   if (rule.decision != DOVRIK_PERM_DECISION_UNREADABLE) return "";
-  return quoted() +
-         "is none of allow, ask, must_ask and deny: this rule asks each time, and refuses where "
-         "nobody is asked";
+  return (entry.lacks_equals ? "the \"=\" is missing"
+                             : quoted() + "is none of allow, ask, must_ask and deny") +
+         ": this rule asks each time, and refuses where nobody is asked";
 }
 
 void dovrik_config_free_permissions(dovrik_perm_rule_t* rules) {
@@ -236,7 +253,7 @@ int dovrik_config_is_perm_group(const char* name, size_t len) {
 
 void dovrik_config_gate_parse(std::string_view line, dovrik_config_gate_table_t* table) {
   entry_t entry;
-  if (!parse_entry(line, &entry) || !is_group(entry.category)) return;
+  if (!parse_entry(line, &entry) || entry.lacks_equals || !is_group(entry.category)) return;
   const std::string category(entry.category);
   if (entry.rest == "gate_ro_timeout_ms")
     dovrik_config_gate_set(table, category.c_str(), parse_timer(entry.value), -1, -1);

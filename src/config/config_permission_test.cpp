@@ -42,7 +42,10 @@ int test_config_permission() {
       {"  permission.bash.ls\t=deny ", "bash", "ls", 1, true},
       {"permission.bash. = allow", nullptr, nullptr, 0, false},
       {"permission..ls = allow", nullptr, nullptr, 0, false},
-      {"permission.bash.ls", nullptr, nullptr, 0, false},
+      {"permission.bash.ls", "bash", "ls", 4, true},
+      {"permission.bash.touch * deny", "bash", "touch *", 4, true},
+      {"permission.bash.touch *: deny", "bash", "touch *", 4, true},
+      {"permission.bash deny", "bash", "*", 4, true},
   };
   dovrik_test_plan(static_cast<int>(std::size(lines)) + 9);
   for (const auto& l : lines) {
