@@ -19,6 +19,9 @@ constexpr text_t network_advice =
     "commands have no network, and none reaches a server that another one has started. Start a "
     "server and ask it in one command; for the rest the user can start dovrik with "
     "DOVRIK_SANDBOX_ALLOW_NET=1.";
+constexpr text_t server_advice =
+    "no server answers there, and commands don't reach one that another command has started. Start "
+    "it and ask it in one command, once it is up.";
 constexpr text_t tmp_advice =
     "each command has an empty /tmp of its own, which the file tools don't see. Keep such files in "
     "the scratch directory, which commands know as $TMPDIR.";
@@ -40,12 +43,12 @@ constexpr text_t no_network[] = {"could not resolve",
                                  "getaddrinfo",
                                  "eai_again",
                                  "enotfound",
-                                 "network is unreachable",
-                                 "econnrefused",
-                                 "connection refused",
-                                 "couldn't connect",
-                                 "failed to connect"};
-constexpr text_t no_file[] = {"no such file", "enoent", "not found", "can't open", "cannot open"};
+                                 "network is unreachable"};
+constexpr text_t no_server[] = {"econnrefused", "connection refused", "couldn't connect",
+                                "failed to connect"};
+constexpr text_t this_machine[] = {"127.0.0.1", "localhost", "::1"};
+constexpr text_t no_file[] = {"no such file", "enoent",      "not found",   "can't open",
+                              "cannot open",  "cannot find", "can't cd to", "does not exist"};
 constexpr text_t read_only[] = {"read-only file system", "erofs"};
 constexpr text_t no_folder = "enoent: no such file or directory, mkdir";  // npm, of its cache
 
@@ -123,6 +126,8 @@ void judge_output(const walls_t& walls, const dovrik_tool_result_t& result, advi
   const std::string home = end_of(getenv("HOME") ?: "/"), here = end_of(real_path("."));
   for (const text_t line : dovrik_split(output, '\n')) {
     if (walls.hide_network() && has_any(line, no_network)) advice->add(network_advice);
+    if (walls.hide_network() && has_any(line, no_server))
+      advice->add(has_any(line, this_machine) ? server_advice : network_advice);
     if (walls.hide_tmp() && line.find("/tmp/") != line.npos && has_any(line, no_file) &&
         line.find(end_of(scratch)) == line.npos)
       advice->add(tmp_advice);
