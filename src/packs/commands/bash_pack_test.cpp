@@ -130,7 +130,8 @@ void test_sandbox_arguments() {
                             "bash sandbox argv setup failed"),
                    workdir);
   setenv("DOVRIK_SANDBOX_BIND_RW", " . , /tmp/../etc", 1);
-  dovrik_test_ok(contains(call(R"({"command":"true"})"), "bash sandbox argv setup failed"),
+  dovrik_test_ok(contains(call(R"({"command":"true"})"),
+                          "bash sandbox argv setup failed: DOVRIK_SANDBOX_BIND_RW names"),
                  "system folders never become writable");
   unsetenv("DOVRIK_SANDBOX_BIND_RW");
   setenv("PATH", path.c_str(), 1);

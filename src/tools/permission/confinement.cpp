@@ -219,7 +219,7 @@ std::vector<text_t> opened_folders() {
   return dovrik_split_trimmed(getenv("DOVRIK_SANDBOX_BIND_RW") ?: "", ',');
 }
 
-enum { SANDBOXED, NO_SANDBOX, REFUSED, UNGUARDED };
+enum { SANDBOXED, NO_SANDBOX, REFUSED, UNOPENED, UNGUARDED };
 
 // The folders that these words make writable.
 words_t writable_folders(const words_t& words, size_t from) {
@@ -261,7 +261,7 @@ int dovrik_bash_sandbox_argv(words_t& words, const dovrik_confinement_t& needs,
     append(words, {"--setenv", "TMPDIR", scratch});
   const size_t chosen = words.size();
   for (const text_t folder : opened_folders())
-    if (!bind_folder(words, std::string(folder).c_str())) return REFUSED;
+    if (!bind_folder(words, std::string(folder).c_str())) return UNOPENED;
   for (const std::string& folder : needs.writable)
     if (!bind_folder(words, folder.c_str())) return REFUSED;
   dovrik_sandbox_guard_t guarded;
@@ -319,6 +319,9 @@ const char* build_prefix(words_t& words, const dovrik_confinement_t& needs,
   const int result = dovrik_bash_sandbox_argv(words, needs, ctx);
   if (result == SANDBOXED) return nullptr;
   if (result == REFUSED) return "bash sandbox argv setup failed";
+  if (result == UNOPENED)
+    return "bash sandbox argv setup failed: DOVRIK_SANDBOX_BIND_RW names a folder that is missing "
+           "or belongs to the system";
   if (result == UNGUARDED) return "the sandbox can't guard a .git or .dovrik that is a link";
   if (mode == DOVRIK_SANDBOX_ON)
     return "bash sandbox requested but bwrap is not available or usable";
