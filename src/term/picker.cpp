@@ -109,7 +109,7 @@ class picker_t {
   }
 
   std::vector<std::string> header_rows() const {
-    const int width = std::max(1, dovrik_term_content_width());
+    const int width = dovrik_term_content_width() ?: 80;
     std::vector<std::string> rows;
     if (spec_.title) wrap(spec_.title, width, dovrik_style_bold(), &rows);
     for (int i = 0; i < spec_.header_count; i++)
@@ -121,7 +121,7 @@ class picker_t {
   int header_room() const { return dovrik_term_usable_rows() - std::min(spec_.item_count, 3) - 2; }
 
   std::vector<std::string> layout() {
-    const int width = std::max(1, dovrik_term_content_width());
+    const int width = dovrik_term_content_width() ?: 80;
     const int room = dovrik_term_usable_rows();
     std::vector<std::string> rows = header_rows();
     if (static_cast<int>(rows.size()) > header_room()) {

@@ -125,6 +125,13 @@ void test_screen_afterwards() {
                  "the list is gone afterwards and the next line stands in its place");
 }
 
+void test_unknown_size() {
+  dovrik_test_pty terminal(0, 0, ask);
+  const bool whole = terminal.expect("Run it?") && terminal.expect("Edit me");
+  terminal.type("y");
+  dovrik_test_ok(whole && terminal.finish() == 0, "a terminal that doesn't tell its size");
+}
+
 int ask_in_little_room() {
   dovrik_picker_spec_t spec = {};
   spec.items = some_items;
@@ -135,7 +142,7 @@ int ask_in_little_room() {
 }  // namespace
 
 int test_picker() {
-  dovrik_test_plan(19);
+  dovrik_test_plan(20);
   dovrik_test_ok(dovrik_picker_find_shortcut(some_items, 3, 'E') == 1 &&
                      dovrik_picker_find_shortcut(some_items, 3, 'n') == 2 &&
                      dovrik_picker_find_shortcut(some_items, 3, 'x') == -1 &&
@@ -153,5 +160,6 @@ int test_picker() {
   test_answers();
   test_stopped();
   test_screen_afterwards();
+  test_unknown_size();
   return dovrik_test_done();
 }
