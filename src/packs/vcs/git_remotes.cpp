@@ -142,6 +142,19 @@ int dovrik_tool_git_fetch_check(const dovrik_json_t* args, const dovrik_tool_ctx
 
 // ---- git_push
 
+// The commits that the remote lacks, as far as is known here.
+std::string published(const call_t& call) {
+  const char *remote = call.str("remote"), *branch = call.str("branch");
+  const std::string what = call.flag("all")                    ? "--branches"
+                           : call.flag("tags")                 ? "--tags"
+                           : !*branch || strchr("-+", *branch) ? "HEAD"
+                                                               : branch;
+  const auto log = dovrik_git_run({"log", "--oneline", what, "--not",
+                                   std::string("--remotes=") + (*remote ? remote : "origin"), "--"},
+                                  10000);
+  return log.code == 0 ? log.text : "";
+}
+
 int dovrik_tool_git_push(const call_t& call) {
   command_t git(call, "git_push", {"push"});
   git.flags({{"dry_run", "--dry-run"}, {"force", "--force"}});
@@ -159,10 +172,7 @@ int dovrik_tool_git_push(const call_t& call) {
       .joined("signed", "--signed=", {32})
       .operand("remote", {}, "origin");
   if (!call.flag("tags") && !call.flag("all")) git.operand("branch");
-  if (!git.error() && dovrik_vcs_wants_summary(call)) {
-    const auto ahead = dovrik_git_run({"log", "@{u}..", "--oneline"}, 10000);
-    if (ahead.code == 0) dovrik_vcs_leave_summary(call, ahead.text);
-  }
+  dovrik_vcs_leave_summary(git, published);
   return dovrik_git_answer(
       git, DOVRIK_GIT_PUBLISHING,
       call.dry_run() ? "[dry_run] git_push: --dry-run output below; no refs updated on remote.\n"
@@ -269,5 +279,6 @@ constexpr dovrik_tool_def_t dovrik_git_push = {
     .is_destructive = true,
     .check_permission = dovrik_tool_git_push_check,
     .risk_level = DOVRIK_RISK_WRITE,
+    .preview = dovrik_vcs_preview<published>,
     .permission_group = "edit",
 };

@@ -34,6 +34,18 @@ int dovrik_tool_git_add(const call_t& call) {
       call.dry_run() ? "[dry_run] git_add: --dry-run output below; no files staged.\n" : "");
 }
 
+// How much differs, by file. Git must not look into submodules, whose configuration it would obey.
+std::string differences(dovrik_vcs_words_t words) {
+  words.insert(words.begin(), {"diff", "--stat", "--ignore-submodules=dirty"});
+  const auto git = dovrik_git_run(words, 10000);
+  return git.code == 0 ? git.text : "";
+}
+
+std::string committed(const call_t& call) {
+  const std::string tracked = call.flag("all") ? differences({"HEAD"}) : "";
+  return tracked.empty() ? differences({"--cached"}) : tracked;
+}
+
 int dovrik_tool_git_commit(const call_t& call) {
   command_t git(call, "git_commit", {"commit"});
   git.require("message")
@@ -49,13 +61,18 @@ int dovrik_tool_git_commit(const call_t& call) {
       .joined("date", "--date=", {64})
       .joined("cleanup", "--cleanup=", {64});
   if (!*call.str("reuse_message")) git.separate("message", "-m");
-  if (!git.error() && dovrik_vcs_wants_summary(call)) {
-    const auto staged = dovrik_git_run({"diff", "--cached", "--stat"}, 10000);
-    if (staged.code == 0) dovrik_vcs_leave_summary(call, staged.text);
-  }
+  dovrik_vcs_leave_summary(git, committed);
   return dovrik_git_answer(
       git, DOVRIK_GIT_TRUSTED,
       call.dry_run() ? "[dry_run] git_commit: --dry-run output below; no commit recorded.\n" : "");
+}
+
+// What the files hold now and the restored ones won't.
+std::string overwritten(const call_t& call) {
+  const char* ref = call.str("ref");
+  dovrik_vcs_words_t words = {*ref && *ref != '-' ? ref : "HEAD", "--"};
+  for (std::string& path : dovrik_vcs_paths(call.args, "path")) words.push_back(std::move(path));
+  return differences(std::move(words));
 }
 
 int dovrik_tool_git_checkout(const call_t& call) {
@@ -72,6 +89,10 @@ int dovrik_tool_git_checkout(const call_t& call) {
 
 int dovrik_tool_git_checkout_check(const dovrik_json_t*, const dovrik_tool_ctx_t*) {
   return MUST_ASK;
+}
+
+std::string discarded(const call_t& call) {
+  return strcmp(call.str("mode"), "hard") == 0 ? differences({"HEAD"}) : "";
 }
 
 int dovrik_tool_git_reset(const call_t& call) {
@@ -176,6 +197,7 @@ constexpr dovrik_tool_def_t dovrik_git_commit = {
     .state = FS_WRITE,
     .place = DOVRIK_PLACE_GIT,
     .risk_level = DOVRIK_RISK_WRITE,
+    .preview = dovrik_vcs_preview<committed>,
     .permission_group = "edit",
 };
 
@@ -197,6 +219,7 @@ constexpr dovrik_tool_def_t dovrik_git_checkout = {
     .is_destructive = true,
     .check_permission = dovrik_tool_git_checkout_check,
     .risk_level = DOVRIK_RISK_WRITE,
+    .preview = dovrik_vcs_preview<overwritten>,
     .permission_group = "edit",
     .touches = {.writes = "path"},
 };
@@ -218,6 +241,7 @@ constexpr dovrik_tool_def_t dovrik_git_reset = {
     .is_destructive = true,
     .check_permission = dovrik_tool_git_reset_check,
     .risk_level = DOVRIK_RISK_DESTRUCTIVE,
+    .preview = dovrik_vcs_preview<discarded>,
     .permission_group = "edit",
     .touches = {.others = "paths"},
 };

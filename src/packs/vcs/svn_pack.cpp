@@ -100,14 +100,12 @@ std::string counted(const call_t& call, const char* key) {
   return std::to_string(dovrik_vcs_paths(call.args, key).size()) + " path(s)";
 }
 
-// Leaves the user the state of the paths before the command changes them.
-void snapshot(const command_t& svn, const char* key, const std::string& title,
-              bool always = false) {
-  if (svn.error() || !dovrik_vcs_wants_summary(svn.call)) return;
+// The state of the paths before the command changes them.
+std::string state_of(const call_t& call, const char* key, const std::string& title,
+                     bool always = false) {
   const std::string status =
-      dovrik_svn_run(command_t(svn.call, "", {"status"}).paths(key).words(), local_ms).text;
-  if (always || !status.empty())
-    dovrik_vcs_leave_summary(svn.call, "[SVN — " + title + "]\n" + status);
+      dovrik_svn_run(command_t(call, "", {"status"}).paths(key).words(), local_ms).text;
+  return always || !status.empty() ? "[SVN — " + title + "]\n" + status : "";
 }
 
 // The file that svn takes a target for: what follows the last "@" is a revision.
@@ -259,6 +257,10 @@ int dovrik_tool_svn_add(const call_t& call) {
   return change(svn, "schedule " + counted(call, "paths") + " for addition");
 }
 
+std::string discarded(const call_t& call) {
+  return state_of(call, "paths", "local changes that will be permanently discarded");
+}
+
 int dovrik_tool_svn_revert(const call_t& call) {
   command_t svn(call, "svn_revert", {"revert"});
   svn.require("paths")
@@ -266,8 +268,12 @@ int dovrik_tool_svn_revert(const call_t& call) {
       .joined("depth", "--depth=", {32})
       .joined("changelist", "--changelist=", {256})
       .paths("paths");
-  snapshot(svn, "paths", "local changes that will be permanently discarded");
+  dovrik_vcs_leave_summary(svn, discarded);
   return change(svn, "revert " + counted(call, "paths") + " — local changes permanently discarded");
+}
+
+std::string deleted(const call_t& call) {
+  return state_of(call, "path", "files to be scheduled for deletion");
 }
 
 int dovrik_tool_svn_delete(const call_t& call) {
@@ -276,8 +282,12 @@ int dovrik_tool_svn_delete(const call_t& call) {
       .flags({{"force", "--force"}, {"keep_local", "--keep-local"}, {"quiet", "--quiet"}})
       .joined("depth", "--depth=", {32})
       .paths("path");
-  snapshot(svn, "path", "files to be scheduled for deletion");
+  dovrik_vcs_leave_summary(svn, deleted);
   return change(svn, "schedule " + counted(call, "path") + " for deletion");
+}
+
+std::string committed(const call_t& call) {
+  return state_of(call, "paths", "changes to be committed to server");
 }
 
 int dovrik_tool_svn_commit(const call_t& call) {
@@ -290,8 +300,15 @@ int dovrik_tool_svn_commit(const call_t& call) {
       .flags({{"no_unlock", "--no-unlock"}, {"quiet", "--quiet"}})
       .joined("depth", "--depth=", {32})
       .paths("paths");
-  snapshot(svn, "paths", "changes to be committed to server");
+  dovrik_vcs_leave_summary(svn, committed);
   return change(svn, "commit " + counted(call, "paths") + " to server", server_ms);
+}
+
+std::string before_update(const call_t&) {
+  const std::string info = dovrik_svn_run({"info"}, local_ms).text;
+  const std::string status = dovrik_svn_run({"status", "--show-updates"}, server_ms).text;
+  return "[SVN — working copy state before update]\n" + (info.empty() ? "(no info)" : info) + "\n" +
+         (status.empty() ? "(no status)" : status);
 }
 
 int dovrik_tool_svn_update(const call_t& call) {
@@ -304,37 +321,41 @@ int dovrik_tool_svn_update(const call_t& call) {
               {"parents", "--parents"}})
       .joined("accept", "--accept=", {64})
       .paths("paths");
-  if (!svn.error() && dovrik_vcs_wants_summary(call)) {
-    const std::string info = dovrik_svn_run({"info"}, local_ms).text;
-    const std::string status = dovrik_svn_run({"status", "--show-updates"}, server_ms).text;
-    dovrik_vcs_leave_summary(call, "[SVN — working copy state before update]\n" +
-                                       (info.empty() ? "(no info)" : info) + "\n" +
-                                       (status.empty() ? "(no status)" : status));
-  }
+  dovrik_vcs_leave_summary(svn, before_update);
   return answer(svn, server_ms);
 }
 
-int transfer(command_t svn, const std::string& verb) {
-  const std::string from = svn.call.str("src"), to = svn.call.str("dst");
+std::string transfer_of(const call_t& call, const char* verb) {
+  return std::string(verb) + " '" + call.str("src") + "' → '" + call.str("dst") + "'";
+}
+
+int transfer(command_t svn, const char* verb, dovrik_vcs_summary_fn summary) {
   svn.require("src")
       .require("dst")
       .flags({{"force", "--force"}, {"parents", "--parents"}})
       .separate("revision", "--revision", {64})
       .separate("message", "-m", {1024})
       .add("--")
-      .add(from)
-      .add(to);
-  const std::string what = verb + " '" + from + "' → '" + to + "'";
-  snapshot(svn, "src", "will " + what, true);
-  return change(svn, what);
+      .add(svn.call.str("src"))
+      .add(svn.call.str("dst"));
+  dovrik_vcs_leave_summary(svn, summary);
+  return change(svn, transfer_of(svn.call, verb));
+}
+
+std::string moved(const call_t& call) {
+  return state_of(call, "src", "will " + transfer_of(call, "rename"), true);
+}
+
+std::string copied(const call_t& call) {
+  return state_of(call, "src", "will " + transfer_of(call, "copy"), true);
 }
 
 int dovrik_tool_svn_move(const call_t& call) {
-  return transfer({call, "svn_move", {"move"}}, "rename");
+  return transfer({call, "svn_move", {"move"}}, "rename", moved);
 }
 
 int dovrik_tool_svn_copy(const call_t& call) {
-  return transfer({call, "svn_copy", {"copy"}}, "copy");
+  return transfer({call, "svn_copy", {"copy"}}, "copy", copied);
 }
 
 int must_ask(const dovrik_json_t*, const dovrik_tool_ctx_t*) {
@@ -507,6 +528,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .is_destructive = true,
         .check_permission = must_ask,
         .risk_level = DOVRIK_RISK_DESTRUCTIVE,
+        .preview = dovrik_vcs_preview<discarded>,
         .permission_group = "edit",
         .touches = {.list = list_changed, .others = "paths"},
     },
@@ -529,6 +551,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .is_destructive = true,
         .check_permission = dovrik_tool_svn_delete_check,
         .risk_level = DOVRIK_RISK_DESTRUCTIVE,
+        .preview = dovrik_vcs_preview<deleted>,
         .permission_group = "edit",
         .touches = {.list = list_deleted, .others = "path"},
     },
@@ -550,6 +573,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .place = DOVRIK_PLACE_SVN,
         .check_permission = must_ask,
         .risk_level = DOVRIK_RISK_WRITE,
+        .preview = dovrik_vcs_preview<committed>,
         .permission_group = "edit",
         .touches = {.others = "paths"},
     },

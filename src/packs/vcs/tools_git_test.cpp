@@ -3,6 +3,7 @@
 
 #include "base/io_interrupt.h"
 #include "packs/pack_testing.h"
+#include "term/presenter.h"
 #include "tools/permission/confinement.h"
 #include "tools/tool_output.h"
 
@@ -219,12 +220,53 @@ void run_confined(dovrik_pack_project_t* project) {
       "rm .git/hooks/pre-*; git reset -q; git config --remove-section filter.t; seq 200000 >src/f");
 }
 
+// What the user sees before the question.
+std::string shown_first(dovrik_pack_project_t* project, const char* tool, const char* arguments) {
+  std::string shown;
+  dovrik_presenter_t screen = {};
+  screen.user = &shown;
+  screen.tool_line = [](const char* text, size_t length, int, void* user) {
+    static_cast<std::string*>(user)->append(text, length) += '\n';
+  };
+  dovrik_tool_ctx_t ctx = project->ctx;
+  ctx.presenter = &screen;
+  const dovrik_arena_scope_t arena;
+  dovrik_json_t* args = nullptr;
+  dovrik_json_parse(arguments, arena, &args);
+  dovrik_tools_find(tool)->preview(args, arena, &ctx);
+  return shown;
+}
+
+void test_questions() {
+  dovrik_pack_project_t project(
+      "git init -qb main; git config user.name T; git config user.email t@t; mkdir src;"
+      "echo one >src/f; git add .; git commit -qm init; git init -q --bare far;"
+      "git remote add origin ./far; git push -q origin main; echo more >>src/f;"
+      "git commit -qam unpublished; echo lost >>src/f; echo new >staged; git add staged");
+  constexpr struct {
+    const char *tool, *arguments, *shows, *hides;
+  } cases[] = {
+      {"git_commit", R"({"message":"m"})", " staged | 1 +", "src/f"},
+      {"git_commit", R"({"message":"m","all":true})", " src/f  | 1 +", "unpublished"},
+      {"git_push", "{}", " unpublished\n", "init"},
+      {"git_push", R"({"branch":"main"})", " unpublished\n", "init"},
+      {"git_checkout", R"({"path":["src/f"]})", " src/f | 1 +", "staged"},
+      {"git_reset", R"({"mode":"hard"})", " src/f  | 1 +", "unpublished"},
+  };
+  for (const auto& c : cases) {
+    const std::string shown = shown_first(&project, c.tool, c.arguments);
+    const bool good = shown.find(c.shows) != shown.npos && shown.find(c.hides) == shown.npos;
+    if (!good) fprintf(stderr, "%s\n", shown.c_str());
+    dovrik_test_ok(good, (std::string("a question shows what is at stake: ") + c.tool).c_str());
+  }
+}
+
 }  // namespace
 
 int test_tools_git() {
   if (!dovrik_tools_command_on_path("git")) return dovrik_test_skip_all("git binary not found");
   dovrik_test_plan(std::size(work) + std::size(secrets) + std::size(confined) + std::size(hostile) +
-                   std::size(decisions) + 4);
+                   std::size(decisions) + 10);
   dovrik_pack_project_t project(
       "git init -qb main; git config user.name T; git config user.email t@t; mkdir src;"
       "echo one >src/f; git add .; git commit -qm init");
@@ -254,5 +296,6 @@ int test_tools_git() {
       project.decide("git_fetch", "{}", plan) == MUST_ASK &&
           project.decide("git_remote", R"({"op":"show","name":"origin"})", plan) == MUST_ASK,
       "the repository's own transport needs the user");
+  test_questions();
   return dovrik_test_done();
 }

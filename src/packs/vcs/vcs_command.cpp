@@ -107,6 +107,9 @@ int dovrik_vcs_answer(const dovrik_pack_call_t& call, const dovrik_vcs_output_t&
   return call.answer(0, "%s%s\n[exit code: %d]", lead.c_str(), output.text.c_str(), output.code);
 }
 
-void dovrik_vcs_leave_summary(const dovrik_pack_call_t& call, const std::string& text) {
+void dovrik_vcs_leave_summary(const dovrik_vcs_command_t& command, dovrik_vcs_summary_fn summary) {
+  const dovrik_pack_call_t& call = command.call;
+  if (command.error() || !call.ctx || !call.ctx->diff_out) return;
+  const std::string text = summary(call);
   if (!text.empty()) *call.ctx->diff_out = dovrik_arena_strdup(call.arena, text.c_str());
 }

@@ -75,8 +75,15 @@ dovrik_vcs_output_t dovrik_vcs_run(const std::string& name, const dovrik_program
 int dovrik_vcs_answer(const dovrik_pack_call_t& call, const dovrik_vcs_output_t& output,
                       const std::string& lead = "");
 
-// Does the context take an account, for the user, of what the call is about to change?
-inline bool dovrik_vcs_wants_summary(const dovrik_pack_call_t& call) {
-  return call.ctx && call.ctx->diff_out;
+// An account, for the user, of what the call is about to change; "" for nothing. A tool gives it
+// with the question and, since not every call is asked about, again with the result.
+using dovrik_vcs_summary_fn = std::string(const dovrik_pack_call_t& call);
+
+template <dovrik_vcs_summary_fn summary>
+int dovrik_vcs_preview(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx) {
+  char* unused = nullptr;
+  dovrik_pack_show_head(ctx, summary({args, arena, ctx, &unused}));
+  return 1;
 }
-void dovrik_vcs_leave_summary(const dovrik_pack_call_t& call, const std::string& text);
+// Before the command runs, unless that was refused.
+void dovrik_vcs_leave_summary(const dovrik_vcs_command_t& command, dovrik_vcs_summary_fn summary);

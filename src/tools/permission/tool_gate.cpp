@@ -190,6 +190,7 @@ struct gate_t {
   dovrik_arena_t* arena;
   dovrik_tool_ctx_t* ctx;
   bool must_ask;
+  bool are_shown = false;  // the arguments, by the preview
 
   bool restricted() const {
     return must_ask || def->unstable_primary_arg || !dovrik_tools_perm_can_remember(def, args);
@@ -221,7 +222,7 @@ int gate_t::run() {
     char path[DOVRIK_PATH_CAP];
     const seen_file_t file(
         dovrik_tools_path_normalize(subject.c_str(), path) == 0 ? path : subject.c_str());
-    if (previews) def->preview(args, arena, ctx);
+    are_shown = previews && def->preview(args, arena, ctx) == 0;
     if (changed)
       dovrik_tools_progress_printf(ctx, "⚠ The file has just been changed. Look at it again.");
     const int key = ask(badges, subject.c_str());
@@ -286,13 +287,12 @@ std::string gate_t::touched(const char* subject) const {
 // its other arguments, a line each, unless a preview shows them.
 std::string gate_t::other_arguments(const char* subject) const {
   constexpr std::string_view harmless[] = {"description", "timeout_ms", "expected_exit_codes"};
-  const bool previews = def->preview && !ctx->no_person;
   const bool runs_command = strcmp(def->name, "bash") == 0;
   const std::string rest = hidden_part(subject);
   std::string lines = rest.empty() ? "" : "\n" + rest;
   for (const auto& [key, value] : std::span(args->object.members, args->object.count)) {
     const char* text = dovrik_json_str(&value, nullptr);
-    if (previews || (text && strcmp(text, subject) == 0) ||
+    if (are_shown || (text && strcmp(text, subject) == 0) ||
         (runs_command &&
          std::count(std::begin(harmless), std::end(harmless), std::string_view(key))))
       continue;
