@@ -68,5 +68,6 @@ int test_exchanged_folder() {
     if (!safe) fprintf(stderr, "%s\n", answer.c_str());
     dovrik_test_ok(safe, (c.tool + std::string(" ") + c.arguments).c_str());
   }
+  unsetenv("DOVRIK_SEARCH_FILES_NO_RG");
   return dovrik_test_done();
 }

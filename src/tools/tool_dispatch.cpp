@@ -355,8 +355,11 @@ int road_t::permit() {
 }
 
 int road_t::precheck() {
+  if (!def->precheck) return 0;
   char* text = nullptr;
-  const int rc = def->precheck ? def->precheck(args, arena, ctx, &text, def->user) : 0;
+  dovrik_tool_ctx_t own = *ctx;
+  own.tool = def;
+  const int rc = def->precheck(args, arena, &own, &text, def->user);
   return rc ? refuse(rc, "TOOL_ERROR", "The tool returned an error.", text) : 0;
 }
 

@@ -135,15 +135,15 @@ int choose(const call_t& call, const job_t& job, const framework_t** out) {
   if (framework->name == string_view("make") && target.find('=') != target.npos)
     return call.answer(bad, "%s: 'target' must not contain '='; use the bash tool for variables",
                        job.tool);
+  if (!dovrik_tools_command_on_path(framework->name))
+    return call.answer(-1, "%s: %s not found in PATH (framework=%s)", job.tool, framework->name,
+                       framework->name);
   *out = framework;
   return 0;
 }
 
 int prepare(const call_t& call, const job_t& job, const framework_t& framework,
             dovrik_program_t* program) {
-  if (!dovrik_tools_command_on_path(framework.name))
-    return call.answer(-1, "%s: %s not found in PATH (framework=%s)", job.tool, framework.name,
-                       framework.name);
   program->words = {"/bin/sh", "-c", "exec " + command_line(call.args, framework)};
   if (const char* error = dovrik_confine(program, call.ctx, call.arena, {.ends_jobs = true}))
     return call.answer(-1, "%s: %s", job.tool, error);
@@ -153,7 +153,8 @@ int prepare(const call_t& call, const job_t& job, const framework_t& framework,
   return 0;
 }
 
-int run(const call_t& call, const job_t& job) {
+template <const job_t& job>
+int run(const call_t& call) {
   const framework_t* framework = nullptr;
   dovrik_program_t program = {};
   if (const int rc = choose(call, job, &framework)) return rc;
@@ -178,19 +179,21 @@ int run(const call_t& call, const job_t& job) {
                      result.exit_code);
 }
 
-int dovrik_tool_run_tests(const call_t& call) {
-  return run(call,
-             {"run_tests", test_frameworks, 1800000,
-              "no test framework detected in cwd (no Makefile / package.json / Cargo.toml / "
-              "pyproject.toml / setup.py / go.mod)",
-              "test output exceeded cap; filter to a specific test or raise verbosity scope"});
-}
+constexpr job_t testing = {
+    "run_tests", test_frameworks, 1800000,
+    "no test framework detected in cwd (no Makefile / package.json / Cargo.toml / "
+    "pyproject.toml / setup.py / go.mod)",
+    "test output exceeded cap; filter to a specific test or raise verbosity scope"};
 
-int dovrik_tool_build(const call_t& call) {
-  return run(call,
-             {"build", build_frameworks, 3600000,
-              "no build system detected in cwd (no Makefile / Cargo.toml / package.json / go.mod)",
-              "build output exceeded cap; narrow target or raise verbosity scope"});
+constexpr job_t building = {
+    "build", build_frameworks, 3600000,
+    "no build system detected in cwd (no Makefile / Cargo.toml / package.json / go.mod)",
+    "build output exceeded cap; narrow target or raise verbosity scope"};
+
+template <const job_t& job>
+int precheck(const call_t& call) {
+  const framework_t* framework = nullptr;
+  return choose(call, job, &framework);
 }
 
 constexpr dovrik_tool_def_t run_tests = {
@@ -204,9 +207,10 @@ constexpr dovrik_tool_def_t run_tests = {
 "target":{"type":"string","description":"Test, file, package or make target to run, passed as one argument. No options, variables or shell metacharacters."},
 "timeout_ms":{"type":"integer","minimum":1000,"maximum":1800000,"default":600000,"description":"Time limit in milliseconds."}
 },"additionalProperties":false})json",
-    .handler = dovrik_pack_handler<dovrik_tool_run_tests>,
+    .handler = dovrik_pack_handler<run<testing>>,
     .state = PROCESS,
     .risk_level = DOVRIK_RISK_WRITE,
+    .precheck = dovrik_pack_handler<precheck<testing>>,
     .permission_group = "edit",
     .touches = {.list = list_command<test_frameworks>},
 };
@@ -223,9 +227,10 @@ constexpr dovrik_tool_def_t build = {
 "target":{"type":"string","description":"Make target, npm script or package to build, passed as one argument. No options, variables or shell metacharacters."},
 "timeout_ms":{"type":"integer","minimum":1000,"maximum":3600000,"default":600000,"description":"Time limit in milliseconds."}
 },"additionalProperties":false})json",
-    .handler = dovrik_pack_handler<dovrik_tool_build>,
+    .handler = dovrik_pack_handler<run<building>>,
     .state = PROCESS,
     .risk_level = DOVRIK_RISK_WRITE,
+    .precheck = dovrik_pack_handler<precheck<building>>,
     .permission_group = "edit",
     .touches = {.list = list_command<build_frameworks>},
 };

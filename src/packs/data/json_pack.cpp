@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "packs/data/inline_text.h"
+#include "packs/rehearsal.h"
 #include "text/json_patch.h"
 #include "tools/files/file_access.h"
 #include "tools/tool_registry.h"
@@ -126,6 +127,7 @@ const dovrik_tool_def_t tools[] = {
      .handler = dovrik_pack_handler<dovrik_tool_json_patch>,
      .state = FS_WRITE,
      .risk_level = DOVRIK_RISK_WRITE,
+     .precheck = dovrik_pack_handler<dovrik_pack_rehearse<dovrik_tool_json_patch>>,
      .permission_group = "edit",
      .touches = {.reads = "path", .writes = "path", .others = "patch"}},
 };

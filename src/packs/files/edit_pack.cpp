@@ -14,6 +14,7 @@
 #include "base/buffer.h"
 #include "base/json.h"
 #include "packs/files/edit_steps.h"
+#include "packs/rehearsal.h"
 #include "platform/linkless.h"
 #include "text/edit_match.h"
 #include "tools/files/file_access.h"
@@ -142,14 +143,13 @@ struct edit_t : dovrik_pack_call_t {
   }
 };
 
-int dovrik_tool_edit_file(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
-                          char** out_text, void*) {
-  return edit_t{{args, arena, ctx, out_text}}.run();
+int dovrik_tool_edit_file(const dovrik_pack_call_t& call) {
+  return edit_t{call}.run();
 }
 
-int precheck_edit(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
-                  char** out_text, void*) {
-  return edit_t{{args, arena, ctx, out_text}}.precheck();
+int precheck_edit(const dovrik_pack_call_t& call) {
+  const int rc = edit_t{call}.precheck();
+  return rc ? rc : dovrik_pack_rehearse<dovrik_tool_edit_file>(call);
 }
 
 // The habits of an existing file that new content takes over.
@@ -301,12 +301,12 @@ constexpr dovrik_tool_def_t edit_tools[] = {
 "replace_all":{"type":"boolean","description":"Replace all occurrences (default false)"},
 "dry_run":{"type":"boolean","description":"If true, return the diff without touching the file."}
 },"required":["file_path","old_string","new_string"],"additionalProperties":false})json",
-        .handler = dovrik_tool_edit_file,
+        .handler = dovrik_pack_handler<dovrik_tool_edit_file>,
         .state = FS_WRITE,
         .place = DOVRIK_PLACE_ESSENTIAL,
         .check_permission = dovrik_tool_write_check,
         .risk_level = DOVRIK_RISK_WRITE,
-        .precheck = precheck_edit,
+        .precheck = dovrik_pack_handler<precheck_edit>,
         .preview = dovrik_tool_edit_file_preview,
         .permission_group = "edit",
         .touches = {.reads = "file_path", .writes = "file_path"},

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "packs/pack_call.h"
+#include "packs/rehearsal.h"
 #include "platform/fileio.h"
 #include "platform/linkless.h"
 #include "term/keys.h"
@@ -391,6 +392,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .state = FS_WRITE,
         .concurrency_safe = true,
         .risk_level = DOVRIK_RISK_WRITE,
+        .precheck = dovrik_pack_handler<dovrik_pack_rehearse<dovrik_tool_mkdir>>,
         .preview = dovrik_pack_preview<dovrik_tool_mkdir_preview>,
         .permission_group = "edit",
         .touches = {.writes = "path"},
@@ -409,6 +411,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .state = FS_WRITE,
         .is_destructive = true,
         .risk_level = DOVRIK_RISK_DESTRUCTIVE,
+        .precheck = dovrik_pack_handler<dovrik_pack_rehearse<dovrik_tool_delete_file>>,
         .preview = dovrik_pack_preview<dovrik_tool_delete_file_preview>,
         .permission_group = "edit",
         .touches = {.removes = "file_path"},
@@ -430,6 +433,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .state = FS_WRITE,
         .is_destructive = true,
         .risk_level = DOVRIK_RISK_WRITE,
+        .precheck = dovrik_pack_handler<dovrik_pack_rehearse<dovrik_tool_move_file>>,
         .preview = dovrik_pack_preview<dovrik_tool_move_file_preview>,
         .permission_group = "edit",
         .touches = {.replaces = "destination", .list = list_moved, .others = "source"},
@@ -449,6 +453,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .state = FS_WRITE,
         .is_destructive = true,
         .risk_level = DOVRIK_RISK_WRITE,
+        .precheck = dovrik_pack_handler<dovrik_pack_rehearse<dovrik_tool_copy_file>>,
         .preview = dovrik_pack_preview<dovrik_tool_copy_file_preview>,
         .permission_group = "edit",
         .touches = {.reads = "source", .replaces = "destination"},
@@ -473,6 +478,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .state = FS_WRITE,
         .is_destructive = true,
         .risk_level = DOVRIK_RISK_DESTRUCTIVE,
+        .precheck = dovrik_pack_handler<dovrik_pack_rehearse<dovrik_tool_chmod>>,
         .preview = dovrik_pack_preview<dovrik_tool_chmod_preview>,
         .permission_group = "edit",
         .touches = {.writes = "path"},
@@ -496,6 +502,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .state = FS_WRITE,
         .is_destructive = true,
         .risk_level = DOVRIK_RISK_DESTRUCTIVE,
+        .precheck = dovrik_pack_handler<dovrik_pack_rehearse<dovrik_tool_symlink>>,
         .preview = dovrik_pack_preview<dovrik_tool_symlink_preview>,
         .permission_group = "edit",
         .touches = {.replaces = "link_path", .list = list_link_target},

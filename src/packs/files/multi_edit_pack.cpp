@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "packs/files/edit_steps.h"
+#include "packs/rehearsal.h"
 #include "tools/files/file_access.h"
 #include "tools/files/staging.h"
 #include "tools/permission/tool_touches.h"
@@ -105,8 +106,9 @@ int dovrik_tool_multi_edit(const call_t& call) {
 int precheck_multi_edit(const call_t& call) {
   char path[DOVRIK_PATH_CAP];
   const char* warning;
-  const int rc = resolve_file(call, path);
-  return rc ? rc : dovrik_edit_check_file(call, "multi_edit", path, &warning);
+  if (const int rc = resolve_file(call, path)) return rc;
+  const int rc = dovrik_edit_check_file(call, "multi_edit", path, &warning);
+  return rc ? rc : dovrik_pack_rehearse<dovrik_tool_multi_edit>(call);
 }
 
 void dovrik_tool_multi_edit_preview(const call_t& call) {
@@ -246,7 +248,8 @@ int dovrik_tool_edit_files(const call_t& call) {
 
 int precheck_edit_files(const call_t& call) {
   std::vector<group_t> groups;
-  return group_edits(call, &groups);
+  const int rc = group_edits(call, &groups);
+  return rc ? rc : dovrik_pack_rehearse<dovrik_tool_edit_files>(call);
 }
 
 constexpr dovrik_tool_def_t tools[] = {

@@ -7,6 +7,7 @@
 
 #include "base/split.h"
 #include "packs/files/edit_steps.h"
+#include "packs/rehearsal.h"
 #include "platform/linkless.h"
 #include "text/context_patch.h"
 #include "text/diff_hunk.h"
@@ -412,6 +413,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .state = FS_WRITE,
         .is_destructive = true,
         .risk_level = DOVRIK_RISK_WRITE,
+        .precheck = dovrik_pack_handler<dovrik_pack_rehearse<dovrik_tool_apply_context_patch>>,
         .preview = dovrik_pack_preview<show_patch>,
         .unstable_primary_arg = true,
         .permission_group = "edit",
@@ -436,6 +438,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .state = FS_WRITE,
         .is_destructive = true,
         .risk_level = DOVRIK_RISK_WRITE,
+        .precheck = dovrik_pack_handler<dovrik_pack_rehearse<dovrik_tool_apply_unified_diff>>,
         .preview = dovrik_pack_preview<show_patch>,
         .unstable_primary_arg = true,
         .permission_group = "edit",
