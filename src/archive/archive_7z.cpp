@@ -177,5 +177,5 @@ int dovrik_7z_extract_all_limited(dovrik_7z_t* archive, const char* destination,
     if (const int rc = entry.is_dir ? dest.add_folder(entry.name) : dest.add_file(entry.name, fill))
       return dovrik_archive_io_code(dest.report(entry.name, rc));
   }
-  return 0;
+  return dovrik_archive_io_code(dest.commit());
 }

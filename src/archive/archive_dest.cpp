@@ -51,9 +51,11 @@ int dovrik_archive_dest_t::enter(std::string_view folder, bool make) {
       return openat(at.get(), component.c_str(), folder_flags | O_NOFOLLOW);
     };
     int next = step();
-    if (next < 0 && errno == ENOENT && make &&
-        (mkdirat(at.get(), component.c_str(), 0755) == 0 || errno == EEXIST))
-      next = step();
+    if (next < 0 && errno == ENOENT && make) {
+      const bool is_made = mkdirat(at.get(), component.c_str(), 0755) == 0;
+      if (is_made) folders_[std::string(folder, 0, folder.size() - rest.size() - !rest.empty())];
+      if (is_made || errno == EEXIST) next = step();
+    }
     if (next < 0) return errno == ENOTDIR || errno == ELOOP ? unsafe : -errno;
     at.reset(next);
   }
@@ -98,9 +100,10 @@ int dovrik_archive_dest_t::place(const std::string& name, const make_fn& make) {
   if (const int rc = enter_parent(name, true, &leaf)) return rc;
   if (const int rc = make(leaf.c_str(), nullptr); rc != -EEXIST) {
     if (rc == 0 && holds_back_) created_.append(name.c_str(), name.size() + 1);
+    if (rc == 0 && !overwrite_ && watch_) versions_.insert(name);
     return rc;
   }
-  if (!overwrite_) {
+  if (!overwrite_ && !versions_.contains(name)) {
     if (watch_) watch_->kept++;
     return 0;
   }
@@ -115,12 +118,38 @@ int dovrik_archive_dest_t::place(const std::string& name, const make_fn& make) {
   return 0;
 }
 
-int dovrik_archive_dest_t::add_folder(std::string_view name, mode_t mode) {
+int dovrik_archive_dest_t::add_folder(std::string_view name, std::optional<mode_t> mode) {
   std::string clean, leaf;
   if (const int rc = admit(dovrik_archive_kind_t::folder, name, {}, &clean)) return std::min(rc, 0);
   if (const int rc = enter_parent(clean, true, &leaf)) return rc;
-  if (mkdirat(here_.get(), leaf.c_str(), (mode & 0777) | 0700) == 0) return 0;
-  return errno == EEXIST ? enter(clean, false) : -errno;
+  // Until it is filled it must let us in, and nobody in whom its own mode keeps out.
+  const bool is_made = mkdirat(here_.get(), leaf.c_str(), (mode.value_or(0755) & 0777) | 0700) == 0;
+  if (!is_made && errno != EEXIST) return -errno;
+  if (is_made || folders_.contains(clean)) folders_[clean] = mode;
+  return is_made ? 0 : enter(clean, false);
+}
+
+// The deepest first, since a folder may close itself to us.
+int dovrik_archive_dest_t::set_folder_modes() {
+  int first = 0;
+  std::string leaf;
+  for (auto folder = folders_.rbegin(); folder != folders_.rend(); folder++) {
+    if (!folder->second) continue;
+    int rc = enter_parent(folder->first, false, &leaf);
+    const dovrik_fd_t fd(
+        rc ? -1
+           : openat(here_.get(), leaf.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    struct stat now;
+    if (!rc && (!fd || fstat(fd.get(), &now) != 0)) rc = -errno;
+    const mode_t wanted = rc ? 0 : (now.st_mode & 07000) | (*folder->second & 0777);
+    // FAT and its like know no modes.
+    if (!rc && wanted != (now.st_mode & 07777) && fchmod(fd.get(), wanted) != 0 && errno != EPERM &&
+        errno != ENOTSUP)
+      rc = -errno;
+    if (!first) first = rc;
+  }
+  folders_.clear();
+  return first;
 }
 
 int dovrik_archive_dest_t::add_file(std::string_view name, const fill_fn& fill,
@@ -205,7 +234,8 @@ int dovrik_archive_dest_t::commit() {
     if (!first) first = rc;
   });
   created_.clear();
-  return first;
+  const int rc = set_folder_modes();
+  return first ? first : rc;
 }
 
 void dovrik_archive_dest_t::discard(bool all) {

@@ -8,7 +8,9 @@
 
 #include <sys/stat.h>
 
+#include <map>
 #include <optional>
+#include <unordered_set>
 
 #include "archive/archive.h"
 #include "compress/compress.h"
@@ -19,16 +21,21 @@ class dovrik_archive_dest_t {
   // Writes a member's data and checks it; its error is the member's.
   using fill_fn = std::function<int(dovrik_sink_t* out)>;
 
-  // Without `overwrite`, a member whose name is taken is passed over. `watch` may be NULL.
+  // Without `overwrite`, a member whose name is taken is passed over. `watch` may be NULL; with it
+  // a name counts as taken only when it was before, so that of several versions the last one stays.
   explicit dovrik_archive_dest_t(bool overwrite, dovrik_archive_watch_t* watch = nullptr)
       : overwrite_(overwrite), watch_(watch) {}
-  ~dovrik_archive_dest_t() { discard(false); }
+  ~dovrik_archive_dest_t() {
+    discard(false);
+    set_folder_modes();
+  }
 
   int open(const char* folder);  // and makes it, where it is missing
 
   // Names are as the archive has them; one that is refused is DOVRIK_ERR_ARCHIVE_UNSAFE_PATH. Of a
-  // mode only the nine permission bits count. A file without one keeps that of its predecessor.
-  int add_folder(std::string_view name, mode_t mode = 0755);
+  // mode only the nine permission bits count. A file without one keeps that of its predecessor. A
+  // folder gets its own in the end, and only if it was made here.
+  int add_folder(std::string_view name, std::optional<mode_t> mode = {});
   int add_file(std::string_view name, const fill_fn& fill, std::optional<mode_t> mode = {},
                std::optional<int64_t> mtime = {});
   int add_symlink(std::string_view name, const std::string& target);
@@ -40,7 +47,7 @@ class dovrik_archive_dest_t {
   // For an archive whose checksum comes last. From now on, members that replace something wait
   // beside it until commit. discard removes them, and if `all`, the new files and links too.
   void hold_back() { holds_back_ = true; }
-  int commit();
+  int commit();  // ends every extraction that went well, held back or not
   void discard(bool all);
 
  private:
@@ -53,6 +60,7 @@ class dovrik_archive_dest_t {
             std::string* clean);
   int place(const std::string& name, const make_fn& make);
   int put_in_place(const std::string& leaf);
+  int set_folder_modes();
   std::string sibling_of(std::string_view leaf) const;
   template <class F>
   void drain(std::string* names, F act);
@@ -65,5 +73,7 @@ class dovrik_archive_dest_t {
   dovrik_fd_t root_, here_;
   std::string here_name_;          // the folder last entered: most members share it with the next
   std::string waiting_, created_;  // names, each with a NUL behind it
+  std::map<std::string, std::optional<mode_t>> folders_;  // those made here
+  std::unordered_set<std::string> versions_;              // files and links made here
   dovrik_arena_scope_t scratch_{256};
 };

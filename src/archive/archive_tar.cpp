@@ -77,7 +77,8 @@ int dovrik_tar_extract_entry(dovrik_tar_t* tar, const dovrik_tar_entry_t* entry,
   dovrik_archive_dest_t dest(overwrite);
   if (const int rc = dest.open(destination)) return rc;
   if (const int rc = go_to(tar, *entry)) return rc;
-  return tar->stream->extract(*entry, &dest, tar->preserve_times);
+  const int rc = tar->stream->extract(*entry, &dest, tar->preserve_times);
+  return rc ? rc : dest.commit();
 }
 
 int dovrik_tar_extract_all(dovrik_tar_t* tar, const char* destination, int overwrite,
@@ -94,5 +95,6 @@ int dovrik_tar_extract_all(dovrik_tar_t* tar, const char* destination, int overw
     if (rc == -EINTR || tar->stream->error()) return rc;
     if (!first) first = rc;
   }
-  return first;
+  const int rc = dest.commit();
+  return first ? first : rc;
 }

@@ -214,5 +214,5 @@ int dovrik_zip_extract_all_limited(dovrik_zip_t* zip, const char* destination, i
     if (max_entries-- <= 0 || (max_bytes && total > max_bytes)) return DOVRIK_ERR_ARCHIVE_LIMIT;
     if (const int rc = extract(*zip, entry, &dest)) return rc;
   }
-  return 0;
+  return dovrik_archive_io_code(dest.commit());
 }
