@@ -54,6 +54,18 @@ std::string real_pattern(const char* pattern) {
          (pattern + folder.size());
 }
 
+// A rule that restricts a command means it with and without arguments: "rm" also `rm -r x`, and
+// "date *" a bare `date`.
+bool restricts_program(std::string pattern, const char* command) {
+  if (pattern.ends_with(" *"))
+    pattern.resize(pattern.size() - 2);
+  else if (pattern.find_first_of(" *?[") == pattern.npos)
+    pattern += " *";
+  else
+    return false;
+  return dovrik_fnmatch(pattern.c_str(), command, 0) == 0;
+}
+
 bool glob_matches(const dovrik_perm_rule_t& rule, const target_t& target) {
   const char* pattern = *rule.pattern ? rule.pattern : "*";
   const bool allows = rule.decision == DOVRIK_PERM_DECISION_ALLOW;
@@ -62,12 +74,18 @@ bool glob_matches(const dovrik_perm_rule_t& rule, const target_t& target) {
   if (target.whole) {
     const char* other = !allows ? target.plain : is_glob(pattern) ? nullptr : target.whole;
     if (dovrik_fnmatch(pattern, other, 0) == 0) return true;
-    if (!allows && *target.bare && dovrik_fnmatch(pattern, target.bare, 0) == 0) return true;
+    if (!allows && (restricts_program(pattern, target.plain) ||
+                    (*target.bare && dovrik_fnmatch(pattern, target.bare, 0) == 0)))
+      return true;
   }
   if (target.real.empty()) return false;
   if (dovrik_fnmatch(pattern, target.real.c_str(), 0) == 0) return true;
-  return target.is_file &&
-         dovrik_fnmatch(real_pattern(pattern).c_str(), target.real.c_str(), 0) == 0;
+  if (!target.is_file) return false;
+  // Who restricts a folder means what is in it, too.
+  const std::string place = real_pattern(pattern);
+  return dovrik_fnmatch(place.c_str(), target.real.c_str(), 0) == 0 ||
+         (!allows && !is_glob(pattern) &&
+          dovrik_fnmatch((place + "/*").c_str(), target.real.c_str(), 0) == 0);
 }
 
 // The host of a URL, in lower case; "" when there is none. What precedes an "@" is no host.
