@@ -81,8 +81,8 @@ typedef int (*dovrik_tool_handler_fn)(const dovrik_json_t* args, dovrik_arena_t*
 // Judges one call by its arguments: 0 or one of the permission answers above. `ctx` may be NULL.
 typedef int (*dovrik_tool_check_fn)(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx);
 
-// Draws through ctx->presenter what the call will do, before the user is asked. The result is
-// ignored.
+// Draws through ctx->presenter what the call will do, before the user is asked. 1 when the question
+// must still list the arguments.
 typedef int (*dovrik_tool_preview_fn)(const dovrik_json_t* args, dovrik_arena_t* arena,
                                       dovrik_tool_ctx_t* ctx);
 
