@@ -115,6 +115,7 @@ struct dovrik_config_t {
   struct {
     dovrik_origin_t api_base, api_key, model;
   } from;
+  const char* long_key;   // what is sent in place of api_key, where it doesn't fit there
   bool key_withheld;      // the exported one, from a gateway that nobody has chosen
   char key_variable[64];  // the provider's api_key_env, where its key comes from there
 

@@ -2,6 +2,8 @@
 
 #include <cstdio>
 #include <cstring>
+#include <mutex>
+#include <set>
 
 #include "config/cli_options.h"
 #include "config/config.h"
@@ -58,6 +60,18 @@ bool take(const char* option, const char* value, char (&field)[N]) {
 
 }  // namespace
 
+void dovrik_config_say_key(dovrik_endpoint_t* said, const char* key) {
+  // Never freed: threads may still send one while the program exits.
+  static auto& kept = *new std::set<std::string>;
+  static std::mutex mutex;
+  said->long_key = nullptr;
+  if (strlen(key) >= sizeof(said->api_key)) {
+    const std::lock_guard lock(mutex);
+    said->long_key = kept.insert(key).first->c_str();
+  }
+  snprintf(said->api_key, sizeof(said->api_key), "%s", key);
+}
+
 void dovrik_config_decide(dovrik_config_t* config) {
   const dovrik_endpoint_t* said = config->said;
   auto& from = config->from;
@@ -71,6 +85,7 @@ void dovrik_config_decide(dovrik_config_t* config) {
   config->key_withheld =
       from.api_key == DOVRIK_ORIGIN_ENVIRONMENT && from.api_base == DOVRIK_ORIGIN_BUILT_IN;
   strcpy(config->api_key, config->key_withheld ? "" : said[from.api_key].api_key);
+  config->long_key = config->key_withheld ? nullptr : said[from.api_key].long_key;
   config->no_tls = decide_switch(*config, &dovrik_endpoint_t::no_tls);
   config->insecure = decide_switch(*config, &dovrik_endpoint_t::insecure);
 }
@@ -84,7 +99,7 @@ void dovrik_config_decide_with(dovrik_config_t* config, const dovrik_provider_t*
   config->key_variable[0] = 0;
   dovrik_config_decide(config);
   if (!names_address(*config) && (*config->provider || count > 0))
-    config->api_base[0] = config->api_key[0] = 0;
+    config->api_base[0] = config->api_key[0] = 0, config->long_key = nullptr;
 }
 
 std::string dovrik_config_why_undecided(const dovrik_config_t* config,
@@ -102,8 +117,8 @@ bool dovrik_config_take_options(dovrik_config_t* config, const dovrik_cli_option
   dovrik_endpoint_t& said = config->said[DOVRIK_ORIGIN_OPTION];
   said.no_tls = options->no_tls;
   said.insecure = options->insecure;
+  dovrik_config_say_key(&said, options->api_key ? options->api_key : "");
   return take("--api-base", options->api_base, said.api_base) &&
-         take("--api-key", options->api_key, said.api_key) &&
          take("--model", options->model, said.model);
 }
 

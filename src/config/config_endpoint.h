@@ -32,11 +32,15 @@ enum dovrik_origin_t : uint8_t {
 struct dovrik_endpoint_t {
   char api_base[512];
   char api_key[512];
-  bool no_key;  // none is sent, whatever others say
+  const char* long_key;  // the whole of a key that doesn't fit there; lasts for ever
+  bool no_key;           // none is sent, whatever others say
   char model[128];
   int8_t no_tls;    // 1 on, -1 off
   int8_t insecure;  // likewise
 };
+
+// Sets the key of a source. Tokens of option and environment may have thousands of bytes.
+void dovrik_config_say_key(dovrik_endpoint_t* said, const char* key);
 
 // Fills the endpoint fields of the record, and their origins, from what the sources say.
 void dovrik_config_decide(dovrik_config_t* config);

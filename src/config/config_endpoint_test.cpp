@@ -65,7 +65,7 @@ int test_config_endpoint() {
       {"a missing one is nobody's choice", "gone", "", 2, "", "there is no [provider gone]."},
       {"also without any", "gone", "", 0, "", "Run `dovrik setup`"},
   };
-  dovrik_test_plan(std::size(cases) + std::size(switches) + std::size(choices) + 1);
+  dovrik_test_plan(std::size(cases) + std::size(switches) + std::size(choices) + 2);
   dovrik_provider_t providers[2] = {};
   strcpy(providers[0].name, "one");
   strcpy(providers[0].api_base, "http://one");
@@ -85,6 +85,11 @@ int test_config_endpoint() {
   dovrik_test_ok(dovrik_config_origin_name(&config, "api_base") == "--api-base" &&
                      dovrik_config_origin_name(&config, "model") == "OPENAI_MODEL",
                  "whose word it is can be told");
+
+  const std::string token(3000, 'x');
+  dovrik_config_say_key(&config.said[DOVRIK_ORIGIN_OPTION], token.c_str());
+  dovrik_config_decide(&config);
+  dovrik_test_ok(config.long_key == token, "a long key is sent whole");
 
   for (const auto& c : switches) {
     dovrik_config_defaults(&config);

@@ -316,7 +316,7 @@ void dovrik_config_apply_env(dovrik_config_t* config) {
   };
   dovrik_endpoint_t& said = config->said[DOVRIK_ORIGIN_ENVIRONMENT];
   copy_cut(said.api_base, value_of("OPENAI_API_BASE"));
-  copy_cut(said.api_key, value_of("OPENAI_API_KEY"));
+  dovrik_config_say_key(&said, value_of("OPENAI_API_KEY"));
   copy_cut(said.model, value_of("OPENAI_MODEL"));
   const auto take_switch = [&](const char* name, int8_t* out) {
     const int on = *value_of(name) ? dovrik_parse_bool(value_of(name)) : -1;

@@ -269,18 +269,14 @@ dovrik_endpoint_t word_of(const dovrik_provider_t& provider) {
   if (provider.api_key[0]) return said;
   // A variable that is named but unset gives no key, not the one of another endpoint.
   said.no_key = provider.no_key || provider.api_key_env[0];
-  const char* key = provider.api_key_env[0] ? getenv(provider.api_key_env) ?: "" : "";
-  if (strlen(key) >= sizeof(said.api_key))
-    fprintf(stderr, "dovrik: config: api_key from env %s truncated (%zu bytes, buffer %zu)\n",
-            provider.api_key_env, strlen(key), sizeof(said.api_key));
-  snprintf(said.api_key, sizeof(said.api_key), "%s", key);
+  if (provider.api_key_env[0]) dovrik_config_say_key(&said, getenv(provider.api_key_env) ?: "");
   return said;
 }
 
 void forget(const dovrik_config_key_t* key, dovrik_endpoint_t* said) {
   const std::string_view name = key->name;
   if (name == "api_base") said->api_base[0] = 0;
-  if (name == "api_key") said->api_key[0] = 0, said->no_key = false;
+  if (name == "api_key") said->api_key[0] = 0, said->long_key = nullptr, said->no_key = false;
   if (name == "model") said->model[0] = 0;
   if (name == "no_tls") said->no_tls = 0;
   if (name == "insecure") said->insecure = 0;

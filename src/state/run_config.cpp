@@ -66,7 +66,7 @@ void dovrik_build_api_config_sess(dovrik_api_config_t* out, const dovrik_config_
   const dovrik_provider_caps_t& caps = config->caps;
   *out = {};
   out->api_base = config->api_base;
-  out->api_key = config->api_key;
+  out->api_key = config->long_key ? config->long_key : config->api_key;
   if (config->from.api_key == DOVRIK_ORIGIN_PROVIDER && !*config->api_key)
     out->unset_key_variable = config->key_variable;
   if (config->key_withheld) tell_key_withheld();
