@@ -9,6 +9,7 @@
 #include <new>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/arena.h"
@@ -32,6 +33,7 @@ enum {
   no_marker_rc = -2,
   interrupted_rc = -4,
   fuzzy_limit_rc = -7,
+  unclear_rc = -8,
   no_memory_rc = -12,
   invalid_rc = -22
 };
@@ -239,6 +241,9 @@ class search_t {
   // 1 with the next match, 0 behind the last one, or a negative code with a message.
   int next(span_t* match);
 
+  // The same, but an error where it is not certain where the match begins and ends.
+  int next_certain(span_t* match);
+
   // The match that an edit without replace_all means. Returns like next(). With `count` all matches
   // are counted; a regular expression stops at the match that is asked for.
   int choose(span_t* match, int* count);
@@ -259,7 +264,9 @@ class search_t {
   int pick_places(int threshold);
   void drop_overlaps();
   bool cuts_character(span_t span) const;
-  int misfit(span_t span) const;
+  bool cuts_word(span_t span) const;
+  bool swaps_edge(span_t span) const;
+  int refuse(span_t span);
   int next_exact(span_t* match);
   int next_compared(span_t* match);
   int next_regex(span_t* match);
@@ -289,9 +296,12 @@ class search_t {
   struct pick_t {
     span_t span;
     int64_t distance;
-    int rank;  // lower is better among equally distant ones
+    bool cuts_word;
+    bool certain = false;  // no other beginning or end would be as good
+
+    auto rank() const { return std::pair(distance, cuts_word); }  // lower is better
   };
-  std::vector<pick_t> picks_;  // at most three for each byte of a region of max_fuzzy_region
+  std::vector<pick_t> picks_;  // at most one for each byte of a region of max_fuzzy_region
   size_t next_pick_ = 0, best_pick_ = 0;
 };
 
@@ -426,11 +436,18 @@ int search_t::next(span_t* match) {
   return rc;
 }
 
+int search_t::next_certain(span_t* match) {
+  const int rc = next(match);
+  const bool sure = mode_ != DOVRIK_MATCH_FUZZY || rc != 1 || picks_[next_pick_ - 1].certain;
+  return sure ? rc : refuse(*match);
+}
+
 int search_t::choose(span_t* match, int* count) {
   const bool all = count && mode_ != DOVRIK_MATCH_REGEX;
   const int wanted = std::max(nth_, 1);
   const bool best = mode_ == DOVRIK_MATCH_FUZZY && nth_ == 0;
   int seen = 0, found = 0;
+  bool certain = true;
   for (;;) {
     span_t next_match;
     const int rc = next(&next_match);
@@ -446,10 +463,13 @@ int search_t::choose(span_t* match, int* count) {
       if (mode_ == DOVRIK_MATCH_FUZZY) {
         const int64_t size = static_cast<int64_t>(needle_.size());
         score = static_cast<int>((size - picks_[next_pick_ - 1].distance) * 100 / size);
+        certain = picks_[next_pick_ - 1].certain;
       }
       if (!all) break;
     }
   }
+  // Who is told that there are several has more to say first.
+  if (!certain && (seen == 1 || nth_ > 0 || !count)) return refuse(*match);
   if (count) *count = seen;
   return found;
 }
@@ -521,17 +541,47 @@ bool search_t::cuts_character(span_t span) const {
   return inside(span.start) || inside(span.end);
 }
 
-// How many ends of the span are unlike the needle's: a word that begins the needle should begin in
-// the text there, too. Otherwise "get_valu(" would be as good a "get_value" as "get_valu" is.
-int search_t::misfit(span_t span) const {
+// Whether the needle ends with a word, or begins with one, that goes on beyond the span.
+bool search_t::cuts_word(span_t span) const {
   auto word = [](char c) {
     return c == '_' || (c & 0x80) || isalnum(static_cast<unsigned char>(c));
   };
-  const bool first = word(needle_.front()), last = word(needle_.back());
-  const bool before = span.start > 0 && word(hay_[span.start - 1]);
-  const bool behind = span.end < hay_.size() && word(hay_[span.end]);
-  return (word(hay_[span.start]) != first || (first && before)) +
-         (word(hay_[span.end - 1]) != last || (last && behind));
+  auto inside = [&](size_t at) { return word(hay_[at - 1]) && word(hay_[at]); };
+  return (word(needle_.front()) && span.start > 0 && inside(span.start)) ||
+         (word(needle_.back()) && span.end < hay_.size() && inside(span.end));
+}
+
+// Whether the needle's first or last two letters stand in the text the other way round, one of them
+// outside the span: the distance counts a swap as two slips, and leaving a letter out as one.
+bool search_t::swaps_edge(span_t span) const {
+  const size_t n = needle_.size();
+  if (n < 2) return false;
+  const std::string_view found = hay_.substr(span.start, span.end - span.start);
+  const char head[] = {needle_[1], needle_[0], 0}, tail[] = {needle_[n - 1], needle_[n - 2], 0};
+  return (span.start > 0 && !found.starts_with(needle_.substr(0, 2)) &&
+          hay_.substr(span.start - 1).starts_with(head)) ||
+         (span.end < hay_.size() && !found.ends_with(needle_.substr(n - 2)) &&
+          hay_.substr(0, span.end + 1).ends_with(tail));
+}
+
+// Refuses an edit of `span`, which is a place in the text.
+int search_t::refuse(span_t span) {
+  constexpr size_t most = 1000;
+  const size_t before = text_.substr(0, span.start).rfind('\n');
+  size_t from = before == text_.npos ? 0 : before + 1;
+  if (span.start - from > most) from = span.start - most / 10;
+  size_t to = std::min(text_.find('\n', span.end), text_.size());
+  if (to - span.end > most) to = span.end + most / 10;
+  const auto inside = [&](size_t at) { return at < text_.size() && (text_[at] & 0xC0) == 0x80; };
+  while (inside(from)) from++;
+  while (inside(to)) to--;
+  return fail(unclear_rc,
+              dovrik_arena_sprintf(
+                  arena_,
+                  "the text is like line %zu, but where it begins and ends there is not certain. "
+                  "Nothing was changed. Copy old_string from what stands there:\n%.*s",
+                  1 + static_cast<size_t>(std::count(text_.begin(), text_.begin() + from, '\n')),
+                  static_cast<int>(to - from), text_.data() + from));
 }
 
 int search_t::open_fuzzy(int threshold) {
@@ -548,13 +598,12 @@ int search_t::open_fuzzy(int threshold) {
                                     "fuzzy match rejected: search region too large (%zu bytes, "
                                     "max %zu) - narrow with location or use exact/line_anchor mode",
                                     room, max_fuzzy_region));
-  if (room < needle_.size()) return 0;
   const int rc = pick_places(threshold > 0 ? threshold : default_threshold);
   if (rc == 0) drop_overlaps();
   return rc;
 }
 
-// Finds every place that is like enough.
+// Finds every place that is like enough, the best one from each start.
 int search_t::pick_places(int threshold) {
   distance_meter_t meter;
   if (!meter.open(needle_)) return fail(no_memory_rc, nullptr);
@@ -564,37 +613,53 @@ int search_t::pick_places(int threshold) {
   for (size_t start = pos_; start < hay_.size(); start++) {
     if (dovrik_is_interrupted()) return fail(interrupted_rc, "interrupted");
     meter.restart();
-    const size_t widest = std::min(needle_.size() + 1, hay_.size() - start);
+    const size_t widest =
+        std::min(static_cast<size_t>(size + std::max<int64_t>(allowed, 0)), hay_.size() - start);
+    pick_t pick{{}, size, true};
     for (size_t width = 1; width <= widest; width++) {
       const int64_t distance = meter.add(hay_[start + width - 1]);
       // Each further byte can bring the two nearer by one at most.
       const int64_t least = distance - static_cast<int64_t>(widest - width);
       if (least > allowed && least >= best) break;
-      if (width + 1 < needle_.size()) continue;
-      best = std::min(best, distance);
       const span_t span{start, start + width};
-      if (distance <= allowed && !cuts_character(span))
-        picks_.push_back({span, distance, 2 * misfit(span) + (width != needle_.size())});
+      if (distance > pick.distance || cuts_character(span)) continue;
+      const pick_t other{span, distance, cuts_word(span), true};
+      if (other.rank() < pick.rank())
+        pick = other;
+      else if (other.rank() == pick.rank())
+        pick.certain = false;
     }
+    best = std::min(best, pick.distance);
+    if (pick.distance <= allowed && pick.distance < size) picks_.push_back(pick);
   }
   score = static_cast<int>((size - best) * 100 / size);
   return 0;
 }
 
-// Of places that overlap only the best one counts.
+// Of places that overlap only the best one counts. It is certain when no other is as good.
 void search_t::drop_overlaps() {
-  std::stable_sort(picks_.begin(), picks_.end(), [](const pick_t& a, const pick_t& b) {
-    return a.distance != b.distance ? a.distance < b.distance : a.rank < b.rank;
-  });
-  std::vector<bool> taken(hay_.size());
-  std::erase_if(picks_, [&](const pick_t& p) {
-    const auto from = taken.begin() + static_cast<ptrdiff_t>(p.span.start);
-    const auto to = taken.begin() + static_cast<ptrdiff_t>(p.span.end);
-    if (std::find(from, to, true) != to) return true;
-    std::fill(from, to, true);
-    return false;
-  });
+  std::stable_sort(picks_.begin(), picks_.end(),
+                   [](const pick_t& a, const pick_t& b) { return a.rank() < b.rank(); });
+  std::vector<pick_t*> owners(hay_.size());
+  std::vector<pick_t> kept;
+  kept.reserve(picks_.size());
+  for (const pick_t& pick : picks_) {
+    bool free = true;
+    for (size_t at = pick.span.start; at < pick.span.end; at++) {
+      if (!owners[at]) continue;
+      free = false;
+      if (owners[at]->rank() == pick.rank()) owners[at]->certain = false;
+    }
+    if (!free) continue;
+    kept.push_back(pick);
+    std::fill(owners.begin() + static_cast<ptrdiff_t>(pick.span.start),
+              owners.begin() + static_cast<ptrdiff_t>(pick.span.end), &kept.back());
+  }
+  picks_ = std::move(kept);
   if (picks_.empty()) return;
+  for (pick_t& pick : picks_)
+    pick.certain =
+        (pick.distance == 0 || (pick.certain && !swaps_edge(pick.span))) && !pick.cuts_word;
   const size_t best_start = picks_[0].span.start;
   std::sort(picks_.begin(), picks_.end(),
             [](const pick_t& a, const pick_t& b) { return a.span.start < b.span.start; });
@@ -732,18 +797,21 @@ int dovrik_match_replace(dovrik_arena_t* arena, const char* text, size_t text_le
   size_t copied = 0;
   int count = 0;
   for (span_t match;
-       (rc = replace_all ? search.next(&match) : search.choose(&match, nullptr)) > 0;) {
+       (rc = replace_all ? search.next_certain(&match) : search.choose(&match, nullptr)) > 0;) {
     result.append(whole.substr(copied, match.start - copied));
     result.append(search.crlf && in_crlf_line(match.start) ? with_crlf.view() : with);
     copied = match.end;
     if (count < INT_MAX) count++;
     if (!replace_all) break;
   }
-  if (rc < 0) return rc;
+  if (rc < 0) {
+    out->message = search.message;
+    return rc;
+  }
   result.append(whole.substr(copied));
   const size_t len = result.size();
   char* data = result.release();
   if (!data) return no_memory_rc;
-  *out = {data, len, len + 1};
+  *out = {data, len, len + 1, nullptr};
   return count;
 }

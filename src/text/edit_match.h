@@ -56,6 +56,7 @@ struct dovrik_match_out_t {
   char* data;
   size_t len;
   size_t cap;
+  const char* message;  // why an edit was refused that the search let pass, or NULL
 };
 
 // Reads the name of a mode; NULL means exact. 0, or -1 for an unknown name.
@@ -70,7 +71,9 @@ dovrik_match_location_t* dovrik_match_location_parse(const dovrik_json_t* args,
 
 // Searches `text`. 0 when the search ran, found or not; else a negative code with a message, which
 // may live in the arena. `options` and `location` may be NULL. Without nth_occurrence the first
-// match is chosen, in fuzzy mode the best one.
+// match is chosen, in fuzzy mode the best one. Where a like text could begin or end at several
+// letters, the edit would lose some or leave some over: that is an error, whose message shows what
+// stands there.
 int dovrik_match_find(dovrik_arena_t* arena, const char* text, size_t text_len, const char* needle,
                       size_t needle_len, dovrik_match_mode_t mode,
                       const dovrik_match_options_t* options,

@@ -59,6 +59,50 @@ int slow_distance(std::string_view a, std::string_view b) {
   return row[b.size()];
 }
 
+// Edits a statement among others by a text with one slip in it. Whatever the slip, the edit is
+// right or refused. How many were made, or -1 with the first that did harm.
+int edit_with_slips(dovrik_arena_t* arena, std::string* harm) {
+  const std::string before = "if (ready) {", meant = "total = sum_up(items, options, flags);",
+                    behind = "}\n  next_step(other, values);\n", with = "done();";
+  int made = 0;
+  for (int round = 0; round < 2000; round++) {
+    std::string slip = meant;
+    const size_t at = static_cast<size_t>(rand()) % slip.size();
+    const char letter = "etaoins_;(){} ="[rand() % 15];
+    switch (rand() % 4) {
+      case 0:
+        slip.erase(at, 1);
+        break;
+      case 1:
+        slip.insert(at, 1, letter);
+        break;
+      case 2:
+        slip[at] = letter;
+        break;
+      default:
+        if (at > 0) std::swap(slip[at - 1], slip[at]);
+    }
+    const std::string text = before + meant + behind;
+    dovrik_match_out_t out{};
+    const int count =
+        dovrik_match_replace(arena, text.data(), text.size(), slip.data(), slip.size(), with.data(),
+                             with.size(), DOVRIK_MATCH_FUZZY, nullptr, nullptr, false, &out);
+    std::string right = text;  // what stands there to the letter is meant to the letter
+    if (const size_t literal = text.find(slip); literal != text.npos)
+      right.replace(literal, slip.size(), with);
+    else
+      right.replace(before.size(), meant.size(), with);
+    if (count > 0 && right != std::string_view(out.data, out.len)) {
+      *harm = slip + " gives " + std::string(out.data, out.len);
+      free(out.data);
+      return -1;
+    }
+    free(out.data);
+    made += count > 0;
+  }
+  return made;
+}
+
 }  // namespace
 
 int test_edit_match() {
@@ -136,8 +180,16 @@ int test_edit_match() {
        "X\nabc\n"},
       {"fuzzy prefers the better of two", "fuzzy", "colour_map\ncolor_map\n", "color_map", "X",
        "{}", 1, "colour_map\nX\n"},
-      {"fuzzy, every place", "fuzzy", "get_value(); get_valu();\n", "get_value", "X", "{}", 1,
+      {"fuzzy, every place", "fuzzy", "get_value(); get_vaue();\n", "get_value", "X", "{}", 1,
        "X(); X();\n", true},
+      {"fuzzy, slips make the place shorter", "fuzzy", "{total = sum_up(item, option, flag);}",
+       "total = sum_up(items, options, flags);", "total = 0;", "{}", 1, "{total = 0;}"},
+      {"fuzzy, a letter is missing before the last", "fuzzy", "return compute_total(a);",
+       "compute_totl", "sum", "{}", 1, "return sum(a);"},
+      {"fuzzy, the end is not certain", "fuzzy", "{return get_value(item);}",
+       "return get_value(item):", "X", "{}", -8, ""},
+      {"fuzzy, a word would be cut", "fuzzy", "return get_value;", "retrn get_val", "X", "{}", -8,
+       ""},
       {"fuzzy keeps to its threshold", "fuzzy", "exact_string_here\n", "exact_strng_here", "X",
        R"({"match_options":{"fuzzy_threshold":99}})", 0, "exact_string_here\n"},
       {"fuzzy over line ends", "fuzzy", "a\r\nsome_long_line\r\nother\r\n", "some_long_lin\nother",
@@ -145,7 +197,7 @@ int test_edit_match() {
       {"fuzzy with a long needle", "fuzzy", "x", long_needle.c_str(), "X", "{}", -7, ""},
       {"fuzzy in a large region", "fuzzy", long_text.c_str(), "AAAA", "X", "{}", -7, ""},
   };
-  dovrik_test_plan(static_cast<int>(std::size(cases)) + 2);
+  dovrik_test_plan(static_cast<int>(std::size(cases)) + 3);
   const dovrik_arena_scope_t arena;
   for (const case_t& c : cases) dovrik_test_ok(edits(c, arena), c.what);
 
@@ -160,6 +212,11 @@ int test_edit_match() {
         dovrik_match_edit_distance(a.data(), a.size(), b.data(), b.size()) == slow_distance(a, b);
   }
   dovrik_test_ok(equal, "the edit distance agrees with the table of the textbooks");
+  std::string harm;
+  const int made = edit_with_slips(arena, &harm);
+  dovrik_test_ok(made > 1500, ("edits with a slip do no harm, and most are made: " +
+                               (made < 0 ? harm : std::to_string(made)))
+                                  .c_str());
   dovrik_match_mode_t mode;
   dovrik_test_ok(dovrik_match_mode_parse("Exact", &mode) == -1,
                  "modes are written in small letters");

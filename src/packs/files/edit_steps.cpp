@@ -73,6 +73,11 @@ dovrik_edit_draft_t::outcome_t dovrik_edit_draft_t::apply(const dovrik_json_t* e
     replacements += count;
   }
   free(next.data);
+  if (count < 0 && next.message) {
+    code = count;
+    message = next.message;
+    return match_failed;
+  }
   return count > 0 ? done : replacement_failed;
 }
 
