@@ -1,10 +1,13 @@
 // The svn tools. No change reaches the server but through svn_commit: the others take no URL where
 // svn would act on it at once.
+#include <strings.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cctype>
 #include <cstring>
+#include <iterator>
 
 #include "base/arena.h"
 #include "base/url_escape.h"
@@ -67,7 +70,7 @@ int admit_servers(const call_t& call, const std::string& tool) {
   return 0;
 }
 
-dovrik_vcs_output_t dovrik_svn_run(words_t words, int timeout_ms) {
+dovrik_vcs_output_t run_as_written(words_t words, int timeout_ms) {
   words.insert(words.begin(), {"svn", "--non-interactive", "--no-auth-cache"});
   dovrik_program_t program = dovrik_vcs_program(std::move(words), timeout_ms);
   const dovrik_arena_scope_t arena;
@@ -75,6 +78,48 @@ dovrik_vcs_output_t dovrik_svn_run(words_t words, int timeout_ms) {
           dovrik_confine(&program, nullptr, arena, {.is_harmless = true, .logs_in = true}))
     return {-1, error};
   return dovrik_vcs_run("svn", program, "--limit");
+}
+
+// Where the last name of a path has its last "@": svn takes what follows for a revision.
+size_t peg_of(const std::string& path) {
+  const size_t at = path.rfind('@');
+  return at != path.npos && path.find('/', at) == path.npos ? at : path.npos;
+}
+
+bool is_revision(const std::string& text) {
+  static constexpr const char* names[] = {"HEAD", "BASE", "COMMITTED", "PREV"};
+  const std::string number = text.substr(text.starts_with('r'));
+  return (!number.empty() && number.find_first_not_of("0123456789") == number.npos) ||
+         (text.starts_with('{') && text.ends_with('}')) ||
+         std::any_of(std::begin(names), std::end(names),
+                     [&](const char* name) { return strcasecmp(text.c_str(), name) == 0; });
+}
+
+// What svn must read to take the file of that name, where there is one, or where no revision can
+// be meant. A versioned file may be missing on disk.
+std::string target_of(const std::string& written) {
+  const size_t at = peg_of(written);
+  if (at == written.npos || dovrik_svn_is_url(written)) return written;
+  struct stat status;
+  if (lstat(written.c_str(), &status) == 0) return written + "@";
+  const std::string revision = written.substr(at + 1);
+  if (revision.empty()) return written;  // svn's own way to write it
+  const bool is_file =
+      !is_revision(revision) || run_as_written({"info", "--", written + "@"}, local_ms).code == 0;
+  return is_file ? written + "@" : written;
+}
+
+dovrik_vcs_output_t dovrik_svn_run(words_t words, int timeout_ms) {
+  bool are_targets = false;
+  for (std::string& word : words) {
+    const bool is_side = word.starts_with("--old=") || word.starts_with("--new=");
+    if (are_targets)
+      word = target_of(word);
+    else if (is_side)
+      word = word.substr(0, 6) + target_of(word.substr(6));
+    are_targets |= word == "--";
+  }
+  return run_as_written(std::move(words), timeout_ms);
 }
 
 int answer(const command_t& svn, int timeout_ms) {
@@ -108,16 +153,22 @@ std::string state_of(const call_t& call, const char* key, const std::string& tit
   return always || !status.empty() ? "[SVN — " + title + "]\n" + status : "";
 }
 
-// The file that svn takes a target for: what follows the last "@" is a revision.
-std::string without_peg(const std::string& target) {
-  const size_t at = target.rfind('@');
-  return at != target.npos && target.find('/', at) == target.npos ? target.substr(0, at) : target;
+// The file that svn takes a target for.
+std::string file_of(const std::string& written) {
+  const std::string target = target_of(written);
+  return target.substr(0, peg_of(target));
+}
+
+// The same for a file that is yet to be: it has no revision.
+std::string target_to_make(const std::string& written) {
+  const size_t at = peg_of(written);
+  return at == written.npos || at + 1 == written.size() ? written : written + "@";
 }
 
 void list_targets(const dovrik_json_t* args, const char* key, dovrik_touch_kind_t kind,
                   dovrik_touches_t* out) {
   for (const std::string& target : dovrik_vcs_paths(args, key))
-    if (!dovrik_svn_is_url(target)) out->add(kind, without_peg(target));
+    if (!dovrik_svn_is_url(target)) out->add(kind, file_of(target));
 }
 
 // The server of the working copy, which it names itself.
@@ -138,9 +189,9 @@ void list_urls(const dovrik_json_t* args, dovrik_touches_t* out) {
     if (url.starts_with("^/"))
       list_own_server(out);
     else if (scheme_of(url) == "file")
-      out->add(DOVRIK_TOUCH_READ_ALL, local_place(without_peg(url)));
+      out->add(DOVRIK_TOUCH_READ_ALL, local_place(file_of(url)));
     else
-      out->add(DOVRIK_TOUCH_FETCH, without_peg(url));
+      out->add(DOVRIK_TOUCH_FETCH, file_of(url));
 }
 
 // ---- Reading
@@ -161,7 +212,7 @@ words_t freely_compared(const dovrik_json_t* args) {
   for (const char* key : {"old", "new"}) {
     const std::string side = dovrik_tools_arg_str(args, key);
     if (side.empty() || dovrik_svn_is_url(side)) continue;
-    const std::string base = without_peg(side).empty() ? "." : without_peg(side);
+    const std::string file = file_of(side), base = file.empty() ? "." : file;
     if (paths.empty()) files.push_back(base);
     for (const std::string& path : paths)
       files.push_back(path[0] == '/' ? path : base + "/" + path);
@@ -337,7 +388,7 @@ int transfer(command_t svn, const char* verb, dovrik_vcs_summary_fn summary) {
       .separate("message", "-m", {1024})
       .add("--")
       .add(svn.call.str("src"))
-      .add(svn.call.str("dst"));
+      .add(target_to_make(svn.call.str("dst")));
   dovrik_vcs_leave_summary(svn, summary);
   return change(svn, transfer_of(svn.call, verb));
 }
@@ -390,7 +441,8 @@ void list_deleted(const dovrik_json_t* args, dovrik_touches_t* out) {
 void list_copied(const dovrik_json_t* args, dovrik_touches_t* out) {
   dovrik_touches_t from, to;
   list_targets(args, "src", DOVRIK_TOUCH_READ_ALL, &from);
-  list_targets(args, "dst", DOVRIK_TOUCH_WRITE, &to);
+  for (const std::string& target : dovrik_vcs_paths(args, "dst"))
+    if (!dovrik_svn_is_url(target)) to.add(DOVRIK_TOUCH_WRITE, file_of(target_to_make(target)));
   out->items.insert(out->items.end(), from.items.begin(), from.items.end());
   if (from.items.empty() || to.items.empty()) return;
   // Into a folder that is there it goes under its own name.
