@@ -442,6 +442,8 @@ int report_wrong_path(const call_t& call) {
   return DOVRIK_ERR_API_REQUEST;
 }
 
+thread_local std::string last_failure;
+
 void report_unreachable(const call_t& call, int rc) {
   const bool is_tls = rc == DOVRIK_ERR_TLS_VERIFY || rc == DOVRIK_ERR_TLS_HANDSHAKE;
   const std::string reason = is_tls ? inquiry_t(call).tls_reason() : "";
@@ -454,6 +456,7 @@ void report_unreachable(const call_t& call, int rc) {
                       : rc == DOVRIK_ERR_TLS_HANDSHAKE        ? "the TLS handshake failed"
                                                               : nullptr;
   if (!cause) return;
+  last_failure = std::string("the server can't be reached: ") + cause;
   dovrik_out_printf(stderr, "[api] Cannot reach %s: %s.\n",
                     dovrik_api_shown_url(call.config->api_base).c_str(), cause);
   const auto says = [&](const char* text) { return reason.find(text) != reason.npos; };
@@ -571,8 +574,16 @@ int dovrik_api_exchange(const dovrik_api_config_t* config, const dovrik_api_exch
                         dovrik_arena_t* arena, dovrik_api_reply_t* reply) {
   call_t call = {.config = config, .exchange = exchange, .arena = arena, .body = exchange->body};
   dovrik_interrupt_register(call.cancel_flag());
+  last_failure.clear();
   const int rc = run(&call);
+  if (rc != 0 && call.reply.status != 0)
+    last_failure = "HTTP " + std::to_string(call.reply.status) + ": " +
+                   dovrik_text_filtered(dovrik_api_error_sentence(call.reply.body ?: ""), false);
   return reply ? hand_out(call, rc, reply) : rc;
+}
+
+const char* dovrik_api_last_failure() {
+  return last_failure.c_str();
 }
 
 int dovrik_api_exchange_json(const dovrik_api_config_t* config, dovrik_api_exchange_t exchange,

@@ -77,6 +77,10 @@ int dovrik_api_exchange(const dovrik_api_config_t* config, const dovrik_api_exch
 int dovrik_api_exchange_json(const dovrik_api_config_t* config, dovrik_api_exchange_t exchange,
                              const std::function<int(const dovrik_json_t* root)>& read);
 
+// Why this thread's last exchange failed: the status and the server's words, or what kept it from
+// being reached. "" when it did not fail.
+const char* dovrik_api_last_failure();
+
 // Servers report failures under any status. When a parsed body is such a report, stores the error
 // that it stands for in *reply, with its text in the arena, and returns DOVRIK_ERR_HTTP_STATUS;
 // else 0. For on_end. Without a reply it only tells.

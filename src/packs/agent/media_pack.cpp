@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "api/api_exchange.h"
 #include "api/api_media.h"
 #include "base/arena.h"
 #include "base/base64.h"
@@ -41,7 +42,9 @@ struct call_t {
     return dovrik_tools_answer(arena, out_text, rc, "%s: %s", tool, words.c_str());
   }
   int failed(const char* what, int rc) const {
-    return end(rc, std::string(what) + " (rc=" + std::to_string(rc) + ")");
+    const std::string why = dovrik_api_last_failure();
+    return end(rc, std::string(what) + " (rc=" + std::to_string(rc) + ")" +
+                       (why.empty() ? "" : ": " + why));
   }
 
   // What all three do before they ask the endpoint. False when that ends the call, with *rc.
@@ -109,7 +112,7 @@ int dovrik_tool_image_generate(const dovrik_json_t* args, dovrik_arena_t* arena,
     size_t size;
     const void* data = dovrik_base64_decode(scratch, image.b64_json, &size);
     if (data && size) return call.save("image", {static_cast<const char*>(data), size});
-    return call.failed((std::string("failed to decode/write to ") + call.save_to).c_str(), -EINVAL);
+    return call.end(-EIO, "the answer holds no picture that can be decoded; nothing was saved");
   }
   if (!dovrik_is_set(image.url)) return call.end(-EIO, "no image data in response");
   return call.end(0, std::string("image URL: ") + image.url + " (save manually or use web_save)");
@@ -163,7 +166,7 @@ int dovrik_tool_video_generate(const dovrik_json_t* args, dovrik_arena_t* arena,
       return call.end(-EINTR, "interrupted by user" + named);
     dovrik_arena_reset(scratch);
     if (const int rc = dovrik_api_video_get(ctx->api, id.c_str(), scratch, &job))
-      return call.end(rc, "poll failed (rc=" + std::to_string(rc) + ")" + named);
+      return call.failed(("poll failed" + named).c_str(), rc);
     if (job.status == DOVRIK_API_VIDEO_FAILED)
       return call.end(-EIO,
                       std::string("video generation failed: ") + (job.error ?: "unknown error"));
