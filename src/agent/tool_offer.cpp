@@ -83,7 +83,13 @@ bool counts_far(const char* key, const dovrik_json_t& value) {
                      [key](const char* name) { return strcmp(key, name) == 0; });
 }
 
-// Writes the value without bounds that count far and, when brief, without the descriptions in it.
+// Does the description say from where the argument counts? Without that a model guesses wrong.
+bool names_base(const dovrik_json_t& description) {
+  const std::string_view text = dovrik_json_str(&description, "");
+  return text.starts_with("0-") || text.starts_with("1-");
+}
+
+// Writes the value without bounds that count far and, when brief, without most descriptions.
 // The members of "properties" are the tool's own names, "description" among them.
 void write_schema(dovrik_json_buf_t* w, const dovrik_json_t* node, bool names, bool brief) {
   if (node->type == DOVRIK_JSON_ARRAY) {
@@ -95,7 +101,8 @@ void write_schema(dovrik_json_buf_t* w, const dovrik_json_t* node, bool names, b
   if (node->type != DOVRIK_JSON_OBJECT) return dovrik_json_buf_value(w, node);
   dovrik_json_buf_begin_object(w);
   for (const auto& [key, value] : std::span(node->object.members, node->object.count)) {
-    if (!names && ((brief && strcmp(key, "description") == 0) || counts_far(key, value))) continue;
+    const bool drops = brief && strcmp(key, "description") == 0 && !names_base(value);
+    if (!names && (drops || counts_far(key, value))) continue;
     dovrik_json_buf_key(w, key);
     write_schema(w, &value, !names && strcmp(key, "properties") == 0, brief);
   }

@@ -67,8 +67,11 @@ constexpr rule_t rules[] = {
      "Ask with ask_user_question only when the answer changes the work and you "
      "cannot find it out."},
     {"read_tool_result",
-     "Of a result above 16,000 bytes you see only the ends: read long files in ranges of 300 "
-     "lines, and page what was stored with read_tool_result or search_tool_result."},
+     "Of a result above 16,000 bytes you see only the ends: page what was stored with "
+     "read_tool_result or search_tool_result. read_file says where to go on."},
+    {"lsp_rename",
+     "The lsp_* tools take lines and characters from 0, and all tools show them from 1: subtract 1 "
+     "from what you copy."},
     {nullptr, "Answer briefly, name places as path:line, end with what changed and what is left."},
 };
 

@@ -149,7 +149,8 @@ std::string report_rename(edit_t& e, bool done) {
   if (e.edits.files.empty())
     return std::string("lsp_rename: clangd reports no changes for ") + e.path + " at " +
            std::to_string(e.place.line) + ":" + std::to_string(e.place.character);
-  const std::string warning = left_alone_note(e);
+  const std::string warning = "The old name is " + dovrik_lsp_symbol_place(e.place, e.edits.name) +
+                              ".\n" + left_alone_note(e);
   return done ? "lsp_rename: renamed to '" + name + "'" + e.summary("\n") + warning
               : "lsp_rename: '" + name + "' would rename" + e.summary(":\n") + warning;
 }

@@ -11,6 +11,7 @@
 #include "tools/files/file_access.h"
 #include "tools/files/read_paths.h"
 #include "tools/permission/tool_permission.h"
+#include "tools/tool_advice.h"
 #include "tools/tool_output.h"
 
 namespace {
@@ -28,10 +29,31 @@ int conclude(const call_t& call, int rc, const answer_t& answer) {
   return dovrik_tools_answer(call.arena, call.out_text, 0, "%s%s", warning, answer.text.c_str());
 }
 
-int ask_at(call_t call, int (*ask)(const dovrik_lsp_place_t&, answer_t*)) {
+// Who has copied a line number of another tool must see whose answer this is.
+void name_the_symbol(const call_t& call, answer_t* answer) {
+  answer->text += answer->text.ends_with('\n') || answer->text.empty() ? "" : "\n";
+  answer->text += "[" +
+                  (answer->name.empty() ? dovrik_lsp_no_name(call.place)
+                                        : dovrik_lsp_symbol_place(call.place, answer->name)) +
+                  ".]\n";
+}
+
+void note_missing_index(const call_t& call, answer_t* answer) {
+  if (!answer->partial) return;
+  const char* note = dovrik_tools_advice(
+      call.ctx, call.arena,
+      "[The server has no index of this project and knows only the files that are open: there may "
+      "be more{search_files:, which search_files finds by its text}.]\n");
+  answer->text += (answer->text.ends_with('\n') ? "" : "\n") + std::string(note ?: "");
+}
+
+int ask_at(call_t call, int (*ask)(const dovrik_lsp_place_t&, answer_t*), bool is_list = false) {
   if (const int rc = call.locate(dovrik_tools_path_check_proc)) return rc;
   answer_t answer;
-  return conclude(call, ask(call.place, &answer), answer);
+  const int rc = ask(call.place, &answer);
+  name_the_symbol(call, &answer);
+  if (is_list) note_missing_index(call, &answer);
+  return conclude(call, rc, answer);
 }
 
 // Keeps the first `cap` rows. The marker that says so, or "" when there were no more.
@@ -97,12 +119,13 @@ int dovrik_tool_lsp_definition(const dovrik_json_t* args, dovrik_arena_t* arena,
 
 int dovrik_tool_lsp_references(const dovrik_json_t* args, dovrik_arena_t* arena,
                                dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  return ask_at({"lsp_references", args, arena, ctx, out_text}, dovrik_lsp_references);
+  return ask_at({"lsp_references", args, arena, ctx, out_text}, dovrik_lsp_references, true);
 }
 
 int dovrik_tool_lsp_implementation(const dovrik_json_t* args, dovrik_arena_t* arena,
                                    dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  return ask_at({"lsp_implementation", args, arena, ctx, out_text}, dovrik_lsp_implementation);
+  return ask_at({"lsp_implementation", args, arena, ctx, out_text}, dovrik_lsp_implementation,
+                true);
 }
 
 int dovrik_tool_lsp_type_definition(const dovrik_json_t* args, dovrik_arena_t* arena,
@@ -129,6 +152,7 @@ int dovrik_tool_lsp_workspace_symbol(const dovrik_json_t* args, dovrik_arena_t* 
                     ? "lsp_workspace_symbol: (no matches for query=" + query + ")"
                     : "[lsp_workspace_symbol] query=" + query + " rows=" + std::to_string(cap) +
                           "\n" + rows + (marker.empty() ? "" : "\n") + marker;
+  if (rows.empty()) note_missing_index(call, &answer);
   return conclude(call, 0, answer);
 }
 
@@ -167,6 +191,8 @@ int dovrik_tool_lsp_call_hierarchy(const dovrik_json_t* args, dovrik_arena_t* ar
                                        incoming ? "incoming" : "outgoing", call.path,
                                        call.place.line, call.place.character)
                       ?: "";
+  name_the_symbol(call, &answer);
+  note_missing_index(call, &answer);
   return conclude(call, rc, answer);
 }
 
@@ -394,6 +420,11 @@ int dovrik_lsp_tool_call_t::locate(int (*check)(const char* path, const char** r
            dovrik_tools_arg_int(args, "end_character", character)};
   follow_files();
   return 0;
+}
+
+std::string dovrik_lsp_symbol_place(const dovrik_lsp_place_t& place, const std::string& name) {
+  return "'" + name + "' at " + dovrik_rpc_line(place.path, DOVRIK_PATH_CAP) + ", line " +
+         std::to_string(place.line + 1) + " counted from 1";
 }
 
 void dovrik_lsp_tool_call_t::follow_files() const {

@@ -19,6 +19,9 @@ std::string dovrik_lsp_readable_rows(const dovrik_tool_ctx_t* ctx, std::string_v
 
 // ---- Between the files of the pack
 
+// "'NAME' at PATH, line N counted from 1".
+std::string dovrik_lsp_symbol_place(const dovrik_lsp_place_t& place, const std::string& name);
+
 extern const dovrik_tool_def_t dovrik_lsp_format_tool, dovrik_lsp_rename_tool,
     dovrik_lsp_apply_code_action_tool;
 

@@ -92,16 +92,28 @@ void test_approval(fixture_t& f) {
   dovrik_tools_find("lsp_rename")->preview(args, f.arena, &asking);
   f.reply("rename",
           R"({"changes":{)" + in_a + "," + f.uri("b.fake") + ":" + f.edits(0, 1, "z") + "}}");
-  dovrik_test_ok(shown.ends_with("1 file(s):\n  " + f.folder + "a.fake (1 bytes)\n") &&
-                     f.says("lsp_rename", text, "not in the approved summary") &&
-                     f.read("a.fake") == "y",
-                 "the question shows the files, and the approval holds for no others");
+  dovrik_test_ok(
+      shown.ends_with("1 file(s):\n  " + f.folder + "a.fake (1 bytes)\nThe old name is 'y' at " +
+                      f.folder + "a.fake, line 1 counted from 1.\n") &&
+          f.says("lsp_rename", text, "not in the approved summary") && f.read("a.fake") == "y",
+      "the question shows the old name and the files, and holds for no others");
+  dovrik_test_ok(
+      f.says("lsp_rename", R"({"path":"a.fake","line":1,"character":0,"new_name":"z"})",
+             "no name stands at line 1, character 0. Here lines") &&
+          f.says("lsp_references", R"({"path":"a.fake","line":0,"character":0})",
+                 "['y' at " + f.folder + "a.fake, line 1 counted from 1.]\n[The server") &&
+          f.says("lsp_diagnostics", R"({"path":"."})", "is a folder"),
+      "a place without a name is refused, and an answer names what it is about");
 }
 
 void test_map_starts_no_server(fixture_t& f) {
   dovrik_test_ok(f.says("repository_map", R"({"query":"absent"})", "No symbols found") &&
                      dovrik_lsp_set().instances.empty(),
                  "the repository map starts no server");
+  f.write("first.fake", "x");
+  dovrik_test_ok(f.says("lsp_workspace_symbol", R"({"query":"absent"})", "there may be more") &&
+                     f.log().find("didOpen") != std::string::npos,
+                 "a server sees a file of the project before it is asked for symbols");
 }
 
 // The map's own scanner sees no definition in this file.
@@ -169,7 +181,7 @@ void test_clangd(fixture_t& f) {
 }  // namespace
 
 int test_lsp_pack() {
-  dovrik_test_plan(14);
+  dovrik_test_plan(16);
   if (!dovrik_test_write_file("c++ é/x", "") || chdir("c++ é") != 0) return 1;
   fixture_t f;
   std::string mismatches;

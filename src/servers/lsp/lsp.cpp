@@ -19,8 +19,8 @@ dovrik_lsp_set_t& dovrik_lsp_set() {
   return set;
 }
 
-int dovrik_lsp_start(const dovrik_lsp_server_def_t* def, dovrik_lsp_instance_t** out,
-                     dovrik_rpc_reply_t* reply) {
+int dovrik_lsp_start(const dovrik_lsp_server_def_t* def, const std::string& file,
+                     dovrik_lsp_instance_t** out, dovrik_rpc_reply_t* reply) {
   dovrik_lsp_set_t& set = dovrik_lsp_set();
   const auto found = std::find_if(set.instances.begin(), set.instances.end(),
                                   [def](const auto& instance) { return instance->def == def; });
@@ -36,13 +36,19 @@ int dovrik_lsp_start(const dovrik_lsp_server_def_t* def, dovrik_lsp_instance_t**
                        "'" + def->command + "' keeps dying and is not started again");
   if (set.instances.size() == max_instances)
     return reply->fail(DOVRIK_ERR_LSP_UNAVAILABLE, "8 language servers are running already");
-  std::unique_ptr<dovrik_lsp_instance_t> instance(new dovrik_lsp_instance_t{def});
+  std::unique_ptr<dovrik_lsp_instance_t> instance(new dovrik_lsp_instance_t{def, file});
   const int64_t deadline = dovrik_platform_monotonic_ms() + start_ms;
   if (const int rc = dovrik_lsp_initialize(instance.get(), deadline, reply))
     return reply->fail(rc == DOVRIK_RPC_GONE ? DOVRIK_ERR_LSP_UNAVAILABLE : rc,
                        "'" + def->command + "' did not start: " + reply->error);
   *out = set.instances.emplace_back(std::move(instance)).get();
   return 0;
+}
+
+std::string dovrik_lsp_no_name(const dovrik_lsp_place_t& place) {
+  return "no name stands at line " + std::to_string(place.line) + ", character " +
+         std::to_string(place.character) +
+         ". Here lines and characters begin at 0, while other tools show lines from 1";
 }
 
 int dovrik_lsp_init() {

@@ -25,10 +25,15 @@ struct dovrik_lsp_place_t {
   int end_line = -1, end_character = 0;  // of a range; a negative line makes it a point
 };
 
+// Why a question about the place can't be meant: no name stands there.
+std::string dovrik_lsp_no_name(const dovrik_lsp_place_t& place);
+
 struct dovrik_lsp_answer_t {
   std::string text;
   std::string error;        // of a failed operation, in words
   bool incomplete = false;  // the server was still reading the project
+  bool partial = false;     // it has no index, and knows only the files that are open
+  std::string name;         // what stands at the place that was asked about; "" for no name
 };
 
 // Lets operations start servers. DOVRIK_ERR_LSP_UNAVAILABLE when none of lsp_servers.h is there.

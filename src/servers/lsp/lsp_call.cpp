@@ -34,11 +34,11 @@ dovrik_lsp_call_t::dovrik_lsp_call_t(dovrik_lsp_answer_t* answer)
   *answer = {};
 }
 
-int dovrik_lsp_call_t::attach(const dovrik_lsp_server_def_t* def) {
+int dovrik_lsp_call_t::attach(const dovrik_lsp_server_def_t* def, const std::string& file) {
   if (!turn_) return fail(-EINTR, "interrupted");
   dovrik_lsp_set_t& set = dovrik_lsp_set();
   if (!set.active || !def) return fail(DOVRIK_ERR_LSP_NOT_INIT, "no language server is available");
-  if (const int rc = dovrik_lsp_start(def, &link.instance, &reply_)) return finish(rc);
+  if (const int rc = dovrik_lsp_start(def, file, &link.instance, &reply_)) return finish(rc);
   link = {link.instance, dovrik_platform_monotonic_ms() + set.timeout_ms, set.timeout_ms / 6,
           &reply_};
   return synced_.insert(def).second ? finish(dovrik_lsp_sync(link, set.followed)) : 0;
@@ -47,10 +47,14 @@ int dovrik_lsp_call_t::attach(const dovrik_lsp_server_def_t* def) {
 int dovrik_lsp_call_t::open(const char* path) {
   if (!path || *path != '/') return fail(DOVRIK_ERR_LSP_PROTOCOL, "the path is not absolute");
   const dovrik_lsp_server_def_t* def = dovrik_lsp_route(path);
+  struct stat status;
+  if (stat(path, &status) == 0 && S_ISDIR(status.st_mode))
+    return fail(DOVRIK_ERR_LSP_PROTOCOL,
+                dovrik_rpc_line(path, 4096) + " is a folder: name the source files in it");
   if (!def)
     return fail(DOVRIK_ERR_LSP_NOT_INIT,
                 "no language server is set up for this kind of file, or it is disabled");
-  if (const int rc = attach(def)) return rc;
+  if (const int rc = attach(def, path)) return rc;
   return finish(dovrik_lsp_did_open(link, path, &doc));
 }
 
@@ -76,6 +80,7 @@ dovrik_lsp_position_t dovrik_lsp_call_t::for_server(int line, int character) con
 
 int dovrik_lsp_call_t::request_at(const char* method, const dovrik_lsp_place_t& place,
                                   const std::string& more) {
+  answer_->name = doc->text.name_at({place.line, place.character});
   return request(method, "{" + dovrik_lsp_document_member(*doc) + R"(,"position":)" +
                              position_json(for_server(place.line, place.character)) + more + "}");
 }

@@ -12,8 +12,9 @@ class dovrik_lsp_call_t {
  public:
   explicit dovrik_lsp_call_t(dovrik_lsp_answer_t* answer);
 
-  // Makes this server the one that is asked, and starts the time limit. First of all steps.
-  int attach(const dovrik_lsp_server_def_t* def);
+  // Makes this server the one that is asked, and starts the time limit. First of all steps. `file`
+  // as for dovrik_lsp_start.
+  int attach(const dovrik_lsp_server_def_t* def, const std::string& file = "");
   // The same for the server of a file, which becomes the document.
   int open(const char* path);
   // Waits for the server to catch up, and notes in the answer when it has not. For an edit that is

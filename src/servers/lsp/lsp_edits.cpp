@@ -142,6 +142,8 @@ int dovrik_lsp_rename(const dovrik_lsp_place_t& place, const char* new_name,
   if (const int rc = call.open(place.path)) return rc;
   // A server that knows only open files renames in those, and calls it a success.
   const dovrik_lsp_server_def_t* def = call.link.instance->def;
+  if (call.doc->text.name_at({place.line, place.character}).empty())
+    return call.fail(DOVRIK_ERR_LSP_PROTOCOL, dovrik_lsp_no_name(place));
   std::vector<std::string> mentions;
   if (!dovrik_lsp_knows_project(*def))
     mentions = dovrik_lsp_mentions(call.doc->text, {place.line, place.character}, def);

@@ -68,9 +68,9 @@ int dovrik_lsp_spawn(dovrik_lsp_instance_t* instance, dovrik_rpc_reply_t* reply)
   return rc ? reply->fail(DOVRIK_ERR_LSP_UNAVAILABLE, strerror(-rc)) : 0;
 }
 
-std::string initialize_params(const dovrik_lsp_server_def_t& def) {
+std::string initialize_params(const dovrik_lsp_instance_t& instance) {
   char here[PATH_MAX];
-  std::string root = dovrik_lsp_find_root(def);
+  std::string root = dovrik_lsp_find_root(*instance.def, instance.file);
   if (root.empty()) root = getcwd(here, sizeof here) ? here : "/";
   const std::string uri = dovrik_rpc_quote(dovrik_lsp_uri_of(root));
   const std::string name = dovrik_lsp_text_t(root.substr(root.rfind('/') + 1)).for_server();
@@ -85,7 +85,7 @@ std::string initialize_params(const dovrik_lsp_server_def_t& def) {
 int dovrik_lsp_initialize(dovrik_lsp_instance_t* instance, int64_t deadline,
                           dovrik_rpc_reply_t* reply) {
   if (const int rc = dovrik_lsp_spawn(instance, reply)) return rc;
-  const std::string params = initialize_params(*instance->def);
+  const std::string params = initialize_params(*instance);
   if (const int rc = instance->rpc.call("initialize", params, deadline, reply)) return rc;
   const dovrik_json_t* offer = dovrik_rpc_get(reply->result, "capabilities");
   const std::string_view encoding = dovrik_rpc_string(offer, "positionEncoding");

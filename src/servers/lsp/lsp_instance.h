@@ -28,6 +28,7 @@ struct dovrik_lsp_doc_t {
 
 struct dovrik_lsp_instance_t {
   const dovrik_lsp_server_def_t* def;
+  std::string file;  // for which it was started; may be ""
   dovrik_rpc_connection_t rpc{DOVRIK_RPC_HEADERS};
   dovrik_lsp_units_t units = DOVRIK_LSP_UTF16;
   bool diag_provider = false;  // diagnostics are asked for, not published

@@ -4,6 +4,7 @@
 
 #include "base/utf8.h"
 #include "servers/lsp/lsp_call.h"
+#include "servers/lsp/lsp_mentions.h"
 #include "servers/lsp/lsp_set.h"
 #include "term/foreign_text.h"
 #include "tools/tool_output.h"
@@ -70,6 +71,7 @@ int dovrik_lsp_locations(const place_t& place, const char* method, const char* n
                          const char* more = "") {
   call_t call(out);
   if (const int rc = begin(call, place.path) ?: call.request_at(method, place, more)) return rc;
+  out->partial = !dovrik_lsp_knows_project(*call.link.instance->def);
   out->text = dovrik_lsp_location_row(call, call.result());
   for (const dovrik_json_t& location : dovrik_rpc_items(call.result()))
     out->text += dovrik_lsp_location_row(call, &location);
@@ -102,15 +104,36 @@ void dovrik_lsp_symbol_rows(call_t& call, const dovrik_json_t* symbols, std::str
   }
 }
 
-std::vector<const dovrik_lsp_server_def_t*> servers_for_symbols(bool may_start) {
+struct asked_t {
+  const dovrik_lsp_server_def_t* def;
+  std::string source;  // a file of the project: many servers read it only once they have seen one
+};
+
+std::vector<asked_t> servers_for_symbols(bool may_start) {
+  std::vector<asked_t> asked;
   std::vector<const dovrik_lsp_server_def_t*> defs;
-  for (const auto& instance : dovrik_lsp_set().instances) defs.push_back(instance->def);
-  if (!defs.empty() || !may_start) return defs;
-  defs = dovrik_lsp_available();
-  for (const dovrik_lsp_server_def_t* def : defs)
-    if (!dovrik_lsp_find_root(*def).empty()) return {def};
-  defs.resize(1);  // NULL when there is none
-  return defs;
+  for (const auto& instance : dovrik_lsp_set().instances) {
+    asked.push_back({instance->def, ""});
+    if (instance->docs.empty()) defs.push_back(instance->def);
+  }
+  if (!may_start) return asked;
+  const size_t running = asked.size();
+  for (const dovrik_lsp_server_def_t* def : dovrik_lsp_available())
+    if (std::none_of(asked.begin(), asked.end(), [def](auto& other) { return other.def == def; }))
+      defs.push_back(def);
+  const std::vector<std::string> sources = dovrik_lsp_sources(defs);
+  for (size_t i = 0; i < defs.size(); i++) {
+    const auto known = std::find_if(asked.begin(), asked.begin() + ptrdiff_t(running),
+                                    [&](auto& other) { return other.def == defs[i]; });
+    if (known != asked.begin() + ptrdiff_t(running))
+      known->source = sources[i];
+    else if (!sources[i].empty() && !dovrik_lsp_find_root(*defs[i]).empty())
+      asked.push_back({defs[i], sources[i]});
+  }
+  for (size_t i = 0; i < defs.size() && asked.empty(); i++)
+    if (!sources[i].empty()) asked.push_back({defs[i], sources[i]});
+  if (asked.empty()) asked.push_back({defs.empty() ? nullptr : defs[0], ""});
+  return asked;
 }
 
 }  // namespace
@@ -199,9 +222,13 @@ int dovrik_lsp_workspace_symbol(const char* query, answer_t* out, bool may_start
   const std::string params = R"({"query":)" + dovrik_rpc_quote(query ? query : "") + "}";
   int rc = 0;
   bool answered = false;  // not every server knows the question
-  for (const dovrik_lsp_server_def_t* def : servers_for_symbols(may_start)) {
-    rc = call.attach(def) ?: call.settle() ?: call.request("workspace/symbol", params);
+  for (const auto& [def, source] : servers_for_symbols(may_start)) {
+    rc = call.attach(def, source);
+    if (rc == 0 && !source.empty())
+      rc = call.finish(dovrik_lsp_did_open(call.link, source, &call.doc));
+    rc = rc ?: call.settle() ?: call.request("workspace/symbol", params);
     if (rc == -EINTR) return rc;
+    if (rc == 0) out->partial |= !dovrik_lsp_knows_project(*def);
     out->incomplete |= rc != 0 && rc != DOVRIK_ERR_LSP_SERVER;
     if (rc != 0) continue;
     answered = true;
@@ -230,6 +257,7 @@ int dovrik_lsp_call_hierarchy(const place_t& place, bool incoming, answer_t* out
   std::vector<std::string> items;  // they go back whole: servers keep data of their own in them
   for (const dovrik_json_t& item : dovrik_rpc_items(call.result()))
     if (item.type == DOVRIK_JSON_OBJECT) items.push_back(dovrik_rpc_json(&item));
+  out->partial = incoming && !dovrik_lsp_knows_project(*call.link.instance->def);
   const char* method = incoming ? "callHierarchy/incomingCalls" : "callHierarchy/outgoingCalls";
   for (const std::string& item : items) {
     if (const int rc = call.request(method, R"({"item":)" + item + "}")) return rc;

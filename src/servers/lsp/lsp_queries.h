@@ -27,8 +27,9 @@ int dovrik_lsp_hover(const dovrik_lsp_place_t& place, dovrik_lsp_answer_t* out);
 
 // Rows of path, line, column, the protocol's number of the kind, and name, between tabs; or "".
 //
-// Asks all running servers; with none, the first whose root marker is found, else the first, or
-// without `may_start` nobody.
+// Asks all running servers, and starts those for which the project has both a root marker and
+// files; when that makes none, the first for which it has files. Without `may_start` none is
+// started.
 int dovrik_lsp_workspace_symbol(const char* query, dovrik_lsp_answer_t* out, bool may_start = true);
 int dovrik_lsp_document_symbols(const char* path, dovrik_lsp_answer_t* out);
 int dovrik_lsp_call_hierarchy(const dovrik_lsp_place_t& place, bool incoming,

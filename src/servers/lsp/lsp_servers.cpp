@@ -40,15 +40,19 @@ bool has_word(const words_t& words, const std::string& word) {
   });
 }
 
-// Looks for the names in the working directory and the folders above it, `levels` in all. The
-// folder and the name found in it; both "" when there is none.
-std::pair<std::string, std::string> find_upward(const words_t& names, int levels) {
-  char start[PATH_MAX];
-  std::string folder = getcwd(start, sizeof start) ? start : "";
+// Looks for the names in the folder and those above it, `levels` in all. The folder and the name
+// found in it; both "" when there is none.
+std::pair<std::string, std::string> find_above(std::string folder, const words_t& names,
+                                               int levels) {
   for (; levels-- > 0 && folder.starts_with('/'); folder.resize(folder.rfind('/')))
     for (const std::string& name : names)
       if (access((folder + "/" + name).c_str(), F_OK) == 0) return {folder, name};
   return {};
+}
+
+std::pair<std::string, std::string> find_upward(const words_t& names, int levels) {
+  char start[PATH_MAX];
+  return find_above(getcwd(start, sizeof start) ? start : "", names, levels);
 }
 
 words_t dovrik_lsp_args_clangd() {
@@ -207,8 +211,11 @@ std::string dovrik_lsp_language_id(std::string_view path) {
   return extension.size() > 1 ? extension.substr(1) : "plaintext";
 }
 
-std::string dovrik_lsp_find_root(const def_t& def) {
-  return find_upward(def.root_markers, max_levels).first;
+std::string dovrik_lsp_find_root(const def_t& def, std::string_view file) {
+  const std::string root = find_upward(def.root_markers, max_levels).first;
+  if (!root.empty() || !file.starts_with('/')) return root;
+  return find_above(std::string(file.substr(0, file.rfind('/'))), def.root_markers, max_levels)
+      .first;
 }
 
 bool dovrik_lsp_knows_project(const def_t& def) {

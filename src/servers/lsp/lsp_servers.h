@@ -41,9 +41,10 @@ const dovrik_lsp_server_def_t* dovrik_lsp_route(std::string_view path);
 // What the protocol calls the file's language.
 std::string dovrik_lsp_language_id(std::string_view path);
 
-// The nearest folder from the working directory upward that holds one of the server's markers; ""
-// when there is none. "/" is never looked at.
-std::string dovrik_lsp_find_root(const dovrik_lsp_server_def_t& def);
+// The nearest folder from the working directory upward that holds one of the server's markers. When
+// there is none, the nearest above `file`, which may be a project of its own further down; else "".
+// "/" is never looked at.
+std::string dovrik_lsp_find_root(const dovrik_lsp_server_def_t& def, std::string_view file = "");
 
 // Does the server find the project's files by itself? Without a root marker, and clangd without its
 // index, it may know only those that are open.

@@ -20,7 +20,7 @@ struct dovrik_lsp_set_t {
 
 dovrik_lsp_set_t& dovrik_lsp_set();
 
-// The living instance of a server, started when need be. Call it with the lock held. Results as in
-// lsp_instance.h.
-int dovrik_lsp_start(const dovrik_lsp_server_def_t* def, dovrik_lsp_instance_t** out,
-                     dovrik_rpc_reply_t* reply);
+// The living instance of a server, started when need be: then `file` tells which project it is
+// about. Call it with the lock held. Results as in lsp_instance.h.
+int dovrik_lsp_start(const dovrik_lsp_server_def_t* def, const std::string& file,
+                     dovrik_lsp_instance_t** out, dovrik_rpc_reply_t* reply);

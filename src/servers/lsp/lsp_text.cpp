@@ -1,8 +1,10 @@
 #include "servers/lsp/lsp_text.h"
 
 #include <algorithm>
+#include <cctype>
 #include <charconv>
 #include <cstdio>
+#include <cstring>
 
 #include "base/utf8.h"
 #include "servers/rpc_message.h"
@@ -92,6 +94,17 @@ int dovrik_lsp_text_t::server_column(dovrik_lsp_position_t at, dovrik_lsp_units_
 size_t dovrik_lsp_text_t::offset(dovrik_lsp_position_t at, dovrik_lsp_units_t units) const {
   if (size_t(at.line) >= line_starts_.size()) return content_.size();
   return line_starts_[size_t(at.line)] + size_t(byte_column(at, units));
+}
+
+std::string_view dovrik_lsp_text_t::name_at(dovrik_lsp_position_t at) const {
+  const auto is_letter = [](unsigned char c) { return c >= 0x80 || c == '_' || isalnum(c); };
+  const std::string_view text = line(at.line);
+  size_t start = std::min(size_t(std::max(at.character, 0)), text.size());
+  if (start < text.size() && strchr("$@#~", text[start])) start++;  // some names begin so
+  size_t end = start;
+  while (start > 0 && is_letter(text[start - 1])) start--;
+  while (end < text.size() && is_letter(text[end])) end++;
+  return text.substr(start, end - start);
 }
 
 const char* dovrik_lsp_apply_edits(const dovrik_lsp_text_t& text, const dovrik_json_t* edits,

@@ -35,6 +35,9 @@ class dovrik_lsp_text_t {
   int server_column(dovrik_lsp_position_t at, dovrik_lsp_units_t units) const;
   size_t offset(dovrik_lsp_position_t at, dovrik_lsp_units_t units) const;
 
+  // The name at, or right before, a byte column; "" where none stands.
+  std::string_view name_at(dovrik_lsp_position_t at) const;
+
  private:
   std::string_view line(int number) const;
 
