@@ -21,6 +21,7 @@
 #include "tools/permission/tool_touches.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
+#include "tools/tool_results.h"
 
 namespace {
 
@@ -58,7 +59,7 @@ int dovrik_tool_process_list(const dovrik_json_t*, dovrik_arena_t* arena, dovrik
 
 int dovrik_tool_process_output(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
                                char** out_text, void*) {
-  constexpr size_t max_chunk = 262144;
+  constexpr size_t max_chunk = DOVRIK_TOOL_RESULT_MAX - 500;  // with the words around it
   const int pid = pid_of(args);
   if (!pid) return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "%s", bad_pid);
   const int64_t offset = dovrik_tools_arg_int64(args, "offset", 0);

@@ -16,6 +16,7 @@
 #include "base/base64.h"
 #include "base/buffer.h"
 #include "base/json.h"
+#include "base/split.h"
 #include "base/utf8.h"
 #include "platform/shim.h"
 #include "term/keys.h"
@@ -282,32 +283,48 @@ struct reading_t {
     return true;
   }
 
-  static std::string footer(const request_t& request, long emitted, long total) {
-    const long first = request.ranges[0].first, last = first + emitted - 1;
-    char text[160];
-    if (request.explicit_ranges)
-      snprintf(text, sizeof text, "[showing %ld lines across %zu range(s) of %ld total]", emitted,
-               request.ranges.size(), total);
-    else if (last < total)
-      snprintf(text, sizeof text,
-               "[showing lines %ld-%ld of %ld total — use offset=%ld to continue]", first, last,
-               total, last + 1);
-    else
-      snprintf(text, sizeof text, "[showing lines %ld-%ld of %ld total — end of file]", first, last,
-               total);
-    return text;
-  }
+  // What is shown of the excerpt: as many whole lines as one result holds.
+  struct shown_t {
+    std::string_view text;
+    long lines = 0, ranges = 1;
+    long last = 0;  // the number of the last line
+    bool is_cut = false;
 
-  // Says how to ask for less when only the beginning and the end will be shown and the model has no
-  // way to the rest.
-  std::string too_long(std::string_view header, const excerpt_t& excerpt) const {
-    if (dovrik_tools_can_call(ctx, "read_tool_result")) return "";
-    constexpr size_t end = 300;  // for this and the footer
-    const std::string_view text = excerpt.text().view();
-    if (header.size() + text.size() + end <= DOVRIK_TOOL_RESULT_MAX) return "";
-    const std::string_view fits = text.substr(0, DOVRIK_TOOL_RESULT_MAX - header.size() - end);
-    const auto lines = std::max<ptrdiff_t>(std::count(fits.begin(), fits.end(), '\n'), 1);
-    return "[too long for one result: read about " + std::to_string(lines) + " lines at a time]\n";
+    shown_t(std::string_view excerpt, size_t room) : text(excerpt) {
+      if (text.size() > room) {
+        is_cut = true;
+        text = text.substr(0, text.rfind('\n', room - 1) + 1);
+        if (text.ends_with("\n---\n")) text.remove_suffix(4);
+      }
+      for (std::string_view rest = text; !rest.empty();) {
+        const std::string_view line = dovrik_take_until(&rest, '\n');
+        if (line == "---") {
+          ranges++;
+          continue;
+        }
+        lines++;
+        last = strtol(line.data(), nullptr, 10);
+      }
+    }
+  };
+
+  static std::string footer(const request_t& request, const shown_t& shown, long total) {
+    char text[200];
+    if (request.explicit_ranges)
+      snprintf(text, sizeof text, "[showing %ld lines across %ld range(s) of %ld total%s",
+               shown.lines, shown.ranges, total,
+               shown.is_cut ? (" — cut after line " + std::to_string(shown.last) +
+                               ", ask again for the rest]")
+                                  .c_str()
+                            : "]");
+    else if (shown.last < total)
+      snprintf(text, sizeof text,
+               "[showing lines %ld-%ld of %ld total — use offset=%ld to continue]",
+               long(request.ranges[0].first), shown.last, total, shown.last + 1);
+    else
+      snprintf(text, sizeof text, "[showing lines %ld-%ld of %ld total — end of file]",
+               long(request.ranges[0].first), shown.last, total);
+    return text;
   }
 
   int assemble(const request_t& request, const excerpt_t& excerpt) const {
@@ -319,14 +336,16 @@ struct reading_t {
                     total);
     const std::string header = std::string("[") + dovrik_tools_file_mime_by_extension(path) +
                                " | " + std::to_string(total) + " lines" + request.header() + "]\n";
-    const std::string end = too_long(header, excerpt) + footer(request, emitted, total);
-    size_t length = header.size() + excerpt.text().size() + end.size();
+    constexpr size_t end_max = 200;
+    const shown_t shown(excerpt.text().view(), DOVRIK_TOOL_RESULT_MAX - header.size() - end_max);
+    const std::string end = footer(request, shown, total);
+    size_t length = header.size() + shown.text.size() + end.size();
     char* whole = excerpt.text().failed()
                       ? nullptr
                       : static_cast<char*>(dovrik_arena_push(arena, length + 1));
     if (!whole) return answer(-1, "out of memory");
     char* at = std::copy(header.begin(), header.end(), whole);
-    at = std::copy_n(excerpt.text().view().data(), excerpt.text().size(), at);
+    at = std::copy(shown.text.begin(), shown.text.end(), at);
     std::copy(end.begin(), end.end(), at);
     dovrik_tools_sanitize_terminal(whole, &length);
     whole[length] = '\0';
@@ -502,15 +521,23 @@ int dovrik_tool_hex_dump(const dovrik_json_t* args, dovrik_arena_t* arena, dovri
                            dovrik_json_bool(member("squeeze_repeated"), 0) != 0,
                            dovrik_tools_arg_str(args, "offset_base"),
                            size_t(width)};
+  // Who goes on at the next offset must have seen all before it.
+  const size_t room = DOVRIK_TOOL_RESULT_MAX - strlen(path) - 300;
+  std::string rows = hex_rows(bytes, from, layout);
+  const size_t asked = bytes.size();
+  while (rows.size() > room && bytes.size() > layout.width) {
+    const size_t fits = bytes.size() * room / rows.size() / layout.width;
+    bytes = bytes.substr(0, std::max<size_t>(fits, 1) * layout.width);
+    rows = hex_rows(bytes, from, layout);
+  }
   const bool beyond = from >= size;
   const size_t next = beyond ? size : from + bytes.size();
-  const bool more = next < size && bytes.size() == size_t(count);
+  const bool more = next < size && (asked == size_t(count) || bytes.size() < asked);
   return answer(0,
                 "[hex_dump file=%s size=%zu byte_offset=%zu byte_count=%zu bytes_read=%zu "
                 "format=%s]\n%s[next_byte_offset=%zu more=%s]",
                 path, size, from, size_t(count), bytes.size(), layout.format.data(),
-                beyond ? "[offset beyond end of file]\n" : hex_rows(bytes, from, layout).c_str(),
-                next, more ? "yes" : "no");
+                beyond ? "[offset beyond end of file]\n" : rows.c_str(), next, more ? "yes" : "no");
 }
 
 constexpr dovrik_tool_def_t read_tools[] = {
