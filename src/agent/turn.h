@@ -7,6 +7,7 @@
 
 #include "agent/harness.h"
 #include "api/api_capability.h"
+#include "state/context.h"
 
 class dovrik_compactor_t;
 struct dovrik_api_tool_t;
@@ -75,6 +76,7 @@ int dovrik_turn_run(dovrik_session_t* session, dovrik_harness_config_t* config,
                     const dovrik_harness_hooks_t* hooks, dovrik_turn_work_t* work);
 
 // Notes a file that a tool of this turn or of one of its subagents has changed.
-void dovrik_turn_note_change(dovrik_turn_t* turn, const std::string& path);
+void dovrik_turn_note_change(dovrik_turn_t* turn, const std::string& path,
+                             dovrik_context_touch_t how = DOVRIK_NOTED_MODIFIED);
 
 bool dovrik_turn_interrupted(const dovrik_turn_t* turn);

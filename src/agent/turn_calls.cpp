@@ -88,7 +88,14 @@ bool is_preview(const dovrik_turn_t* turn, const dovrik_json_t* args) {
 }
 
 void note_files(dovrik_turn_t* turn, const dovrik_turn_call_t& call, const dovrik_json_t* args) {
-  for (const dovrik_touch_t& touch : dovrik_tools_touches(call.def, args)) {
+  const std::vector<dovrik_touch_t> touches = dovrik_tools_touches(call.def, args);
+  const auto keeps_some_of = [&touches](const std::string& file) {
+    return std::any_of(touches.begin(), touches.end(), [&file](const dovrik_touch_t& touch) {
+      return dovrik_touch_is_file(touch.kind) && !dovrik_touch_changes_file(touch.kind) &&
+             touch.what == file;
+    });
+  };
+  for (const dovrik_touch_t& touch : touches) {
     char path[DOVRIK_PATH_CAP];
     if (!dovrik_touch_is_file(touch.kind) ||
         dovrik_tools_path_normalize(touch.what.c_str(), path) != 0)
@@ -97,7 +104,8 @@ void note_files(dovrik_turn_t* turn, const dovrik_turn_call_t& call, const dovri
       dovrik_context_note_file(turn->context, path,
                                call.def->shows_file ? DOVRIK_NOTED_READ : DOVRIK_NOTED_LISTED);
     else if (!is_preview(turn, args))
-      dovrik_turn_note_change(turn, path);
+      dovrik_turn_note_change(
+          turn, path, keeps_some_of(touch.what) ? DOVRIK_NOTED_MODIFIED : DOVRIK_NOTED_REPLACED);
   }
 }
 
@@ -111,7 +119,10 @@ void note_effects(dovrik_turn_t* turn, const dovrik_turn_call_t& call,
                   const dovrik_tool_result_t& result) {
   const dovrik_turn_args_t args(call);
   const bool changes = may_change_files(call, args);
-  if (changes && !is_preview(turn, args)) turn->changed_files = turn->work->changed = true;
+  if (changes && !is_preview(turn, args)) {
+    turn->changed_files = turn->work->changed = true;
+    dovrik_context_refresh_files(turn->context, true);
+  }
   if (result.is_error) return;
   note_files(turn, call, args);
   if (result.display_preview && changes)
@@ -157,6 +168,7 @@ int run_call(dovrik_turn_t* turn, const dovrik_turn_call_t& call, std::vector<st
                                   refusal->detail);
   } else {
     turn->call_id = call.call.id;
+    dovrik_context_refresh_files(turn->context, false);
     elapsed_ms = dovrik_turn_dispatch(&call.call, &ctx, arena, &result);
     if (*note) notes->emplace_back(note);
   }

@@ -49,8 +49,9 @@ std::string dovrik_turn_work_t::shown_diffs() const {
   return diffs_cut ? diffs + "\n[the diffs are cut here; read the files for the rest]\n" : diffs;
 }
 
-void dovrik_turn_note_change(dovrik_turn_t* turn, const std::string& path) {
-  dovrik_context_note_file(turn->context, path.c_str(), DOVRIK_NOTED_MODIFIED);
+void dovrik_turn_note_change(dovrik_turn_t* turn, const std::string& path,
+                             dovrik_context_touch_t how) {
+  dovrik_context_note_file(turn->context, path.c_str(), how);
   turn->work->add_file(path);
   if (!turn->config->compact.locked) note_modified(dovrik_context_task_state(turn->context), path);
 }

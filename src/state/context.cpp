@@ -647,11 +647,11 @@ void dovrik_context_note_file(dovrik_context_t* context, const char* path,
                               dovrik_context_touch_t how) {
   if (!context || !path || !*path || strlen(path) >= sizeof dovrik_context_file_t::path) return;
   dovrik_context_file_t* file = file_entry(context, path);
-  file->modified |= how == DOVRIK_NOTED_MODIFIED;
+  file->modified |= how == DOVRIK_NOTED_MODIFIED || how == DOVRIK_NOTED_REPLACED;
   file->read |= how == DOVRIK_NOTED_READ;
   file->listed |= how == DOVRIK_NOTED_LISTED;
   file->touches++;
-  if (how != DOVRIK_NOTED_LISTED) file->stale = false;
+  if (how == DOVRIK_NOTED_READ || how == DOVRIK_NOTED_REPLACED) file->stale = false;
   const file_state_t now = look_at(path);
   file->size = now.size;
   file->mtime_ns = now.mtime_ns;
@@ -664,6 +664,14 @@ const dovrik_context_file_t* dovrik_context_files(const dovrik_context_t* contex
 
 void dovrik_context_clear_files(dovrik_context_t* context) {
   if (context) context->files.clear();
+}
+
+bool dovrik_context_file_is_stale(const dovrik_context_t* context, const char* path) {
+  for (const dovrik_context_file_t& file : context->files)
+    if (strcmp(file.path, path) == 0)
+      return file.stale || ((file.read || file.modified) &&
+                            look_at(path) != file_state_t{file.size, file.mtime_ns});
+  return false;
 }
 
 void dovrik_context_refresh_files(dovrik_context_t* context, bool own_changes) {

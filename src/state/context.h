@@ -157,15 +157,23 @@ void dovrik_context_reset_compact_fails(dovrik_context_t* context);
 struct dovrik_context_file_t {
   char path[1024];
   bool modified, read, listed;
-  bool stale;  // somebody else changed it since; ends when a tool reads or changes it
+  bool stale;  // somebody else changed it since; ends when a tool reads it or replaces it whole
   int touches;
   int64_t size, mtime_ns;  // as last noted or refreshed; -1: missing
 };
-enum dovrik_context_touch_t { DOVRIK_NOTED_MODIFIED, DOVRIK_NOTED_READ, DOVRIK_NOTED_LISTED };
+enum dovrik_context_touch_t {
+  DOVRIK_NOTED_MODIFIED,
+  DOVRIK_NOTED_REPLACED,  // written as a whole, or removed
+  DOVRIK_NOTED_READ,
+  DOVRIK_NOTED_LISTED
+};
 void dovrik_context_note_file(dovrik_context_t* context, const char* path,
                               dovrik_context_touch_t how);
 const dovrik_context_file_t* dovrik_context_files(const dovrik_context_t* context, size_t* count);
 void dovrik_context_clear_files(dovrik_context_t* context);
+
+// Has somebody else changed the file since a tool read or wrote it? False for one that isn't noted.
+bool dovrik_context_file_is_stale(const dovrik_context_t* context, const char* path);
 
 // Looks at the noted files on disk. What differs from the last look is stale, or, when the agent's
 // own commands are the cause, simply taken over.

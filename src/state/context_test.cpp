@@ -167,6 +167,8 @@ void test_files() {
   dovrik_context_refresh_files(context, false);
   dovrik_context_refresh_files(context, true);
   dovrik_test_ok(is_stale(), "a change from outside is remembered");
+  dovrik_context_note_file(context, "noted", DOVRIK_NOTED_MODIFIED);
+  dovrik_test_ok(is_stale(), "also when the file is edited elsewhere");
   dovrik_context_note_file(context, "noted", DOVRIK_NOTED_READ);
   dovrik_test_ok(!is_stale(), "until the file is read again");
 
@@ -181,7 +183,7 @@ void test_files() {
 }  // namespace
 
 int test_context() {
-  dovrik_test_plan(21);
+  dovrik_test_plan(22);
   test_sequences();
   test_removal();
   test_usage();

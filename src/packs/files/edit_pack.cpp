@@ -172,6 +172,26 @@ struct file_style_t {
   }
 };
 
+// What the answer says when the user, or another program, had changed the file since the model saw
+// it: "" when nobody has, or nothing of it is lost.
+const char* lost_change(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const char* path,
+                        std::string_view content) {
+  if (!ctx || !ctx->services || !ctx->services->changed_by_others ||
+      !ctx->services->changed_by_others(ctx->services_user, path))
+    return "";
+  const char* diff = dovrik_tools_perm_may_read(ctx, path, nullptr)
+                         ? dovrik_tools_preview_change(path, content, arena)
+                         : "[it may not be read]\n";
+  if (!*diff) return "";
+  return dovrik_arena_sprintf(
+             arena,
+             "\nSomebody else had changed the file since you saw it, and this call "
+             "replaced what they wrote. Put back what should stay. From what stood "
+             "there to what stands there now:\n%s",
+             diff)
+             ?: "";
+}
+
 int dovrik_tool_write_file(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
                            char** out_text, void*) {
   auto answer = [&](int rc, const char* format, auto... values) {
@@ -220,6 +240,7 @@ int dovrik_tool_write_file(const dovrik_json_t* args, dovrik_arena_t* arena, dov
                   "[dry_run] write_file %s: would replace existing (%lld bytes); diff follows.\n%s",
                   path, static_cast<long long>(status.st_size), diff);
   }
+  const char* lost = lost_change(ctx, arena, path, content);
   // A path stays relative when the working directory was deleted.
   const char* slash = strrchr(path, '/');
   const std::string folder(path, slash ? slash - path : 0);
@@ -229,8 +250,8 @@ int dovrik_tool_write_file(const dovrik_json_t* args, dovrik_arena_t* arena, dov
   // Who wrote the whole file knows it, and may edit it without reading it first.
   if (ctx && stat(path, &status) == 0)
     dovrik_read_paths_record(ctx->read_paths, path, status.st_mtime);
-  return answer(0, "wrote %zu bytes to %s",
-                content.size() - (adds_mark ? byte_order_mark.size() : 0), path);
+  return answer(0, "wrote %zu bytes to %s%s",
+                content.size() - (adds_mark ? byte_order_mark.size() : 0), path, lost);
 }
 
 int dovrik_tool_edit_file_preview(const dovrik_json_t* args, dovrik_arena_t* arena,
