@@ -5,12 +5,14 @@
 #include <string>
 #include <vector>
 
+#include "base/arena.h"
 #include "base/strutils.h"
 #include "base/utf8.h"
 #include "term/foreign_text.h"
 #include "term/output.h"
 #include "term/terminal.h"
 #include "term/text_layout.h"
+#include "tools/tool_advice.h"
 #include "tools/tool_registry.h"
 
 namespace {
@@ -19,6 +21,13 @@ using tools_t = std::vector<const dovrik_tool_def_t*>;
 
 void collect(const dovrik_tool_def_t* def, void* tools) {
   if (!def->hidden) static_cast<tools_t*>(tools)->push_back(def);
+}
+
+// As the model gets it.
+std::string description_of(const dovrik_tool_def_t* def) {
+  const dovrik_arena_scope_t scratch;
+  const char* text = scratch ? dovrik_tools_describe(nullptr, scratch, def) : nullptr;
+  return text ? text : "";
 }
 
 std::string shortened(const char* description, int width) {
@@ -35,7 +44,7 @@ void print_rows(const tools_t& tools, const char* note, int width) {
                       def->is_read_only     ? "[read-only]  "
                       : def->is_destructive ? "[destructive]"
                                             : "[write]      ",
-                      note, shortened(def->description, width).c_str());
+                      note, shortened(description_of(def).c_str(), width).c_str());
 }
 
 }  // namespace
@@ -66,9 +75,9 @@ bool dovrik_slash_tool_print(const char* name) {
                     def->is_mcp ? "mcp" : "builtin");
   if (missing) dovrik_out_printf(stdout, " [unavailable — %s(1) not in PATH]", missing);
   dovrik_out_putc(stdout, '\n');
-  if (dovrik_is_set(def->description))
+  if (const std::string description = description_of(def); !description.empty())
     dovrik_out_printf(stdout, "  Description: %s\n",
-                      dovrik_text_filtered(def->description, false).c_str());
+                      dovrik_text_filtered(description, false).c_str());
   const auto word = [](bool yes) { return yes ? "yes" : "no"; };
   const bool has_schema = dovrik_is_set(def->parameters_schema);
   dovrik_out_printf(

@@ -6,6 +6,7 @@
 #include <iterator>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/arena.h"
 #include "base/fnmatch.h"
@@ -16,8 +17,10 @@
 #include "state/map/repomap.h"
 #include "tools/files/read_paths.h"
 #include "tools/permission/tool_touches.h"
+#include "tools/tool_advice.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
+#include "tools/tool_results.h"
 
 namespace {
 
@@ -124,63 +127,96 @@ int dovrik_tool_session_status(const dovrik_json_t*, dovrik_arena_t* arena, dovr
                              read_paths_sample(ctx->read_paths, arena).c_str());
 }
 
+// The tools that a call of list_tools asks for. Every name of them reaches the model in one answer:
+// where that would be too long, the descriptions get shorter, and then all else goes but the names.
 struct listing_t {
   static constexpr size_t max_description = 240;
-  static constexpr size_t max_bytes = (64 << 10) - 65;  // leaves room for the last line
+  static constexpr size_t max_bytes =
+      DOVRIK_TOOL_RESULT_MAX - 300;  // leaves room for the last line
 
   bool include_mcp, verbose;
   const char *group, *name_glob;
+  dovrik_tool_ctx_t* ctx;
   dovrik_arena_t* arena;
-  std::string text = {};
-  size_t dropped = 0;
+  std::vector<const dovrik_tool_def_t*> tools = {};
 
-  void add(const dovrik_tool_def_t& def) {
-    const char* own_group = def.permission_group ?: "";
-    if ((def.is_mcp && !include_mcp) || (*group && strcmp(group, own_group) != 0) ||
-        (*name_glob && dovrik_fnmatch(name_glob, def.name, 0) != 0))
+  void add(const dovrik_tool_def_t* def) {
+    if ((def->is_mcp && !include_mcp) ||
+        (*group && strcmp(group, def->permission_group ?: "") != 0) ||
+        (*name_glob && dovrik_fnmatch(name_glob, def->name, 0) != 0))
       return;
-    std::string description = def.description ?: "";
-    if (!verbose && description.size() > max_description)
-      description.replace(dovrik_utf8_safe_len(description.c_str(), max_description),
-                          description.npos, "...");
-    const char* line = dovrik_arena_sprintf(
-        arena,
-        R"({"name":"%s","description":"%s","read_only":%s,"destructive":%s,"mcp":%s,"risk":%d,)"
-        R"("group":"%s"})"
-        "\n",
-        dovrik_json_arena_escape(arena, def.name),
-        dovrik_json_arena_escape(arena, description.c_str()), truth(def.is_read_only),
-        truth(def.is_destructive), truth(def.is_mcp), def.risk_level,
-        dovrik_json_arena_escape(arena, own_group));
-    if (line && text.size() + strlen(line) <= max_bytes)
-      text += line;
-    else
-      dropped++;
+    tools.push_back(def);
+  }
+
+  std::string text() const {
+    std::string full = lines(verbose ? SIZE_MAX : max_description, true);
+    if (verbose || full.size() <= max_bytes) return full;
+    constexpr const char* advice =
+        R"({"note":"shortened to fit; tool_info has the rest of a tool, group and name_glob narrow )"
+        R"(the list"})"
+        "\n";
+    const size_t bare = lines(0, false).size();
+    if (bare <= max_bytes) return lines((max_bytes - bare) / tools.size(), false) + advice;
+    std::string names = R"({"names":")";
+    size_t dropped = 0;
+    for (const dovrik_tool_def_t* def : tools)
+      if (names.size() + strlen(def->name) < max_bytes)
+        names += std::string(names.ends_with('"') ? "" : " ") + escaped(def->name);
+      else
+        dropped++;
+    names += "\"}\n";
+    if (dropped) names += R"({"truncated":true,"dropped":)" + std::to_string(dropped) + "}\n";
+    return names + advice;
+  }
+
+ private:
+  const char* escaped(const char* text) const { return dovrik_json_arena_escape(arena, text); }
+
+  std::string lines(size_t description_max, bool with_flags) const {
+    std::string text;
+    for (const dovrik_tool_def_t* def : tools) text += line(*def, description_max, with_flags);
+    return text;
+  }
+
+  std::string line(const dovrik_tool_def_t& def, size_t description_max, bool with_flags) const {
+    std::string description = dovrik_tools_describe(ctx, arena, &def) ?: "";
+    if (description.size() > description_max)
+      description.replace(
+          dovrik_utf8_safe_len(description.c_str(), std::max<size_t>(description_max, 3) - 3),
+          description.npos, description_max > 3 ? "..." : "");
+    std::string text = std::string(R"({"name":")") + escaped(def.name) + R"(","description":")" +
+                       escaped(description.c_str()) + '"';
+    if (with_flags)
+      text += std::string(R"(,"read_only":)") + truth(def.is_read_only) + R"(,"destructive":)" +
+              truth(def.is_destructive) + R"(,"mcp":)" + truth(def.is_mcp) + R"(,"risk":)" +
+              std::to_string(def.risk_level) + R"(,"group":")" +
+              escaped(def.permission_group ?: "") + '"';
+    return text + "}\n";
   }
 };
 
-int dovrik_tool_list_tools(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
+int dovrik_tool_list_tools(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
                            char** out_text, void*) {
   const dovrik_arena_scope_t scratch;
   if (!scratch) return dovrik_tools_answer(arena, out_text, -1, "out of memory");
   listing_t list = {dovrik_json_bool(dovrik_json_object_get(args, "include_mcp"), 1) != 0,
                     dovrik_json_bool(dovrik_json_object_get(args, "verbose"), 0) != 0,
-                    dovrik_tools_arg_str(args, "group"), dovrik_tools_arg_str(args, "name_glob"),
+                    dovrik_tools_arg_str(args, "group"),
+                    dovrik_tools_arg_str(args, "name_glob"),
+                    ctx,
                     scratch};
   dovrik_tools_foreach(
-      [](const dovrik_tool_def_t* def, void* user) { static_cast<listing_t*>(user)->add(*def); },
+      [](const dovrik_tool_def_t* def, void* user) { static_cast<listing_t*>(user)->add(def); },
       &list);
-  if (list.dropped)
-    list.text += R"({"truncated":true,"dropped":)" + std::to_string(list.dropped) + "}\n";
-  if (list.text.empty() && (*list.group || *list.name_glob))
+  if (list.tools.empty() && (*list.group || *list.name_glob))
     return dovrik_tools_answer(arena, out_text, 0,
                                "{\"matched\":0,\"group\":\"%s\",\"name_glob\":\"%s\"}\n",
                                dovrik_json_arena_escape(scratch, list.group),
                                dovrik_json_arena_escape(scratch, list.name_glob));
-  return dovrik_tools_answer(arena, out_text, 0, "%s", list.text.c_str());
+  return dovrik_tools_answer(arena, out_text, 0, "%s", list.text().c_str());
 }
 
-int dovrik_tool_tool_info(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
+int dovrik_tool_tool_info(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
                           char** out_text, void*) {
   const char* name = dovrik_tools_arg_str(args, "name");
   if (!*name) return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "missing 'name'");
@@ -190,6 +226,7 @@ int dovrik_tool_tool_info(const dovrik_json_t* args, dovrik_arena_t* arena, dovr
   if (!def)
     return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA,
                                "tool_info: no tool named '%s' (try list_tools)", name);
+  const char* description = dovrik_tools_describe(ctx, arena, def);
   if (strcmp(dovrik_tools_arg_str(args, "format"), "json") == 0) {
     const auto escaped = [&](const char* text) { return dovrik_json_arena_escape(arena, text); };
     return dovrik_tools_answer(
@@ -200,7 +237,7 @@ int dovrik_tool_tool_info(const dovrik_json_t* args, dovrik_arena_t* arena, dovr
         escaped(def->name), escaped(def->permission_group), def->risk_level,
         truth(def->is_read_only), truth(def->is_destructive), truth(def->concurrency_safe),
         truth(def->is_mcp), truth(def->hidden), truth(!missing), escaped(missing),
-        escaped(def->description), def->parameters_schema ?: "{}");
+        escaped(description), def->parameters_schema ?: "{}");
   }
   const std::string unavailable =
       missing ? std::string("available: false (missing command: ") + missing + ")\n" : "";
@@ -210,7 +247,7 @@ int dovrik_tool_tool_info(const dovrik_json_t* args, dovrik_arena_t* arena, dovr
       "mcp: %s\nhidden: %s\n%sdescription:\n  %s\nparameters_schema:\n  %s\n",
       def->name, def->permission_group ?: "", def->risk_level, truth(def->is_read_only),
       truth(def->is_destructive), truth(def->concurrency_safe), truth(def->is_mcp),
-      truth(def->hidden), unavailable.c_str(), def->description ?: "(no description)",
+      truth(def->hidden), unavailable.c_str(), description ?: "(no description)",
       def->parameters_schema ?: "(no schema)");
 }
 
