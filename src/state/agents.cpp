@@ -19,6 +19,7 @@ constexpr int scopes[] = {DOVRIK_SCOPE_PROJECT, DOVRIK_SCOPE_GLOBAL};
 constexpr struct {
   const char* name;
   const char* text;
+  bool reads_history = false;
 } built_in[] = {
     {"explorer", R"(---
 description: Finds its way through the code and reports what it found; changes nothing
@@ -36,7 +37,8 @@ Review the change that you are given. Read the changed code, its callers and its
 wrong results, crashes, lost data, unsafe handling of input and errors that go unreported. Each
 finding names path:line, what goes wrong for which input, and a fix; the worst comes first. Leave
 out taste and praise. When you find nothing, say so.
-)"},
+)",
+     true},
 };
 
 // Brackets and quotes count as separators, so that ["a", "b"] means what its writer meant.
@@ -72,6 +74,7 @@ int fill(const dovrik_knowledge_file_t& file, const char* name, const std::strin
       .model = file.text("model"),
       .tools = nullptr,
       .tool_count = 0,
+      .reads_history = false,
       .max_rounds = positive("max_rounds", 100),
       .priority = file.number("priority", 10),
       .depth_limit = positive("depth_limit", 3),
@@ -105,8 +108,10 @@ int load(const char* name, const char* root, dovrik_arena_t* arena, dovrik_agent
   }
   for (const auto& agent : built_in) {
     if (strcmp(agent.name, name) != 0) continue;
-    const int rc = file.parse(agent.text, arena);
-    return rc ? rc : fill(file, name, "<built-in>", "built-in", out);
+    int rc = file.parse(agent.text, arena);
+    if (rc == 0) rc = fill(file, name, "<built-in>", "built-in", out);
+    if (rc == 0) out->reads_history = agent.reads_history;
+    return rc;
   }
   return -ENOENT;
 }

@@ -56,6 +56,8 @@ void test_plans() {
       {"who executes also edits", planned({"p"}), "read_file edit_file agent_barrier "},
       {"an agent without tools only reads", planned({"p", false, "plain"}),
        "read_file agent_barrier "},
+      {"the reviewer also sees what has changed", planned({"p", false, "reviewer"}),
+       "read_file git_log agent_barrier "},
       {"one with tools has those", planned({"p", false, "shell"}), "bash "},
       {"the call's list wins", planned({"p", false, "shell", names_t{"git_log"}}), "git_log "},
       {"but never over the caller's",
@@ -124,7 +126,7 @@ void test_store() {
 }  // namespace
 
 int test_agent() {
-  dovrik_test_plan(17);
+  dovrik_test_plan(18);
   test_plans();
   test_store();
   return dovrik_test_done();

@@ -97,13 +97,15 @@ std::vector<const char*> dovrik_subagent_tools(const dovrik_agent_t* agent, bool
   if (agent && agent->tool_count > 0)
     return registered(std::span(agent->tools, size_t(agent->tool_count)));
   struct selection_t {
-    bool changes_files;
+    bool changes_files, reads_history;
     std::vector<const char*> tools;
-  } selection = {changes_files, {}};
+  } selection = {changes_files, agent && agent->reads_history, {}};
   dovrik_tools_foreach(
       [](const dovrik_tool_def_t* def, void* user) {
         auto* s = static_cast<selection_t*>(user);
-        if (is_default(def, s->changes_files)) s->tools.push_back(def->name);
+        const bool reads_git = def->place == DOVRIK_PLACE_GIT && def->is_read_only;
+        if (is_default(def, s->changes_files) || (s->reads_history && reads_git))
+          s->tools.push_back(def->name);
       },
       &selection);
   return selection.tools;
