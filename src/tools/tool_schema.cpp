@@ -80,6 +80,23 @@ struct place_t {
   }
 };
 
+// " (known: a, b)", or "" without any.
+std::string known_names(const dovrik_json_t* properties) {
+  std::string names;
+  if (is(properties, DOVRIK_JSON_OBJECT))
+    for (const auto& [name, _] : std::span(properties->object.members, properties->object.count))
+      names += (names.empty() ? " (known: " : ", ") + std::string(name);
+  return names.empty() ? " (it takes no arguments)" : names + ")";
+}
+
+std::string allowed_values(const dovrik_json_t* list) {
+  std::string values;
+  for (const auto& item : items_of(list))
+    if (item.type == DOVRIK_JSON_STRING)
+      values += (values.empty() ? " (" : ", ") + std::string(text_of(item));
+  return values.empty() ? "" : values + ")";
+}
+
 // Runs one check. Messages go to the arena, or nowhere during the trials of oneOf.
 struct checker_t {
   dovrik_arena_t* arena;
@@ -178,19 +195,21 @@ int checker_t::check_array(const dovrik_json_t* schema, const dovrik_json_t* val
 
 int checker_t::check_object(const dovrik_json_t* schema, const dovrik_json_t* value,
                             const place_t& at) const {
-  if (const auto* required = dovrik_json_object_get(schema, "required");
-      is(required, DOVRIK_JSON_ARRAY))
-    for (const auto& name : items_of(required))
-      if (name.type == DOVRIK_JSON_STRING && !dovrik_json_object_get(value, name.string.bytes))
-        return fail(at, ": missing '%.200s'", name.string.bytes);
-
   const dovrik_json_t* properties = dovrik_json_object_get(schema, "properties");
   const std::span members(value->object.members, value->object.count);
   if (!dovrik_json_bool(dovrik_json_object_get(schema, "additionalProperties"), 1) &&
       !dovrik_json_object_get(schema, "patternProperties"))
     for (const auto& [name, _] : members)
       if (!dovrik_json_object_get(properties, name))
-        return fail(at, ": unexpected property '%.200s'", name);
+        return fail(at, ": unexpected property '%.100s'%.350s", name,
+                    known_names(properties).c_str());
+  // A wrong name comes first: who reads that another is missing may fill that in and lose his own.
+  if (const auto* required = dovrik_json_object_get(schema, "required");
+      is(required, DOVRIK_JSON_ARRAY))
+    for (const auto& name : items_of(required))
+      if (name.type == DOVRIK_JSON_STRING && !dovrik_json_object_get(value, name.string.bytes))
+        return fail(at, ": missing '%.200s'", name.string.bytes);
+
   for (const auto& [name, member] : members) {
     const dovrik_json_t* property = dovrik_json_object_get(properties, name);
     if (!is(property, DOVRIK_JSON_OBJECT)) continue;
@@ -209,7 +228,7 @@ int checker_t::check(const dovrik_json_t* schema, const dovrik_json_t* value,
   if (const auto* list = keyword("enum"); is(list, DOVRIK_JSON_ARRAY)) {
     bool found = false;
     for (const auto& item : items_of(list)) found |= equal(item, *value);
-    if (!found) return fail(at, ": value is not in enum");
+    if (!found) return fail(at, ": value is not in enum%.400s", allowed_values(list).c_str());
   }
   if (is_number(value)) {
     if (const auto* low = keyword("minimum"); is_number(low) && dovrik_json_compare(value, low) < 0)
