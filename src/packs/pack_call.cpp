@@ -4,8 +4,12 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
+#include <string>
 
 #include "base/utf8.h"
+#include "platform/fileio.h"
+#include "platform/process.h"
+#include "platform/ui_hooks.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 
@@ -46,4 +50,42 @@ int dovrik_pack_call_t::answer(int rc, const char* format, ...) const {
   rc = dovrik_tools_answer(arena, out_text, rc, "%s", text);
   free(text);
   return rc;
+}
+
+int dovrik_pack_run_apart(const dovrik_pack_call_t& call, const char* tool,
+                          int (*run)(const dovrik_pack_call_t&)) {
+  constexpr int patience_ms = 60'000;
+  constexpr size_t max_answer = 4 << 20;
+  struct job_t {
+    const dovrik_pack_call_t& call;
+    int (*run)(const dovrik_pack_call_t&);
+  } job = {call, run};
+  const auto in_child = [](int fd, void* user) -> int {
+    const auto& [call, run] = *static_cast<const job_t*>(user);
+    dovrik_platform_set_ui_hooks([](const char*) {}, nullptr);  // the keys are the parent's
+    dovrik_tool_ctx_t ctx = call.ctx ? *call.ctx : dovrik_tool_ctx_t{};
+    ctx.presenter = nullptr;
+    char* text = nullptr;
+    const int rc = run({call.args, call.arena, call.ctx ? &ctx : nullptr, &text});
+    const std::string answer = std::to_string(rc) + "\n" + (text ?: "");
+    return dovrik_fileio_write_all(fd, answer) ? 0 : 1;
+  };
+  std::string answer(max_answer, '\0');
+  size_t size = 0;
+  int outcome = DOVRIK_ISOLATED_ERROR;
+  if (dovrik_platform_run_isolated(in_child, &job, patience_ms, answer.data(), answer.size(), &size,
+                                   &outcome) != 0)
+    return call.answer(-1, "%s: no process for the search could be started", tool);
+  if (outcome == DOVRIK_ISOLATED_INTERRUPTED) return call.answer(-1, "%s: interrupted", tool);
+  if (outcome == DOVRIK_ISOLATED_TIMEOUT)
+    return call.answer(
+        -1,
+        "%s: with references such as \\1 the pattern takes too long here (ended after "
+        "%d s): leave them out, or search in less",
+        tool, patience_ms / 1000);
+  answer.resize(size);
+  const size_t line = answer.find('\n');
+  if (outcome != DOVRIK_ISOLATED_OK || line == answer.npos)
+    return call.answer(-1, "%s: the search failed", tool);
+  return call.answer(atoi(answer.c_str()), "%s", answer.c_str() + line + 1);
 }

@@ -38,6 +38,11 @@ struct dovrik_pack_call_t {
   bool dry_run() const { return flag("dry_run"); }
 };
 
+// Runs a handler that only reads in a child, where it can be ended: for patterns that may match for
+// years (dovrik_regex_refers_back).
+int dovrik_pack_run_apart(const dovrik_pack_call_t& call, const char* tool,
+                          int (*run)(const dovrik_pack_call_t&));
+
 template <int (*run)(const dovrik_pack_call_t&)>
 int dovrik_pack_handler(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
                         char** out_text, void*) {

@@ -18,6 +18,8 @@
 #include "base/json.h"
 #include "base/strutils.h"
 #include "base/utf8.h"
+#include "platform/fileio.h"
+#include "platform/process.h"
 #include "text/regex.h"
 #include "text/regex_dialect.h"
 
@@ -270,6 +272,7 @@ class search_t {
   int next_exact(span_t* match);
   int next_compared(span_t* match);
   int next_regex(span_t* match);
+  int match_apart();
   size_t original(size_t pos);
 
   dovrik_arena_t* const arena_;
@@ -292,6 +295,9 @@ class search_t {
 
   dovrik_regex_t* regex_ = nullptr;
   size_t last_end_ = SIZE_MAX;
+  std::vector<span_t> found_apart_;  // all matches of a pattern with references
+  bool apart_ = false;
+  size_t next_apart_ = 0;
 
   struct pick_t {
     span_t span;
@@ -512,12 +518,51 @@ int search_t::open_regex(const char* flags) {
     return fail(invalid_rc,
                 "regex compile error: lazy repeats are not supported; use a negated set such as "
                 "[^x]*");
-  if (dovrik_regex_compile(&regex_, arena_, pattern.c_str(), &options, &why) == 0) return 0;
+  if (dovrik_regex_compile(&regex_, arena_, pattern.c_str(), &options, &why) == 0)
+    return dovrik_regex_refers_back(pattern) ? match_apart() : 0;
   return fail(invalid_rc, dovrik_arena_sprintf(arena_, "regex compile error: %s",
                                                why ? why : "compile failed"));
 }
 
+// Such a pattern may run for years: in a child it can be ended.
+int search_t::match_apart() {
+  constexpr int patience_ms = 10'000;
+  constexpr size_t max_matches = 100'000;
+  const auto send_all = [](int fd, void* user) -> int {
+    auto* search = static_cast<search_t*>(user);
+    std::string spans;
+    int rc;
+    for (span_t match; (rc = search->next_regex(&match)) > 0;)
+      spans.append(reinterpret_cast<const char*>(&match), sizeof match);
+    return rc == 0 && dovrik_fileio_write_all(fd, spans) ? 0 : 1;
+  };
+  std::vector<span_t> spans(std::min(hay_.size() - pos_ + 1, max_matches) + 1);
+  size_t bytes = 0;
+  int outcome = DOVRIK_ISOLATED_ERROR;
+  if (dovrik_platform_run_isolated(send_all, this, patience_ms,
+                                   reinterpret_cast<char*>(spans.data()),
+                                   spans.size() * sizeof(span_t), &bytes, &outcome) != 0)
+    return fail(failed_rc, "regex exec error: no process for it could be started");
+  if (outcome == DOVRIK_ISOLATED_INTERRUPTED) return fail(interrupted_rc, "interrupted");
+  if (outcome == DOVRIK_ISOLATED_TIMEOUT)
+    return fail(failed_rc,
+                "regex exec error: with references such as \\1 the pattern takes too long here; "
+                "leave them out, or narrow the search with location");
+  if (outcome != DOVRIK_ISOLATED_OK) return fail(failed_rc, "regex exec error: exec failed");
+  if (bytes == spans.size() * sizeof(span_t))
+    return fail(failed_rc, "regex exec error: more than 100,000 matches; narrow with location");
+  spans.resize(bytes / sizeof(span_t));
+  found_apart_ = std::move(spans);
+  apart_ = true;
+  return 0;
+}
+
 int search_t::next_regex(span_t* match) {
+  if (apart_) {
+    if (next_apart_ == found_apart_.size()) return 0;
+    *match = found_apart_[next_apart_++];
+    return 1;
+  }
   while (pos_ <= hay_.size()) {
     dovrik_regex_span_t span;
     const char* why = nullptr;

@@ -172,6 +172,8 @@ int test_edit_match() {
        R"({"location":{"after_marker":"="}})", 0, "x = foo\n"},
       {"a region of whole lines is one", "regex", "foo\nfoo\n", "^foo", "X",
        R"({"location":{"line_start":2}})", 1, "foo\nX\n"},
+      {"regex with references", "regex", "a-b\nc-c\nd-d\n", "([a-z])-\\1", "X", "{}", 1,
+       "a-b\nX\nX\n", true},
       {"an invalid regex", "regex", "foo\n", "(", "X", "{}", -22, ""},
 
       {"fuzzy takes the best place whole", "fuzzy", "  return compute_total(a);\n",

@@ -173,6 +173,12 @@ dovrik_regex_t* dovrik_regex_compile_gnu(std::string_view pattern,
   return regex;
 }
 
+bool dovrik_regex_refers_back(std::string_view pattern) {
+  for (size_t at = 0; (at = pattern.find('\\', at)) < pattern.size() - 1; at += 2)
+    if (pattern[at + 1] >= '1' && pattern[at + 1] <= '9') return true;
+  return false;
+}
+
 size_t dovrik_regex_groups(const dovrik_regex_t* regex) {
   return regex->compiled.re_nsub;
 }

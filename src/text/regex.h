@@ -50,6 +50,10 @@ dovrik_regex_t* dovrik_regex_compile_gnu(std::string_view pattern,
                                          const dovrik_regex_options_t& options, bool lenient,
                                          const char** why);
 
+// Does a pattern of the extended syntax hold references like "\1"? Matching those can take years,
+// and nothing interrupts it: run them in a child (dovrik_platform_run_isolated).
+bool dovrik_regex_refers_back(std::string_view pattern);
+
 size_t dovrik_regex_groups(const dovrik_regex_t* regex);
 
 // The length of the longest match that begins at `start` and ends at `stop` or before; SIZE_MAX

@@ -12,6 +12,7 @@
 #include "base/json.h"
 #include "base/split.h"
 #include "base/utf8.h"
+#include "packs/pack_call.h"
 #include "state/memory.h"
 #include "text/regex.h"
 #include "tools/permission/tool_touches.h"
@@ -204,8 +205,8 @@ struct search_t {
   }
 };
 
-int dovrik_tool_memory_search(const dovrik_json_t* args, dovrik_arena_t* arena,
-                              dovrik_tool_ctx_t* ctx, char** out_text, void*) {
+int run_search(const dovrik_pack_call_t& call) {
+  const auto& [args, arena, ctx, out_text] = call;
   const char* query = dovrik_tools_arg_str(args, "query");
   if (!*query) return refuse(arena, out_text, "missing 'query'");
   if (!dovrik_json_bool(dovrik_json_object_get(args, "regex"), 0))
@@ -234,6 +235,12 @@ int dovrik_tool_memory_search(const dovrik_json_t* args, dovrik_arena_t* arena,
       arena, "matches", search.written, search.matches,
       "tighten the query, narrow scope, or use regex to surface the dropped matches");
   return dovrik_tools_answer(arena, out_text, 0, "%s%s\n", search.text.c_str(), marker ?: "");
+}
+
+int dovrik_tool_memory_search(const dovrik_pack_call_t& call) {
+  return call.flag("regex") && dovrik_regex_refers_back(call.str("query"))
+             ? dovrik_pack_run_apart(call, "memory_search", run_search)
+             : run_search(call);
 }
 
 #define SCOPE R"("scope":{"type":"string","enum":["global","project"]})"
@@ -298,7 +305,7 @@ constexpr dovrik_tool_def_t memory_tools[] = {
 "regex":{"type":"boolean","default":false,"description":"The query is a POSIX extended regular expression"},
 "max_results":{"type":"integer","minimum":1,"maximum":500,"default":100}
 },"required":["query"],"additionalProperties":false})json",
-        .handler = dovrik_tool_memory_search,
+        .handler = dovrik_pack_handler<dovrik_tool_memory_search>,
         .state = SESSION,
         .concurrency_safe = true,
         .is_read_only = true,

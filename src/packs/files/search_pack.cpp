@@ -16,7 +16,9 @@
 #include "base/arena.h"
 #include "base/buffer.h"
 #include "base/json.h"
+#include "packs/pack_call.h"
 #include "platform/program_run.h"
+#include "text/regex.h"
 #include "tools/files/file_access.h"
 #include "tools/files/file_search.h"
 #include "tools/permission/tool_permission.h"
@@ -172,8 +174,8 @@ int finish(const request_t& request, dovrik_buffer_t& out, int end, int matches,
   return *out_text ? 0 : dovrik_tools_answer(arena, out_text, -1, "out of memory");
 }
 
-int dovrik_tool_search_files(const dovrik_json_t* args, dovrik_arena_t* arena,
-                             dovrik_tool_ctx_t* ctx, char** out_text, void*) {
+int run_search(const dovrik_pack_call_t& call) {
+  const auto& [args, arena, ctx, out_text] = call;
   const char* written = dovrik_tools_arg_str(args, "path");
   const char* pattern = dovrik_tools_arg_str(args, "pattern");
   if (*written && !*pattern)
@@ -207,6 +209,12 @@ int dovrik_tool_search_files(const dovrik_json_t* args, dovrik_arena_t* arena,
   return finish(request, out, end, matches, arena, out_text);
 }
 
+int dovrik_tool_search_files(const dovrik_pack_call_t& call) {
+  return dovrik_regex_refers_back(call.str("pattern"))
+             ? dovrik_pack_run_apart(call, "search_files", run_search)
+             : run_search(call);
+}
+
 }  // namespace
 
 constinit const dovrik_tool_def_t dovrik_tool_search_files_def = {
@@ -231,7 +239,7 @@ constinit const dovrik_tool_def_t dovrik_tool_search_files_def = {
 "count_only":{"type":"boolean","description":"If true, emit one 'path:count' line per matched file instead of the matches themselves (grep -c equivalent). Files with zero matches are omitted. Context options are ignored."},
 "files_with_matches":{"type":"boolean","description":"If true, emit only the path of each matched file (grep -l equivalent). Mutually exclusive with count_only — count_only wins if both are set."}
 },"required":["path","pattern"],"additionalProperties":false})json",
-    .handler = dovrik_tool_search_files,
+    .handler = dovrik_pack_handler<dovrik_tool_search_files>,
     .state = FS_READ,
     .place = DOVRIK_PLACE_ESSENTIAL,
     .concurrency_safe = true,
@@ -239,4 +247,5 @@ constinit const dovrik_tool_def_t dovrik_tool_search_files_def = {
     .check_permission = dovrik_tool_read_check,
     .permission_group = "read",
     .touches = {.reads = "path=."},
+    .empty_result = "no matches",
 };
