@@ -1,15 +1,18 @@
 #include "tools/tool_diag.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cstdint>
 #include <cstdio>
 #include <cstring>
+#include <iterator>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/arena.h"
 #include "base/io_interrupt.h"
+#include "base/split.h"
 #include "text/edit_match.h"
 #include "tools/tool_registry.h"
 
@@ -51,6 +54,72 @@ match_t closest_match(std::string_view needle, std::string_view haystack) {
   return best;
 }
 
+// The text without its white space.
+std::string squeezed(std::string_view text) {
+  std::string out;
+  out.reserve(text.size());
+  std::copy_if(text.begin(), text.end(), std::back_inserter(out),
+               [](unsigned char c) { return !isspace(c); });
+  return out;
+}
+
+// The place that differs from the needle in white space alone; empty when there is none.
+std::string_view match_but_for_blanks(std::string_view needle, std::string_view haystack) {
+  constexpr size_t max_haystack = 64 << 20;
+  const std::string wanted = squeezed(needle);
+  if (wanted.empty() || haystack.size() > max_haystack) return {};
+  const size_t found = squeezed(haystack).find(wanted);
+  if (found == std::string::npos) return {};
+  size_t start = 0, seen = 0;
+  const auto skip = [&](size_t at, size_t letters) {  // goes behind so many letters
+    for (; seen < letters; at++) seen += !isspace(static_cast<unsigned char>(haystack[at]));
+    return at;
+  };
+  start = skip(0, found);
+  while (isspace(static_cast<unsigned char>(haystack[start]))) start++;
+  return haystack.substr(start, skip(start, found + wanted.size()) - start);
+}
+
+// The needle without the line numbers that read_file puts before each line ("8: "); "" when not
+// every line has one.
+std::string without_numbers(std::string_view needle) {
+  std::string out;
+  while (!needle.empty()) {
+    std::string_view line = dovrik_take_until(&needle, '\n');
+    const size_t digits = std::min(line.find_first_not_of("0123456789"), line.size());
+    if (digits == 0 || digits == line.size() || line[digits] != ':') return "";
+    line.remove_prefix(digits + 1);
+    if (line.starts_with(' ')) line.remove_prefix(1);
+    out.append(line).append("\n");
+  }
+  if (!out.empty()) out.pop_back();
+  return out;
+}
+
+// What the two usual mistakes of a model are, when it made one: "" or sentences, and in *place what
+// was meant.
+std::string explain(const char* noun, std::string_view needle, std::string_view haystack,
+                    std::string_view* place) {
+  constexpr size_t max_shown = 2000;
+  std::string text;
+  const std::string bare = without_numbers(needle);
+  if (!bare.empty()) {
+    text = std::string(". The lines of '") + noun +
+           "' begin with line numbers, which are not in the file: leave them out";
+    needle = bare;
+    if (const size_t at = haystack.find(bare); at != haystack.npos)
+      *place = haystack.substr(at, bare.size());
+  }
+  if (!place->empty()) return text;
+  *place = match_but_for_blanks(needle, haystack);
+  if (place->empty()) return text;
+  const size_t line = line_of_offset(haystack.data(), haystack.size(),
+                                     static_cast<size_t>(place->data() - haystack.data()));
+  text += ". Line " + std::to_string(line) + " differs in white space alone";
+  if (place->size() <= max_shown) text += ". There stands:\n" + std::string(*place);
+  return text;
+}
+
 }  // namespace
 
 int edit_distance(const char* a, const char* b) {
@@ -80,8 +149,15 @@ void diag_not_found(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const c
   if (!needle) needle_len = 0;
   if (!haystack) haystack_len = 0;
   match_t best;
-  if (needle_len && haystack_len)
-    best = closest_match({needle, needle_len}, {haystack, haystack_len});
+  std::string mistake;
+  if (needle_len && haystack_len) {
+    std::string_view place;
+    mistake = explain(noun, {needle, needle_len}, {haystack, haystack_len}, &place);
+    // All letters are there.
+    best = place.empty() ? closest_match({needle, needle_len}, {haystack, haystack_len})
+                         : match_t{std::min(squeezed(place).size(), needle_len - 1),
+                                   static_cast<size_t>(place.data() - haystack)};
+  }
   const size_t percent = needle_len ? best.length * 100 / needle_len : 0;
   const size_t line = line_of_offset(haystack, haystack_len, best.offset);
 
@@ -93,8 +169,8 @@ void diag_not_found(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const c
   const char* message = nullptr;
   if (arena)
     message =
-        dovrik_arena_sprintf(arena, "%s: '%s' not found in %s (closest match: %zu%% at line %zu)",
-                             label, noun, path, percent, line);
+        dovrik_arena_sprintf(arena, "%s: '%s' not found in %s (closest match: %zu%% at line %zu)%s",
+                             label, noun, path, percent, line, mistake.c_str());
   leave(out_msg, message, "needle not found");
 }
 

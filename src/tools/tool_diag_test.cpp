@@ -16,7 +16,7 @@ void keep_line(const char* text, size_t length, int, void* user) {
 }  // namespace
 
 int test_tool_diag() {
-  dovrik_test_plan(7);
+  dovrik_test_plan(8);
   dovrik_arena_scope_t arena;
   std::string lines;
   dovrik_presenter_t presenter = {};
@@ -39,6 +39,21 @@ int test_tool_diag() {
                  "and shown to the user");
   diag_not_found(nullptr, arena, nullptr, nullptr, nullptr, "x", 1, "", 0, &message);
   dovrik_test_ok(strstr(message, "'needle'") && strstr(message, "0%"), "defaults, an empty file");
+
+  const auto says = [&](const char* needle, const std::string& hay) -> std::string {
+    diag_not_found(nullptr, arena, "e", "old_string", "a.c", needle, strlen(needle), hay.data(),
+                   hay.size(), &message);
+    return message;
+  };
+  const std::string tabs = "if (a) {\n\n}\nif (a) {\n\treturn\tb;\n}\n";
+  dovrik_test_ok(
+      says("if (a) {\n    return b;\n", tabs) ==
+              "e: 'old_string' not found in a.c (closest match: 65% at line 4). Line 4 "
+              "differs in white space alone. There stands:\nif (a) {\n\treturn\tb;" &&
+          says("4: if (a) {\n5: \treturn\tb;", tabs)
+              .ends_with("at line 4). The lines of 'old_string' begin with line numbers, which are "
+                         "not in the file: leave them out"),
+      "other white space and copied line numbers are named");
 
   // A scan from every position would take minutes here.
   const std::string needle = std::string(500'000, 'a') + "b", hay(2'000'000, 'a');
