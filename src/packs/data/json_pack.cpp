@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "packs/data/inline_text.h"
+#include "packs/files/edit_steps.h"
 #include "packs/rehearsal.h"
 #include "text/json_patch.h"
 #include "tools/files/file_access.h"
@@ -25,63 +26,90 @@ int dovrik_tool_json_extract(const dovrik_pack_call_t& call) {
   return *call.out_text ? 0 : call.answer(-1, "out of memory");
 }
 
-int load(const dovrik_pack_call_t& call, const char* path, dovrik_json_document_t* document,
-         struct stat* seen) {
-  dovrik_buffer_t text;
-  if (const int rc = dovrik_tools_load_file(path, UINT32_MAX, &text, seen))
-    return call.answer(-1, "json_patch: open: %s (%s)", path, strerror(-rc));
-  return document->load(text.view()) ? 0
-                                     : call.answer(-1, "json_patch: %s is not valid JSON", path);
-}
+// A call of json_patch, up to the text that the file would get. Steps return 0, or the result of
+// the call.
+struct patch_t {
+  const dovrik_pack_call_t& call;
+  char path[DOVRIK_PATH_CAP] = "";
+  size_t count = dovrik_pack_items(call.args, "patch").size();
+  struct stat seen = {};
+  dovrik_buffer_t text = {};
+  bool changes = false;      // another value than before
+  bool loses_lines = false;  // the file has more than one, the text has not
 
-int save(const dovrik_pack_call_t& call, const char* path, std::string_view text,
-         const struct stat& seen, size_t count) {
-  char* error = nullptr;
-  // The diff of a document in one line shows nothing: the user gets a summary.
-  const int rc = dovrik_tools_replace_file(path, text, &seen, call.arena, nullptr, &error);
-  if (rc == DOVRIK_FILE_CHANGED)
-    return call.answer(-1, "json_patch: %s was changed by another program; nothing written", path);
-  if (rc != 0) return call.answer(-1, "json_patch: %s", error);
-  if (call.ctx && call.ctx->diff_out)
-    *call.ctx->diff_out = dovrik_arena_sprintf(
-        call.arena, "json_patch: %s — %zu op(s), %zu bytes written", path, count, text.size());
-  return call.answer(0, "json_patch: %s — %zu op(s) applied, %zu bytes written", path, count,
-                     text.size());
-}
+  int locate() {
+    if (!*call.str("path")) return call.missing("path");
+    const dovrik_json_t* patch = dovrik_json_object_get(call.args, "patch");
+    if (!patch || patch->type != DOVRIK_JSON_ARRAY)
+      return call.answer(DOVRIK_ERR_TOOL_SCHEMA,
+                         "json_patch: 'patch' must be an array of operations");
+    if (count > max_operations)
+      return call.answer(DOVRIK_ERR_TOOL_SCHEMA, "json_patch: too many ops (%zu > %d)", count,
+                         max_operations);
+    const auto check =
+        call.dry_run() ? dovrik_tools_path_check_proc : dovrik_tools_path_check_write;
+    return dovrik_tools_resolve_path("json_patch", "path", call.str("path"), check, path,
+                                     call.arena, call.out_text);
+  }
+
+  int apply() {
+    dovrik_buffer_t old, before;
+    if (const int rc = dovrik_tools_load_file(path, UINT32_MAX, &old, &seen))
+      return call.answer(-1, "json_patch: open: %s (%s)", path, strerror(-rc));
+    dovrik_json_document_t document;
+    if (!document.load(old.view()))
+      return call.answer(-1, "json_patch: %s is not valid JSON", path);
+    document.write(*document.root(), &before);
+    std::string error;
+    if (const int rc =
+            dovrik_json_patch_apply(&document, dovrik_pack_items(call.args, "patch"), &error))
+      return call.answer(rc == DOVRIK_JSON_PATCH_MALFORMED ? DOVRIK_ERR_TOOL_SCHEMA : -1,
+                         "json_patch: %s", error.c_str());
+    document.write(*document.root(), &text);
+    if (text.failed() || before.failed()) return call.answer(-1, "out of memory");
+    changes = text.view() != before.view();
+    loses_lines = old.view().find('\n') < old.size() - 1;
+    return 0;
+  }
+
+  int save() const {
+    if (!changes)
+      return call.answer(0, "json_patch: %s — %zu op(s) applied, nothing changed, nothing written",
+                         path, count);
+    char* error = nullptr;
+    // The diff of a document in one line shows little: the user gets a summary.
+    const int rc = dovrik_tools_replace_file(path, text.view(), &seen, call.arena, nullptr, &error);
+    if (rc == DOVRIK_FILE_CHANGED)
+      return call.answer(-1, "json_patch: %s was changed by another program; nothing written",
+                         path);
+    if (rc != 0) return call.answer(-1, "json_patch: %s", error);
+    const char* layout = loses_lines ? ". It is one line now, without its old layout" : "";
+    if (call.ctx && call.ctx->diff_out)
+      *call.ctx->diff_out =
+          dovrik_arena_sprintf(call.arena, "json_patch: %s — %zu op(s), %zu bytes written%s", path,
+                               count, text.size(), layout);
+    return call.answer(0, "json_patch: %s — %zu op(s) applied, %zu bytes written%s", path, count,
+                       text.size(), layout);
+  }
+};
 
 int dovrik_tool_json_patch(const dovrik_pack_call_t& call) {
-  if (!*call.str("path")) return call.missing("path");
-  const dovrik_json_t* patch = dovrik_json_object_get(call.args, "patch");
-  if (!patch || patch->type != DOVRIK_JSON_ARRAY)
-    return call.answer(DOVRIK_ERR_TOOL_SCHEMA,
-                       "json_patch: 'patch' must be an array of operations");
-  const auto operations = dovrik_pack_items(call.args, "patch");
-  if (operations.size() > max_operations)
-    return call.answer(DOVRIK_ERR_TOOL_SCHEMA, "json_patch: too many ops (%zu > %d)",
-                       operations.size(), max_operations);
-  char path[DOVRIK_PATH_CAP];
-  const auto check = call.dry_run() ? dovrik_tools_path_check_proc : dovrik_tools_path_check_write;
-  if (const int rc = dovrik_tools_resolve_path("json_patch", "path", call.str("path"), check, path,
-                                               call.arena, call.out_text))
-    return rc;
-  const dovrik_tools_file_hold_t hold(call.ctx, path);
-  if (!hold) return call.answer(-1, "json_patch: failed to acquire lock on %s", path);
-
-  dovrik_json_document_t document;
-  struct stat seen;
-  if (const int rc = load(call, path, &document, &seen)) return rc;
-  std::string error;
-  if (const int rc = dovrik_json_patch_apply(&document, operations, &error))
-    return call.answer(rc == DOVRIK_JSON_PATCH_MALFORMED ? DOVRIK_ERR_TOOL_SCHEMA : -1,
-                       "json_patch: %s", error.c_str());
-  dovrik_buffer_t text;
-  document.write(*document.root(), &text);
-  if (text.failed()) return call.answer(-1, "out of memory");
-  if (!call.dry_run()) return save(call, path, text.view(), seen, operations.size());
-  const char* whole = text.copy_to(call.arena);
+  patch_t patch = {call};
+  if (const int rc = patch.locate()) return rc;
+  const dovrik_tools_file_hold_t hold(call.ctx, patch.path);
+  if (!hold) return call.answer(-1, "json_patch: failed to acquire lock on %s", patch.path);
+  if (const int rc = patch.apply()) return rc;
+  if (!call.dry_run()) return patch.save();
+  const char* whole = patch.text.copy_to(call.arena);
   if (!whole) return call.answer(-1, "out of memory");
   return call.answer(0, "[dry_run] json_patch: %zu op(s) applied, %zu output bytes\n%s",
-                     operations.size(), text.size(), whole);
+                     patch.count, patch.text.size(), whole);
+}
+
+void show_json_patch(const dovrik_pack_call_t& call) {
+  patch_t patch = {call};
+  if (patch.locate() == 0 && patch.apply() == 0 && patch.changes)
+    dovrik_edit_show_change(call.ctx, patch.path, patch.text.view());
 }
 
 const dovrik_tool_def_t tools[] = {
@@ -128,6 +156,7 @@ const dovrik_tool_def_t tools[] = {
      .state = FS_WRITE,
      .risk_level = DOVRIK_RISK_WRITE,
      .precheck = dovrik_pack_handler<dovrik_pack_rehearse<dovrik_tool_json_patch>>,
+     .preview = dovrik_pack_preview<show_json_patch>,
      .permission_group = "edit",
      .touches = {.reads = "path", .writes = "path", .others = "patch"}},
 };

@@ -252,6 +252,14 @@ int precheck_edit_files(const call_t& call) {
   return rc ? rc : dovrik_pack_rehearse<dovrik_tool_edit_files>(call);
 }
 
+void show_edit_files(const call_t& call) {
+  std::vector<group_t> groups;
+  if (group_edits(call, &groups) != 0) return;
+  for (const group_t& group : groups)
+    if (draft_t draft; edit_group(call, group, &draft) == 0)
+      dovrik_edit_show_change(call.ctx, group.path.c_str(), draft.text());
+}
+
 constexpr dovrik_tool_def_t tools[] = {
     {
         .name = "multi_edit",
@@ -313,6 +321,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .state = FS_WRITE,
         .risk_level = DOVRIK_RISK_WRITE,
         .precheck = dovrik_pack_handler<precheck_edit_files>,
+        .preview = dovrik_pack_preview<show_edit_files>,
         .permission_group = "edit",
         .touches = {.list = list_edited_files, .others = "edits.file_path edits.path"},
     },
