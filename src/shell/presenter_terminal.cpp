@@ -194,24 +194,34 @@ void each_line(std::string_view text, F show) {
   }
 }
 
-// All of the output, or an excerpt that leaves the rest of the turn on the screen.
-void show_output(dovrik_lr_t* lr, std::string_view text, bool whole) {
+// Calls `show` for all lines, or for an excerpt that leaves the rest of the turn on the screen,
+// with a line in place of the others for which `is_marker` is true.
+template <class F>
+void each_shown_line(std::string_view text, bool whole, F show) {
   constexpr size_t max = 9, head = 5, tail = 3;
-  const int widest = std::max(20, 3 * (dovrik_lr_box_width() - 4));  // three rows
-  if (!whole) text = text.substr(0, text.rfind(exit_mark));
   size_t count = 0, i = 0;
   each_line(text, [&](std::string_view) { count++; });
   each_line(text, [&](std::string_view line) {
-    if (whole || count <= max || i < head || i >= count - tail) {
-      std::string start;
-      if (!whole && dovrik_text_columns(line) > widest)
-        line = start = dovrik_text_fit(stderr, line, true, widest);
-      dovrik_lr_box_line(lr, line.data(), line.size(), 0);
-    } else if (i == head) {
-      const std::string marker = "… (" + std::to_string(count - head - tail) + " more lines)";
-      dovrik_lr_box_line(lr, marker.data(), marker.size(), 1);
-    }
+    if (whole || count <= max || i < head || i >= count - tail)
+      show(line, false);
+    else if (i == head)
+      show("… (" + std::to_string(count - head - tail) + " more lines)", true);
     i++;
+  });
+}
+
+// What three rows hold of a line.
+std::string start_of(std::string_view line) {
+  const int widest = std::max(20, 3 * (dovrik_lr_box_width() - 4));
+  return dovrik_text_columns(line) > widest ? dovrik_text_fit(stderr, line, true, widest)
+                                            : std::string(line);
+}
+
+void show_output(dovrik_lr_t* lr, std::string_view text, bool whole) {
+  if (!whole) text = text.substr(0, text.rfind(exit_mark));
+  each_shown_line(text, whole, [&](std::string_view line, bool is_marker) {
+    const std::string shown = whole || is_marker ? std::string(line) : start_of(line);
+    dovrik_lr_box_line(lr, shown.data(), shown.size(), is_marker);
   });
 }
 
@@ -229,6 +239,15 @@ int diff_kind(std::string_view* line) {
   if (line->starts_with("+++")) return 4;
   if (line->starts_with("---")) return 5;
   return line->starts_with('+') ? 1 : line->starts_with('-') ? 2 : line->starts_with('@') ? 3 : 0;
+}
+
+void show_diff(dovrik_lr_t* lr, std::string_view diff) {
+  each_shown_line(diff, false, [&](std::string_view line, bool is_marker) {
+    if (is_marker) return dovrik_lr_box_line(lr, line.data(), line.size(), 1);
+    const int kind = diff_kind(&line);
+    const std::string shown = start_of(line);
+    dovrik_lr_diff_line(lr, shown.data(), shown.size(), kind);
+  });
 }
 
 // The result of a failed command repeats the end of its errors, in tags, for the model.
@@ -255,11 +274,7 @@ void tool_end(const char* name, const char*, int ok, int64_t elapsed_ms, const c
   if (output) output = shown.c_str();
   if (ok && output && !is_notice(name))
     show_output(p->lr, output, dovrik_tools_is_task_tool(name, nullptr, dovrik_runtime_verbose()));
-  if (ok && diff)
-    each_line(diff, [&](std::string_view line) {
-      const int kind = diff_kind(&line);
-      dovrik_lr_diff_line(p->lr, line.data(), line.size(), kind);
-    });
+  if (ok && diff) show_diff(p->lr, diff);
   const std::string summary = ok && is_notice(name) ? "ok" : summarize(ok, elapsed, output);
   const bool done = ok && exit_code(output ? output : "").value_or(0) != -1;
   dovrik_lr_box_finish(p->lr, done, elapsed, summary.c_str());

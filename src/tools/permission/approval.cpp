@@ -17,6 +17,7 @@
 #include "term/picker.h"
 #include "term/presenter.h"
 #include "term/terminal.h"
+#include "text/diff.h"
 #include "text/diff_format.h"
 #include "tools/permission/tool_gate.h"
 #include "tools/permission/tool_paths.h"
@@ -94,11 +95,12 @@ int kind_of(std::string_view line, int number) {
   return line.starts_with('@') ? HUNK : CONTEXT;
 }
 
-const char* read_side(const char* path, dovrik_arena_t* arena) {
-  if (!path || !*path) return nullptr;
+std::string_view read_side(const char* path, dovrik_arena_t* arena) {
+  if (!path || !*path) return {};
   if (strcmp(path, "/dev/null") == 0) return "";
-  size_t len;
-  return dovrik_diff_read_file(path, arena, &len);
+  size_t len = 0;
+  const char* text = dovrik_diff_read_file(path, arena, &len);
+  return {text, text ? len : 0};
 }
 
 // Calls fn(line, kind) for every line of the diff. 1, 0 when the files are equal, -1.
@@ -106,14 +108,24 @@ template <class F>
 int for_each_line(const char* old_path, const char* new_path, const char* name, F fn) {
   const dovrik_arena_scope_t scratch;
   if (!scratch) return -1;
-  const char* old_text = read_side(old_path, scratch);
-  const char* new_text = old_text ? read_side(new_path, scratch) : nullptr;
-  if (!new_text) return -1;
+  const std::string_view old_text = read_side(old_path, scratch);
+  const std::string_view new_text = old_text.data() ? read_side(new_path, scratch) : old_text;
+  if (!new_text.data()) return -1;
   auto label = [&](const char* path) {
     return name && strcmp(path, "/dev/null") != 0 ? name : path;
   };
-  const char* diff =
-      dovrik_diff_unified(old_text, new_text, label(old_path), label(new_path), 3, scratch);
+  if (dovrik_diff_is_binary(old_text.data(), old_text.size()) ||
+      dovrik_diff_is_binary(new_text.data(), new_text.size())) {
+    if (old_text == new_text) return 0;
+    fn("--- " + dovrik_text_spelled_out(label(old_path)), OLD_FILE);
+    fn("+++ " + dovrik_text_spelled_out(label(new_path)), NEW_FILE);
+    fn("no text: " + std::to_string(old_text.size()) + " bytes before, " +
+           std::to_string(new_text.size()) + " after",
+       CONTEXT);
+    return 1;
+  }
+  const char* diff = dovrik_diff_unified(old_text.data(), new_text.data(), label(old_path),
+                                         label(new_path), 3, scratch);
   if (!diff) return -1;
   int number = 0;
   for (std::string_view rest = diff; !rest.empty(); number++) {
