@@ -10,6 +10,7 @@
 #include "pdf/convert/pdf_export.h"
 #include "pdf/pdf_append.h"
 #include "pdf/pictures/pdf_image.h"
+#include "platform/data_dir.h"
 #include "platform/fileio.h"
 #include "platform/session_tmpdir.h"
 #include "platform/shim.h"
@@ -54,10 +55,11 @@ int dovrik_tool_pdf_convert(const dovrik_pack_call_t& call) {
                                 "narrow page_range or use a smaller format", document->note);
 }
 
-int save_temporarily(const char* prefix, const dovrik_pdf_image_file_t& file, std::string* path) {
-  char folder[DOVRIK_PATH_CAP];
-  if (dovrik_platform_session_tmpdir(folder, sizeof folder)) return -EIO;
-  *path = std::string(folder) + "/" + prefix + "XXXXXX" + file.extension;
+// The files are the caller's from now on: they outlive the process.
+int hand_over(const char* prefix, const dovrik_pdf_image_file_t& file, std::string* path) {
+  const std::string folder = dovrik_data_dir("pdf_images");
+  if (dovrik_data_dir_make(folder) != 0) return -EIO;
+  *path = folder + "/" + prefix + "XXXXXX" + file.extension;
   if (!dovrik_fd_t(mkostemps(path->data(), strlen(file.extension), O_CLOEXEC))) return -errno;
   const int rc =
       dovrik_fileio_write_buf(path->c_str(), file.bytes.data(), file.bytes.size(), false);
@@ -81,8 +83,8 @@ struct extraction_t : dovrik_pack_call_t {
     dovrik_pdf_image_file_t file;
     if (const int rc = dovrik_pdf_image_extract(doc.get(), ref, flag("native"), &file)) return rc;
     written += file.bytes.size();
-    return save_temporarily(ref.kind == ref.soft_mask ? "dovrik_pdf_mask_" : "dovrik_pdf_img_",
-                            file, path);
+    return hand_over(ref.kind == ref.soft_mask ? "dovrik_pdf_mask_" : "dovrik_pdf_img_", file,
+                     path);
   }
 
   // `only` is below 0 for all its pictures.
