@@ -31,6 +31,14 @@ void serve(int fd) {
   if (path == "/tag" && has("If-None-Match: v1")) return reply(fd, "304 Same");
   if (path == "/tag") return reply(fd, "200 OK\r\nETag: v1", has("Range") ? "part" : "whole");
   if (path == "/203") return reply(fd, "203 Copy\r\nETag: v1", "copy");
+  if (path == "/drip") {
+    dovrik_loopback_send(fd, "HTTP/1.1 200 OK\r\nX: ");
+    for (int i = 0; i < 30; i++) {
+      usleep(80'000);
+      dovrik_loopback_send(fd, "x");
+    }
+    return;
+  }
   if (path != "/short" && path != "/slow" && path != "/endless") return reply(fd, "404 No");
   dovrik_loopback_send(fd, "HTTP/1.1 200 OK\r\nContent-Length: 16\r\n\r\nx");
   for (int i = 0; i < 15 && path == "/slow"; i++) {
@@ -119,6 +127,8 @@ constexpr dovrik_pack_case_t saves[] = {
      R"("redirects":2)", "grep -q '^GET /a/../x' g && [ ! -x g ]"},
     {"the timeout bounds silence only", "", "web_save",
      R"({"url":"@/slow","save_to_path":"g","timeout_ms":1000})", R"("size":16)"},
+    {"but not for the head", "", "web_save",
+     R"({"url":"@/drip","save_to_path":"h","timeout_ms":1000})", "!timed out", "[ ! -e h ]"},
     {"no secret is overwritten", "mkdir -p ~/.ssh; ln -s ~/.ssh/id_rsa key", "web_save",
      R"({"url":"@/nul","save_to_path":"key"})", "!permission denied", "[ ! -e key ]"},
     {"nor a pipe", "mkfifo pipe", "web_save", R"({"url":"@/nul","save_to_path":"pipe"})",

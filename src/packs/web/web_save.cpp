@@ -30,6 +30,7 @@ struct sink_t {
   bool over_cap = false;
   int error = 0;
   std::string pending = {};
+  dovrik_http_conn_t* awaited = nullptr;  // its body has not begun yet
 
   bool flush() {
     if (!error && !dovrik_fileio_write_all(fd, pending)) error = errno;
@@ -41,6 +42,9 @@ struct sink_t {
 
 int dovrik_web_save_sink(const void* data, size_t len, void* user) {
   sink_t& sink = *static_cast<sink_t*>(user);
+  // Up to here the time limit holds. A body may take as long as it comes.
+  if (sink.awaited) dovrik_http_set_deadline(sink.awaited, 0);
+  sink.awaited = nullptr;
   const size_t fits = std::min(len, sink.cap - sink.written);
   sink.pending.append(static_cast<const char*>(data), fits);
   sink.written += fits;
@@ -97,7 +101,7 @@ struct download_t {
   int hop() {
     dovrik_web_link_t link;
     if (const int rc = dovrik_web_connect(call, tool, url, &link)) return rc;
-    dovrik_http_set_deadline(link.conn.get(), 0);
+    sink.awaited = link.conn.get();
     dovrik_http_response_t response = {};
     int64_t length = -1;
     const int rc =
