@@ -13,7 +13,7 @@ struct dovrik_mcp_preset_t {
   const char* env_key = nullptr;     // the variable that the server can't do without
   const char* env_hint = nullptr;    // where its value comes from
   const char* arg_prompt = nullptr;  // asks for the argument that the command needs at its end
-  const char* includes[4] = {};      // the harmless ones among its tools; NULL ends them
+  const char* includes[9] = {};      // the harmless ones among its tools; NULL ends them
   const char* description;
 };
 

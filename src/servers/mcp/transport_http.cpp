@@ -197,6 +197,12 @@ int post_t::conclude() {
 
 int post_t::fail_status(const char* explanation, bool had_session) const {
   std::string why = "HTTP " + std::to_string(response.status);
+  // Nobody follows: the server's headers may hold a key.
+  const char* place = dovrik_http_header_get(&response, "Location");
+  if (response.status >= 301 && response.status <= 308 && place)
+    return reply->fail(DOVRIK_ERR_MCP_REFUSED, why + ": the server has moved to " +
+                                                   dovrik_rpc_line(place) +
+                                                   "; put that address into its configuration");
   dovrik_rpc_parse(explanation, 0, reply);
   const std::string_view message = dovrik_rpc_string(reply->message, "error", "message");
   if (!message.empty()) why += ": " + dovrik_rpc_line(message);
