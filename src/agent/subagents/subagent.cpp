@@ -160,7 +160,8 @@ class subagent_t {
     if (const int rc = dovrik_context_add_user(context, task.prompt.c_str())) return rc;
     dovrik_harness_hooks_t hooks = {};
     hooks.user = this;
-    if (config_.presenter || config_.interactive) hooks.on_tool_call = on_tool_call;
+    if (config_.presenter || config_.interactive)
+      hooks.on_tool_call = on_tool_call, hooks.on_tool_result = on_tool_result;
     const int rc = dovrik_turn_run(session_, &config_, &hooks, &work_);
     dovrik_context_drop_checkpoint(context);
     saved_ =
@@ -184,6 +185,21 @@ class subagent_t {
         dovrik_text_filtered(indent + "↳ " + call->name + " " + summary, false);
     presenter->tool_line(line.c_str(), line.size(), 1, presenter->user);
     return 0;
+  }
+
+  // The line above it reads as if the call had been done.
+  static void on_tool_result(const dovrik_tool_call_t* call, const dovrik_tool_result_t* result,
+                             void* user) {
+    const auto* self = static_cast<subagent_t*>(user);
+    const dovrik_presenter_t* presenter = self->config_.presenter;
+    if (!result->is_error || !presenter || !presenter->tool_line) return;
+    const bool ran = strcmp(result->error_code ?: "", "TOOL_ERROR") == 0;
+    char why[200] = "";
+    dovrik_json_peek_str(result->content, "detail", why, sizeof why);
+    const std::string indent(2 * static_cast<size_t>(self->session_->depth), ' ');
+    const std::string line = dovrik_text_filtered(
+        indent + "✗ " + call->name + (ran ? " failed: " : " did not run: ") + why, false);
+    presenter->tool_line(line.c_str(), line.size(), 1, presenter->user);
   }
 
   // Why the output is not all that was asked for. A model can do nothing with a bare code.
