@@ -98,6 +98,13 @@ int dovrik_fswatch_fd(const dovrik_fswatch_t* w) {
   return w ? w->fd() : -1;
 }
 
+// The siblings through which this program replaces files: they are gone before anybody could look.
+static bool is_own_temporary(std::string_view path) {
+  path.remove_prefix(path.rfind('/') + 1);  // none: npos + 1 is 0
+  return (path.starts_with(".dovrik_") && path.ends_with(".tmp")) ||
+         path.find(".dovrik-tmp-") != path.npos;
+}
+
 int dovrik_fswatch_scan(dovrik_fswatch_t* w, dovrik_arena_t* arena, uint64_t since,
                         dovrik_fswatch_event_t** events, size_t* count, uint64_t* token) {
   if (!w || !arena || !token || !events != !count) return DOVRIK_ERR_FSWATCH_ARG;
@@ -117,6 +124,7 @@ int dovrik_fswatch_scan(dovrik_fswatch_t* w, dovrik_arena_t* arena, uint64_t sin
     }
     if (overflow) list[n++] = {"", DOVRIK_FSWATCH_OVERFLOW, 0};
     for (auto record = first; record != w->log.end(); ++record) {
+      if (is_own_temporary(record->path)) continue;
       const char* path = dovrik_arena_strdup(arena, record->path.c_str());
       if (!path) return DOVRIK_ERR_FSWATCH_NOMEM;
       list[n++] = {path, record->kind, record->is_dir};
