@@ -93,7 +93,9 @@ struct invocation_t {
   invocation_t(const dovrik_vcs_words_t& words, dovrik_git_trust_t trust,
                const dovrik_tool_ctx_t* ctx, int timeout_ms)
       : program(dovrik_vcs_program(
-            {"git", "--no-pager", "-c", "color.ui=never", "-c", "core.pager=cat"}, timeout_ms)) {
+            {"git", "--no-pager", "-c", "color.ui=never", "-c", "core.pager=cat", "-c",
+             "core.quotePath=false"},  // no tool takes a name with its letters in octal
+            timeout_ms)) {
     constexpr char foreign_work_tree[] =
         "the repository's work tree (core.worktree) is not within the project";
     bool offline = false;
