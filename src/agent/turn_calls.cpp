@@ -260,9 +260,10 @@ int dovrik_turn_finish_call(dovrik_turn_t* turn, const dovrik_turn_call_t& call,
 int dovrik_turn_answer(dovrik_turn_t* turn, const dovrik_turn_call_t& call, const char* text) {
   // Some servers refuse a result without any text.
   const bool blank = !text || !text[strspn(text, " \t\r\n")];
-  const dovrik_api_message_t message = {.role = DOVRIK_API_ROLE_TOOL,
-                                        .content = blank ? "[no output]" : text,
-                                        .tool_call_id = call.call.id};
+  const dovrik_api_message_t message = {
+      .role = DOVRIK_API_ROLE_TOOL,
+      .content = blank ? call.def ? call.def->empty_result : "[no output]" : text,
+      .tool_call_id = call.call.id};
   return dovrik_context_add(turn->context, &message);
 }
 

@@ -140,7 +140,10 @@ struct dovrik_tool_def_t {
   bool needs_no_approval = false;
   bool for_every_subagent = false;  // the agents of a run work together through it
   bool shows_file = false;          // its result is what the file holds, not only facts about it
+  // What the conversation says of an empty result, which a model reads past.
+  const char* empty_result = "[no output]";
   bool shows_whole_result = false;  // to the user, who else sees the first lines
+  const char* instead = nullptr;    // advice for a call with wrong arguments: the tool often meant
   const char* file = __builtin_FILE();  // where the record stands, for whoever has to mend it
 };
 

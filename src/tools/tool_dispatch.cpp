@@ -67,6 +67,12 @@ constexpr struct group_hints_t {
      "= allow or use dry_run=true to preview.",
      "Edit blocked.  Use dry_run=true to preview first, pick a read tool to verify the target, or "
      "ask the user to add the configuration line permission.edit.<path-glob> = allow."},
+    // For a call that is a preview already, or can't be one.
+    {"edit without preview",
+     "Edit approval required.  Pre-approve with the configuration line permission.edit.<path-glob> "
+     "= allow.",
+     "Edit blocked.  Pick a read tool to verify the target, or ask the user to add the "
+     "configuration line permission.edit.<path-glob> = allow."},
     {"web",
      "Network call requires approval.  Pre-approve the host with the configuration line "
      "permission.<tool>.web:<host> = allow.",
@@ -84,10 +90,13 @@ constexpr struct group_hints_t {
      "pick|Pick} a read-only alternative."},
 };
 
-const group_hints_t& hints_for(const dovrik_tool_def_t* def) {
+const group_hints_t& hints_for(const dovrik_tool_def_t* def, const dovrik_json_t* args) {
+  const bool can_preview =
+      strstr(def->parameters_schema ?: "", "\"dry_run\"") && !dovrik_tools_arg_dry_run(args);
+  const std::string_view own = def->permission_group ?: "";
+  const std::string_view group = own == "edit" && !can_preview ? "edit without preview" : own;
   const group_hints_t* row = group_hints;
-  while (row->group && (!def->permission_group || strcmp(row->group, def->permission_group) != 0))
-    row++;
+  while (row->group && row->group != group) row++;
   return *row;
 }
 
@@ -159,6 +168,9 @@ int32_t exit_code_of(std::string_view text) {
 
 // Tools whose names are a typing mistake away, or advice where to look.
 std::string suggest_names(const dovrik_tool_ctx_t* ctx, const char* name) {
+  if (const char* meant = dovrik_tools_alias_in_any_case(name);
+      meant && dovrik_tools_can_call(ctx, meant))
+    return std::string("did you mean: ") + meant;
   struct search_t {
     const dovrik_tool_ctx_t* ctx;
     const char* name;
@@ -205,7 +217,7 @@ struct road_t {
   }
 
   int refuse(int code, const char* error_code, const char* hint, const char* detail) {
-    dovrik_tools_result_set_error(result, arena, ctx, error_code, hint, detail);
+    dovrik_tools_result_set_error(result, arena, ctx, error_code, hint, detail, def);
     return code;
   }
 
@@ -327,7 +339,9 @@ int road_t::validate() {
   if (rc == 0) return 0;
   const char* hint = dovrik_tools_advice(
       ctx, arena,
-      "Correct the argument and retry{tool_info: — call tool_info to see the exact schema}.");
+      (std::string(def->instead ?: "") +
+       "Correct the argument and retry{tool_info: — call tool_info to see the exact schema}.")
+          .c_str());
   const std::string detail = clip(message ? message : "invalid tool arguments", 500);
   return stop(rc, "ARGS_INVALID", hint, next("tool_info"),
               json_object(arena, {{"error", "schema_validation_failed"},
@@ -342,7 +356,7 @@ int road_t::permit() {
   const int decision = dovrik_tools_check_permission(def, args, ctx, &why);
   if (decision == 0) return 0;
   if (decision == DENY)
-    return refuse(DENY, "PERMISSION_DENIED", hints_for(def).deny,
+    return refuse(DENY, "PERMISSION_DENIED", hints_for(def, args).deny,
                   ("permission denied" + (why.empty() ? "" : ": " + why)).c_str());
   if (dovrik_tools_gate_available(ctx)) return ask_user(decision, false);
   const bool beyond_rules =
@@ -350,7 +364,7 @@ int road_t::permit() {
   return refuse(decision, "PERMISSION_ASK",
                 beyond_rules ? "Approval required: rules cover only the command itself.  Leave out "
                                "env and a workdir outside the project."
-                             : hints_for(def).ask,
+                             : hints_for(def, args).ask,
                 "permission required — awaiting user approval");
 }
 
@@ -391,7 +405,8 @@ int road_t::ask_user(int decision, bool insist) {
                     "permission denied");
     default:
       return refuse(DENY, "PERMISSION_DENIED",
-                    "Picker returned 'n'.  Ask the user differently or try a less invasive tool.",
+                    "The user said no.  Don't reach for the same by another way: go on without it, "
+                    "or ask what they want instead.",
                     "user denied permission");
   }
 }
@@ -506,7 +521,7 @@ int road_t::run_handler() {
   if (text) result->content = text;
   if (rc != 0)
     dovrik_tools_result_set_error(result, arena, ctx, "TOOL_ERROR", "The tool returned an error.",
-                                  result->content);
+                                  result->content, def);
   if (!def->is_mcp) finish_content(cut), add_sandbox_advice();
   if (result->arguments)
     if (char* content =
@@ -584,8 +599,10 @@ char* dovrik_tools_error_json(dovrik_arena_t* arena, const char* error_code, con
 
 void dovrik_tools_result_set_error(dovrik_tool_result_t* result, dovrik_arena_t* arena,
                                    const dovrik_tool_ctx_t* ctx, const char* error_code,
-                                   const char* hint, const char* detail) {
-  constexpr const char* next_tool = "ask_user_question";
+                                   const char* hint, const char* detail,
+                                   const dovrik_tool_def_t* failed) {
+  const char* next_tool = "ask_user_question";
+  if (failed && strcmp(failed->name, next_tool) == 0) next_tool = nullptr;
   result->is_error = true;
   result->error_code = error_code;
   result->hint = dovrik_tools_advice(ctx, arena, hint);

@@ -19,7 +19,8 @@ char* dovrik_tools_error_json(dovrik_arena_t* arena, const char* error_code, con
                               const char* detail, const char* next_tool);
 
 // Turns a result into a failure with that text. `error_code` must outlive it; `hint` is advice as
-// dovrik_tools_advice writes it out for `ctx`, which may be NULL.
+// dovrik_tools_advice writes it out for `ctx`, which may be NULL, as may `failed`, the tool.
 void dovrik_tools_result_set_error(dovrik_tool_result_t* result, dovrik_arena_t* arena,
                                    const dovrik_tool_ctx_t* ctx, const char* error_code,
-                                   const char* hint, const char* detail);
+                                   const char* hint, const char* detail,
+                                   const dovrik_tool_def_t* failed = nullptr);

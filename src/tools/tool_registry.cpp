@@ -124,6 +124,12 @@ int dovrik_tools_unregister(const char* name) {
   return DOVRIK_ERR_TOOL_NOT_FOUND;
 }
 
+const char* dovrik_tools_alias_in_any_case(const char* name) {
+  for (const auto& row : aliases)
+    if (strcasecmp(row.alias.data(), name) == 0) return row.name;
+  return nullptr;
+}
+
 const char* dovrik_tools_canonical_name(const char* name) {
   if (name)
     for (const auto& row : aliases)

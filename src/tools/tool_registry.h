@@ -26,6 +26,8 @@ int dovrik_tools_unregister(const char* name);
 // which the model is offered it. NULL when there is none.
 const dovrik_tool_def_t* dovrik_tools_find(const char* name);
 
+// The name behind an alias that is written in whatever case, else NULL.
+const char* dovrik_tools_alias_in_any_case(const char* name);
 // The name behind an alias; the name itself when it is none.
 const char* dovrik_tools_canonical_name(const char* name);
 

@@ -89,6 +89,10 @@ std::string known_names(const dovrik_json_t* properties) {
   return names.empty() ? " (it takes no arguments)" : names + ")";
 }
 
+int64_t limit(const dovrik_json_t* schema, const char* key, int64_t fallback) {
+  return dovrik_json_int(dovrik_json_object_get(schema, key), fallback);
+}
+
 std::string allowed_values(const dovrik_json_t* list) {
   std::string values;
   for (const auto& item : items_of(list))
@@ -162,11 +166,11 @@ int checker_t::check_one_of(const dovrik_json_t* list, const dovrik_json_t* valu
 int checker_t::check_string(const dovrik_json_t* schema, const dovrik_json_t* value,
                             const place_t& at) const {
   const auto length = int64_t(value->string.length);
-  if (length < dovrik_json_int(dovrik_json_object_get(schema, "minLength"), length))
-    return fail(at, ": string shorter than minLength");
+  if (length < limit(schema, "minLength", length))
+    return fail(at, ": string shorter than minLength (%ld)", limit(schema, "minLength", 0));
   if (foreign) return 0;  // it counts characters, and its patterns are JavaScript's
-  if (length > dovrik_json_int(dovrik_json_object_get(schema, "maxLength"), length))
-    return fail(at, ": string longer than maxLength");
+  if (length > limit(schema, "maxLength", length))
+    return fail(at, ": string longer than maxLength (%ld)", limit(schema, "maxLength", 0));
   const char* pattern = dovrik_json_str(dovrik_json_object_get(schema, "pattern"), nullptr);
   if (!pattern) return 0;
   const dovrik_regex_options_t options = {
@@ -176,16 +180,16 @@ int checker_t::check_string(const dovrik_json_t* schema, const dovrik_json_t* va
   if (dovrik_regex_compile(&regex, arena, pattern, &options, &error) != 0) return 0;
   const bool matches = dovrik_regex_match(regex, value->string.bytes, value->string.length);
   dovrik_regex_free(regex);
-  return matches ? 0 : fail(at, ": string does not match required pattern");
+  return matches ? 0 : fail(at, ": string does not match required pattern %.200s", pattern);
 }
 
 int checker_t::check_array(const dovrik_json_t* schema, const dovrik_json_t* value,
                            const place_t& at) const {
   const auto count = int64_t(value->array.count);
-  if (count < dovrik_json_int(dovrik_json_object_get(schema, "minItems"), count))
-    return fail(at, ": array shorter than minItems");
-  if (count > dovrik_json_int(dovrik_json_object_get(schema, "maxItems"), count))
-    return fail(at, ": array longer than maxItems");
+  if (count < limit(schema, "minItems", count))
+    return fail(at, ": array shorter than minItems (%ld)", limit(schema, "minItems", 0));
+  if (count > limit(schema, "maxItems", count))
+    return fail(at, ": array longer than maxItems (%ld)", limit(schema, "maxItems", 0));
   const dovrik_json_t* items = dovrik_json_object_get(schema, "items");
   if (!is(items, DOVRIK_JSON_OBJECT)) return 0;
   for (size_t i = 0; i < value->array.count; i++)
@@ -232,10 +236,10 @@ int checker_t::check(const dovrik_json_t* schema, const dovrik_json_t* value,
   }
   if (is_number(value)) {
     if (const auto* low = keyword("minimum"); is_number(low) && dovrik_json_compare(value, low) < 0)
-      return fail(at, ": number below minimum");
+      return fail(at, ": number below minimum (%g)", dovrik_json_num(low, 0));
     if (const auto* high = keyword("maximum");
         is_number(high) && dovrik_json_compare(value, high) > 0)
-      return fail(at, ": number above maximum");
+      return fail(at, ": number above maximum (%g)", dovrik_json_num(high, 0));
   }
   if (value->type == DOVRIK_JSON_STRING) return check_string(schema, value, at);
   if (value->type == DOVRIK_JSON_ARRAY) return check_array(schema, value, at);

@@ -103,7 +103,7 @@ std::vector<const char*> dovrik_subagent_tools(const dovrik_agent_t* agent, bool
   dovrik_tools_foreach(
       [](const dovrik_tool_def_t* def, void* user) {
         auto* s = static_cast<selection_t*>(user);
-        const bool reads_git = def->place == DOVRIK_PLACE_GIT && def->is_read_only;
+        const bool reads_git = def->place == DOVRIK_PLACE_GIT && def->state == FS_READ;
         if (is_default(def, s->changes_files) || (s->reads_history && reads_git))
           s->tools.push_back(def->name);
       },

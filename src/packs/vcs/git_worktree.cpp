@@ -222,6 +222,9 @@ constexpr dovrik_tool_def_t dovrik_git_checkout = {
     .preview = dovrik_vcs_preview<overwritten>,
     .permission_group = "edit",
     .touches = {.writes = "path"},
+    .instead =
+        "This tool takes files back from a commit and discards their changes.{git_branch:  "
+        "To switch branches call git_branch with op=switch and name.}  ",
 };
 
 constexpr dovrik_tool_def_t dovrik_git_reset = {
