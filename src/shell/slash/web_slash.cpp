@@ -127,6 +127,9 @@ void dovrik_slash_webmirror_start(int port) {
       "  • Untrusted network?  Tunnel over SSH and keep dovrik bound to loopback on the remote "
       "side:\n"
       "        ssh -L 8080:127.0.0.1:PORT user@host\n"
+      "    The mirror itself always listens on all interfaces: a firewall there must close its "
+      "port "
+      "to others.\n"
       "  • Stop the mirror when you are done:  /stop-web\n\n"
       "Live mirror started on port %u (bound to all interfaces).\n",
       dovrik_webmirror_port(mirror));
