@@ -194,15 +194,22 @@ void each_line(std::string_view text, F show) {
   }
 }
 
-// Calls `show` for all lines, or for an excerpt that leaves the rest of the turn on the screen,
-// with a line in place of the others for which `is_marker` is true.
+// How much of a text leaves the rest of the turn on the screen. A diff needs more: its first and
+// last lines only surround the change.
+struct excerpt_t {
+  size_t max, head, tail;
+};
+constexpr excerpt_t whole_text = {SIZE_MAX, 0, 0}, of_output = {9, 5, 3}, of_diff = {40, 30, 8};
+
+// Calls `show` for all lines, or for those of the excerpt, with a line in place of the others for
+// which `is_marker` is true.
 template <class F>
-void each_shown_line(std::string_view text, bool whole, F show) {
-  constexpr size_t max = 9, head = 5, tail = 3;
+void each_shown_line(std::string_view text, excerpt_t excerpt, F show) {
+  const auto [max, head, tail] = excerpt;
   size_t count = 0, i = 0;
   each_line(text, [&](std::string_view) { count++; });
   each_line(text, [&](std::string_view line) {
-    if (whole || count <= max || i < head || i >= count - tail)
+    if (count <= max || i < head || i >= count - tail)
       show(line, false);
     else if (i == head)
       show("… (" + std::to_string(count - head - tail) + " more lines)", true);
@@ -219,7 +226,7 @@ std::string start_of(std::string_view line) {
 
 void show_output(dovrik_lr_t* lr, std::string_view text, bool whole) {
   if (!whole) text = text.substr(0, text.rfind(exit_mark));
-  each_shown_line(text, whole, [&](std::string_view line, bool is_marker) {
+  each_shown_line(text, whole ? whole_text : of_output, [&](std::string_view line, bool is_marker) {
     const std::string shown = whole || is_marker ? std::string(line) : start_of(line);
     dovrik_lr_box_line(lr, shown.data(), shown.size(), is_marker);
   });
@@ -242,7 +249,7 @@ int diff_kind(std::string_view* line) {
 }
 
 void show_diff(dovrik_lr_t* lr, std::string_view diff) {
-  each_shown_line(diff, false, [&](std::string_view line, bool is_marker) {
+  each_shown_line(diff, of_diff, [&](std::string_view line, bool is_marker) {
     if (is_marker) return dovrik_lr_box_line(lr, line.data(), line.size(), 1);
     const int kind = diff_kind(&line);
     const std::string shown = start_of(line);

@@ -339,6 +339,18 @@ void test_reading_first() {
   call("edit_file", R"({"file_path":"written","old_string":"a","new_string":"b"})", &ctx);
   dovrik_test_ok(get("written") == "b", "what was written whole needs no reading");
 
+  dovrik_harness_services_t services = {};
+  services.changed_by_others = [](void*, const char* path) {
+    return strstr(path, "written") != nullptr;
+  };
+  ctx.services = &services;
+  put("written", "a\nof the user\n");
+  const std::string lost = call("write_file", R"({"file_path":"written","content":"a\n"})", &ctx);
+  dovrik_test_ok(contains(lost, "Somebody else had changed") && contains(lost, "-of the user") &&
+                     !contains(call("write_file", R"({"file_path":"file","content":"a\n"})", &ctx),
+                               "Somebody"),
+                 "who replaces what somebody else wrote gets to see it");
+
   const dovrik_test_quiet_t quiet;
   put("unread", "a");
   ctx.perm.auto_approve = false;
@@ -498,7 +510,7 @@ void test_ripgrep() {
 
 int test_file_tools() {
   dovrik_test_plan(3 + std::size(reads) + std::size(trees) + std::size(searches) +
-                   std::size(edits) + std::size(writes) + 14);
+                   std::size(edits) + std::size(writes) + 15);
   setenv("DOVRIK_WRITE_ALLOW_OUTSIDE", "1", 1);
   setenv("DOVRIK_SEARCH_FILES_NO_RG", "1", 1);
   dovrik_tools_register_builtins();

@@ -94,6 +94,10 @@ void test_diffs() {
                      !dovrik_tools_approval_diff_text("old", "old", arena) &&
                      strstr(dovrik_tools_approval_diff_text("old", "new", arena), "\n+++two\n"),
                  "equal files, a missing one, and the diff as text");
+  dovrik_test_write_file("picture", std::string("\x89PNG\0\n", 6));
+  const char* picture = dovrik_tools_approval_diff_text("old", "picture", arena);
+  dovrik_test_ok(picture && strstr(picture, "bytes before, 6 after"),
+                 "what is no text is named with its sizes");
   shown.clear();
   dovrik_test_write_file("ends", "one\r\n2\n3\n");
   dovrik_test_ok(dovrik_tools_approval_print_diff("old", "ends", &ctx) == 1 &&
@@ -114,7 +118,7 @@ void test_temp_file() {
 }  // namespace
 
 int test_approval() {
-  dovrik_test_plan(std::size(lines) + 6);
+  dovrik_test_plan(std::size(lines) + 7);
   dovrik_test_write_file("old", "one\n2\n");
   dovrik_test_write_file("new", "one\n++two\n");
   {
