@@ -22,9 +22,9 @@ struct dovrik_agent_t {
   const char** tools;  // "tools: a, b", aliases resolved. Without any the agent only reads
   int tool_count;
   bool reads_history;  // has the reading git tools too
-  int max_rounds;   // 100 when not given
-  int priority;     // 10; lower ones are listed first
-  int depth_limit;  // 3
+  int max_rounds;      // 100 when not given
+  int priority;        // 10; lower ones are listed first
+  int depth_limit;     // 3
   bool parallel;
   bool resume;
   bool hidden;  // not offered to the model, listed only on request
