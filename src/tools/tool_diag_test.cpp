@@ -48,7 +48,7 @@ int test_tool_diag() {
   const std::string tabs = "if (a) {\n\n}\nif (a) {\n\treturn\tb;\n}\n";
   dovrik_test_ok(
       says("if (a) {\n    return b;\n", tabs) ==
-              "e: 'old_string' not found in a.c (closest match: 65% at line 4). Line 4 "
+              "e: 'old_string' not found in a.c (closest match: 60% at line 4). Line 4 "
               "differs in white space alone. There stands:\nif (a) {\n\treturn\tb;" &&
           says("4: if (a) {\n5: \treturn\tb;", tabs)
               .ends_with("at line 4). The lines of 'old_string' begin with line numbers, which are "

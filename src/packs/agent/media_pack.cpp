@@ -112,7 +112,8 @@ int dovrik_tool_image_generate(const dovrik_json_t* args, dovrik_arena_t* arena,
     size_t size;
     const void* data = dovrik_base64_decode(scratch, image.b64_json, &size);
     if (data && size) return call.save("image", {static_cast<const char*>(data), size});
-    return call.end(-EIO, "the answer holds no picture that can be decoded; nothing was saved");
+    return call.end(-EINVAL, std::string("failed to decode/write to ") + call.save_to +
+                                 " (rc=-22): the answer holds no picture that can be decoded");
   }
   if (!dovrik_is_set(image.url)) return call.end(-EIO, "no image data in response");
   return call.end(0, std::string("image URL: ") + image.url + " (save manually or use web_save)");
