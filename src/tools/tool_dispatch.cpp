@@ -602,11 +602,15 @@ void dovrik_tools_result_set_error(dovrik_tool_result_t* result, dovrik_arena_t*
                                    const char* hint, const char* detail,
                                    const dovrik_tool_def_t* failed) {
   const char* next_tool = "ask_user_question";
-  if (failed && strcmp(failed->name, next_tool) == 0) next_tool = nullptr;
+  // Nobody answers where nobody is, nor for the tool that has just failed to ask.
+  if ((failed && strcmp(failed->name, next_tool) == 0) ||
+      (ctx && ctx->services && !ctx->interactive))
+    next_tool = nullptr;
   result->is_error = true;
   result->error_code = error_code;
   result->hint = dovrik_tools_advice(ctx, arena, hint);
-  result->suggested_next_tool = dovrik_tools_can_call(ctx, next_tool) ? next_tool : nullptr;
+  result->suggested_next_tool =
+      next_tool && dovrik_tools_can_call(ctx, next_tool) ? next_tool : nullptr;
   char* content =
       dovrik_tools_error_json(arena, error_code, result->hint, detail, result->suggested_next_tool);
   if (!content) content = dovrik_arena_strdup(arena, detail);

@@ -195,7 +195,8 @@ class subagent_t {
     if (!result->is_error || !presenter || !presenter->tool_line) return;
     const bool ran = strcmp(result->error_code ?: "", "TOOL_ERROR") == 0;
     char why[200] = "";
-    dovrik_json_peek_str(result->content, "detail", why, sizeof why);
+    for (const char* member : {"detail", "hint"})
+      if (!*why) dovrik_json_peek_str(result->content, member, why, sizeof why);
     const std::string indent(2 * static_cast<size_t>(self->session_->depth), ' ');
     const std::string line = dovrik_text_filtered(
         indent + "✗ " + call->name + (ran ? " failed: " : " did not run: ") + why, false);

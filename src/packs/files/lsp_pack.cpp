@@ -150,7 +150,8 @@ int dovrik_tool_lsp_workspace_symbol(const dovrik_json_t* args, dovrik_arena_t* 
   const std::string marker = cut_rows(call, cap, "raise max_results or narrow the query", &rows);
   answer.text = rows.empty()
                     ? "lsp_workspace_symbol: (no matches for query=" + query + ")"
-                    : "[lsp_workspace_symbol] query=" + query + " rows=" + std::to_string(cap) +
+                    : "[lsp_workspace_symbol] query=" + query +
+                          " rows=" + std::to_string(std::count(rows.begin(), rows.end(), '\n')) +
                           "\n" + rows + (marker.empty() ? "" : "\n") + marker;
   if (rows.empty()) note_missing_index(call, &answer);
   return conclude(call, 0, answer);

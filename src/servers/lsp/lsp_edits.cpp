@@ -145,7 +145,7 @@ int dovrik_lsp_rename(const dovrik_lsp_place_t& place, const char* new_name,
   if (call.doc->text.name_at({place.line, place.character}).empty())
     return call.fail(DOVRIK_ERR_LSP_PROTOCOL, dovrik_lsp_no_name(place));
   std::vector<std::string> mentions;
-  if (!dovrik_lsp_knows_project(*def))
+  if (!dovrik_lsp_knows_project(*def, call.link.instance->file))
     mentions = dovrik_lsp_mentions(call.doc->text, {place.line, place.character}, def);
   if (mentions.size() <= max_mentions)
     if (const int rc = open_all(call, mentions)) return rc;

@@ -55,6 +55,13 @@ std::pair<std::string, std::string> find_upward(const words_t& names, int levels
   return find_above(getcwd(start, sizeof start) ? start : "", names, levels);
 }
 
+// The project's top folder and its marker.
+std::pair<std::string, std::string> find_marker(const def_t& def, std::string_view file) {
+  const auto found = find_upward(def.root_markers, max_levels);
+  if (!found.first.empty() || !file.starts_with('/')) return found;
+  return find_above(std::string(file.substr(0, file.rfind('/'))), def.root_markers, max_levels);
+}
+
 words_t dovrik_lsp_args_clangd() {
   const auto [folder, name] =
       find_upward({"compile_commands.json", "build/compile_commands.json"}, 5);
@@ -212,14 +219,11 @@ std::string dovrik_lsp_language_id(std::string_view path) {
 }
 
 std::string dovrik_lsp_find_root(const def_t& def, std::string_view file) {
-  const std::string root = find_upward(def.root_markers, max_levels).first;
-  if (!root.empty() || !file.starts_with('/')) return root;
-  return find_above(std::string(file.substr(0, file.rfind('/'))), def.root_markers, max_levels)
-      .first;
+  return find_marker(def, file).first;
 }
 
-bool dovrik_lsp_knows_project(const def_t& def) {
+bool dovrik_lsp_knows_project(const def_t& def, std::string_view file) {
   if (def.args_fn) return has_word(def.args_fn(), "--background-index=true");
-  const std::string marker = find_upward(def.root_markers, max_levels).second;
+  const std::string marker = find_marker(def, file).second;
   return !marker.empty() && marker != "package.json";  // which lists no sources
 }

@@ -47,5 +47,5 @@ std::string dovrik_lsp_language_id(std::string_view path);
 std::string dovrik_lsp_find_root(const dovrik_lsp_server_def_t& def, std::string_view file = "");
 
 // Does the server find the project's files by itself? Without a root marker, and clangd without its
-// index, it may know only those that are open.
-bool dovrik_lsp_knows_project(const dovrik_lsp_server_def_t& def);
+// index, it may know only those that are open. `file` as above.
+bool dovrik_lsp_knows_project(const dovrik_lsp_server_def_t& def, std::string_view file);
