@@ -68,8 +68,9 @@ std::string_view match_but_for_blanks(std::string_view needle, std::string_view 
   constexpr size_t max_haystack = 64 << 20;
   const std::string wanted = squeezed(needle);
   if (wanted.empty() || haystack.size() > max_haystack) return {};
-  const size_t found = squeezed(haystack).find(wanted);
-  if (found == std::string::npos) return {};
+  const match_t match = closest_match(wanted, squeezed(haystack));
+  if (match.length < wanted.size()) return {};
+  const size_t found = match.offset;
   size_t start = 0, seen = 0;
   const auto skip = [&](size_t at, size_t letters) {  // goes behind so many letters
     for (; seen < letters; at++) seen += !isspace(static_cast<unsigned char>(haystack[at]));
@@ -107,8 +108,8 @@ std::string explain(const char* noun, std::string_view needle, std::string_view 
     text = std::string(". The lines of '") + noun +
            "' begin with line numbers, which are not in the file: leave them out";
     needle = bare;
-    if (const size_t at = haystack.find(bare); at != haystack.npos)
-      *place = haystack.substr(at, bare.size());
+    if (const match_t match = closest_match(bare, haystack); match.length == bare.size())
+      *place = haystack.substr(match.offset, bare.size());
   }
   if (!place->empty()) return text;
   *place = match_but_for_blanks(needle, haystack);
