@@ -271,7 +271,7 @@ constexpr dovrik_tool_def_t process_tools[] = {
             "Read accumulated stdout+stderr output from a background process started by bash "
             "run_in_background=true.  Returns a header line (state, offset, bytes_read, "
             "next_offset, total) followed by the captured bytes.  Pass the previous next_offset "
-            "back as 'offset' for incremental reads.  Each call returns at most 256 KiB.",
+            "back as 'offset' for incremental reads.  Each call returns at most 15,500 bytes.",
         .parameters_schema = R"json({"type":"object","properties":{
 "pid":{"type":"integer","description":"PID of a background process started via bash run_in_background"},
 "offset":{"type":"integer","minimum":0,"default":0,"description":"Byte offset into the captured log to start reading from. Pass the previous next_offset for incremental reads."}
