@@ -172,7 +172,7 @@ class expansion_t {
     for (const std::string& column : job_.columns) {
       const size_t first = std::max(start, from), end = std::min(start + column.size(), to);
       if (start > from && start <= to) shell.text(" ");
-      if (first < end) value(std::string_view(whole).substr(first, end - first));
+      if (first <= end) value(std::string_view(whole).substr(first, end - first));
       start += column.size() + 1;
     }
   }

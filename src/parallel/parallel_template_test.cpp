@@ -7,7 +7,8 @@
 
 int test_parallel_template() {
   const dovrik_parallel_job_t file = {7, 3, {"/tmp/foo.tar.gz"}}, hidden = {1, 1, {"a.d/.rc"}},
-                              row = {1, 1, {"d/x y.c", "b"}}, group = {1, 1, {"a", "1 2"}, true};
+                              row = {1, 1, {"d/x y.c", "b"}}, group = {1, 1, {"a", "1 2"}, true},
+                              blank = {1, 1, {"", "c"}}, blanks = {1, 1, {"", "c"}, true};
   const struct {
     const dovrik_parallel_job_t& job;
     const char *text, *command;  // null: it can't be written safely
@@ -19,6 +20,9 @@ int test_parallel_template() {
       {row, "echo '{\"a\":{2}}' $x{2}", "echo '{\"a\":b}' $x\"\"b"},
       {group, "X{}Y {}{} \"{}\" {2}", "XaY X'1 2'Y aa '1 2''1 2' \"a 1 2\" '1 2'"},
       {group, "echo {}; (echo \"is {}\")>{1}", "echo a '1 2'; (echo \"is a 1 2\")>a"},
+      {blank, "grep -c {1} \"{1}\" {}", "grep -c '' \"\" '' c"},
+      {blanks, "printf {}", "printf '' c"},
+      {blank, "echo `basename {1} c`", nullptr},
       {row, "echo $((1 + 2)) ${x} `a` # c\n{1}", "echo $((1 + 2)) ${x} `a` # c\n'd/x y.c'"},
       {row, "echo `echo {1}`", nullptr},
       {row, "echo # {1}", nullptr},

@@ -47,10 +47,9 @@ void dovrik_shell_writer_t::text(std::string_view text) {
 
 bool dovrik_shell_writer_t::value(std::string_view value) {
   const place_t here = place();
-  if (value.empty()) return true;
-  // "$dir" and the value "x" must not make "$dirx".
-  if (in_name_ && here != UNCLEAR && is_name_character(value[0])) text("\"\"");
-  if (std::all_of(value.begin(), value.end(), is_harmless)) {
+  // "$dir" and the value "x" must not make "$dirx", nor "$dir", an empty value and "x".
+  if (in_name_ && here != UNCLEAR && (value.empty() || is_name_character(value[0]))) text("\"\"");
+  if (!value.empty() && std::all_of(value.begin(), value.end(), is_harmless)) {
     text(value);
   } else if (here == DOUBLE_QUOTES) {
     text(escaped(value, "\\$`\"", "\\", ""));

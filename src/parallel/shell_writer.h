@@ -22,7 +22,7 @@ class dovrik_shell_writer_t {
   void text(std::string_view text);
 
   // A value, quoted for the place as far as it needs that. False, with nothing written, when it
-  // would need quotes in an unclear place. An empty value leaves no trace.
+  // would need quotes in an unclear place. An empty value needs them too, to stay a word.
   bool value(std::string_view value);
 
   place_t place() const;
