@@ -409,7 +409,7 @@ char* dovrik_diff_format_groups(const dovrik_diff_result_t* result,
     return finish(out, arena, out_len);
   auto line_format = [&](char part) {
     const char* own = part == '<' ? old_line : part == '>' ? new_line : unchanged_line;
-    return own ? own : line;
+    return own ?: line ?: "%l\n";
   };
   merge(
       *result, *old_lines,

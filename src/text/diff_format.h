@@ -44,7 +44,7 @@ char* dovrik_diff_format_ifdef(const dovrik_diff_result_t* result,
 // Both texts merged by the formats of GNU diff, each of which may be NULL; that for changes then
 // stands in for the old and the new one. In group formats "%<",
 // "%>" and "%=" are the old, new and common lines; in line formats "%L" is the line with its
-// newline and "%l" without it. No newline is added to either.
+// newline, if it has one, and "%l" without it. Lines without a format all end with a newline.
 char* dovrik_diff_format_groups(const dovrik_diff_result_t* result,
                                 const dovrik_diff_lines_t* old_lines,
                                 const dovrik_diff_lines_t* new_lines, const char* old_group,

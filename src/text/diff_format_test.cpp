@@ -119,7 +119,9 @@ int test_diff_format() {
   dovrik_test_ok(
       groups("a\nb\nc\n", "a\nB\nc\n", "[%<]|[%>]", nullptr, nullptr, nullptr, arena) ==
               "a\n[b\n]|[B\n]c\n" &&
-          groups("a\nb\nc\n", "a\nB\nc\nd\n", "%<", "", nullptr, nullptr, arena) == "b\n",
+          groups("a\nb\nc\n", "a\nB\nc\nd\n", "%<", "", nullptr, nullptr, arena) == "b\n" &&
+          groups("a\nb", "a\nc", "-%<+%>", "", nullptr, "%L", arena) == "-b+c\n" &&
+          groups("a\nb", "a\nc", "-%<+%>", "", nullptr, nullptr, arena) == "-b\n+c\n",
       "group formats");
   dovrik_test_ok(groups("a\nb\nc", "a\nB\nc", nullptr, nullptr, "[%l]%%\n", "-%L", arena) ==
                          "[a]%\n-b\n[B]%\n[c]%\n" &&
