@@ -44,7 +44,7 @@ constexpr command_case_t cases[] = {
     {"false ::: $(seq 102)", "", "", 101},
     {"'echo {} >&2' ::: oops", "", "", 0, "oops"},
     ours({"-k --xapply echo ::: x y z ::: 1 2", "", "x 1\ny 2\n"}),
-    ours({"-k echo X ::: 'a\n\nb\n' ''", "", "X a\nX\nX b\nX\n"}),
+    ours({"-k echo X ::: 'a\n\nb\n' ''", "", "X a\nX \nX b\nX \n"}),
     ours({"--shuf -k echo ::: $(seq 50) | sort -nc", "", ""}),
     ours({"-k --pipe --block 5 'echo {#}; cat'", "a\nb\nc\nlonger line\nd",
           "1\na\nb\n2\nc\n3\nlonger line\n4\nd"}),
