@@ -99,7 +99,7 @@ int dovrik_tool_git_remote_check(const dovrik_json_t* args, const dovrik_tool_ct
 
 // A plain fetch only adds to what is known of the remote, and so counts as reading it.
 bool only_adds(const dovrik_json_t* args) {
-  for (const char* key : {"prune_tags", "force", "set_upstream"})
+  for (const char* key : {"prune", "prune_tags", "force", "set_upstream"})
     if (dovrik_pack_flag(args, key)) return false;
   return dovrik_tools_arg_int(args, "depth", 0) <= 0;
 }

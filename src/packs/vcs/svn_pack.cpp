@@ -196,12 +196,26 @@ void list_urls(const dovrik_json_t* args, dovrik_touches_t* out) {
 
 // ---- Reading
 
+// Only the base of the working copy is at hand.
+bool is_remote(std::string_view revision) {
+  return !revision.empty() && revision != "BASE";
+}
+
+// Do the targets name a revision that the server has to be asked for, as "a@1" does?
+bool has_remote_peg(const dovrik_json_t* args, const char* key) {
+  for (const std::string& written : dovrik_vcs_paths(args, key)) {
+    const std::string target = target_of(written);
+    const size_t at = peg_of(target);
+    if (at != target.npos && is_remote(std::string_view(target).substr(at + 1))) return true;
+  }
+  return false;
+}
+
 void list_queried(const dovrik_json_t* args, dovrik_touches_t* out) {
   list_urls(args, out);
-  // Only the base of the working copy is at hand.
-  const std::string_view revision = dovrik_tools_arg_str(args, "revision");
-  if ((!revision.empty() && revision != "BASE") || *dovrik_tools_arg_str(args, "change") ||
-      dovrik_pack_flag(args, "show_updates"))
+  if (is_remote(dovrik_tools_arg_str(args, "revision")) || *dovrik_tools_arg_str(args, "change") ||
+      dovrik_pack_flag(args, "show_updates") || has_remote_peg(args, "path") ||
+      has_remote_peg(args, "old") || has_remote_peg(args, "new"))
     list_own_server(out);
 }
 
@@ -441,6 +455,8 @@ void list_deleted(const dovrik_json_t* args, dovrik_touches_t* out) {
 void list_copied(const dovrik_json_t* args, dovrik_touches_t* out) {
   dovrik_touches_t from, to;
   list_targets(args, "src", DOVRIK_TOUCH_READ_ALL, &from);
+  if (is_remote(dovrik_tools_arg_str(args, "revision")) || has_remote_peg(args, "src"))
+    list_own_server(out);
   for (const std::string& target : dovrik_vcs_paths(args, "dst"))
     if (!dovrik_svn_is_url(target)) to.add(DOVRIK_TOUCH_WRITE, file_of(target_to_make(target)));
   out->items.insert(out->items.end(), from.items.begin(), from.items.end());

@@ -75,15 +75,36 @@ constexpr struct {
     {"svn_revert", R"({"paths":"f"})", MUST_ASK},
 };
 
+// What --no-network switches off.
+constexpr struct {
+  const char *tool, *arguments;
+  bool connects;
+} reaching[] = {
+    {"svn_info", R"({"path":"f"})", false},
+    {"svn_info", R"({"path":["f","f@1"]})", true},
+    {"svn_diff", R"({"old":"f@BASE","new":"f@2"})", true},
+    {"svn_copy", R"({"src":"f@BASE","dst":"g"})", false},
+    {"svn_copy", R"({"src":"f@1","dst":"g"})", true},
+};
+
+bool connects(const char* tool, const char* arguments) {
+  const dovrik_arena_scope_t arena;
+  dovrik_json_t* args = nullptr;
+  dovrik_json_parse(arguments, arena, &args);
+  return dovrik_tools_call_uses_network(dovrik_tools_find(tool), args);
+}
+
 }  // namespace
 
 int test_tools_svn() {
   if (!dovrik_tools_command_on_path("svn")) return dovrik_test_skip_all("svn binary not found");
-  dovrik_test_plan(std::size(work) + std::size(decisions));
+  dovrik_test_plan(std::size(work) + std::size(decisions) + std::size(reaching));
   dovrik_pack_project_t project(
       "svnadmin create ../repo && svn co -q file://$(realpath ../repo) .");
   for (const auto& c : decisions)
     dovrik_test_ok(project.decide(c.tool, c.arguments, c.mode) == c.answer, c.arguments);
+  for (const auto& c : reaching)
+    dovrik_test_ok(connects(c.tool, c.arguments) == c.connects, c.arguments);
   project.ctx.perm.auto_approve = true;
   project.run(work, DOVRIK_PERMISSION_MODE_ASK);
   return dovrik_test_done();
