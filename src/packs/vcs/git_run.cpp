@@ -92,10 +92,14 @@ bool works_outside_project() {
 struct invocation_t {
   invocation_t(const dovrik_vcs_words_t& words, dovrik_git_trust_t trust,
                const dovrik_tool_ctx_t* ctx, int timeout_ms)
-      : program(dovrik_vcs_program(
-            {"git", "--no-pager", "-c", "color.ui=never", "-c", "core.pager=cat", "-c",
-             "core.quotePath=false"},  // no tool takes a name with its letters in octal
-            timeout_ms)) {
+      : program(
+            dovrik_vcs_program({"git", "--no-pager", "-c", "color.ui=never", "-c", "core.pager=cat",
+                                // No tool takes a name with its letters in octal.
+                                "-c", "core.quotePath=false",
+                                // A command in the sandbox can write what git takes for a
+                                // repository, with programs of its choice, but no .git.
+                                "-c", "safe.bareRepository=explicit"},
+                               timeout_ms)) {
     constexpr char foreign_work_tree[] =
         "the repository's work tree (core.worktree) is not within the project";
     bool offline = false;

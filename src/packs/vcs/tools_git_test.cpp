@@ -126,6 +126,11 @@ constexpr dovrik_pack_case_t confined[] = {
      "echo 'echo received; touch ../../outside' >far/hooks/post-receive && chmod +x far/hooks/*",
      "git_push", R"({"remote":"far","branch":"side"})", "received",
      "test ! -e ../outside && git remote remove far && rm -r far"},
+    {"nor is what only looks like a repository",
+     "mkdir refs objects && mv .git ../kept && echo ref: refs/heads/m >HEAD &&"
+     "git config -f config core.repositoryformatversion 0",
+     "git_log", "{}", "cannot use bare repository",
+     "rm -r HEAD config refs objects && mv ../kept .git"},
     {"a push has the tokens of remotes", "", "git_push", R"({"branch":"side"})", "keys: for git.\n",
      "git rev-parse HEAD"},
 };
