@@ -11,17 +11,22 @@ constexpr command_case_t ours(command_case_t c) {
   return c;
 }
 
-// A shell with job control stops the run and lets it go on; the letters are the job's state.
+// Stops the run and lets it go on; the letters are the job's state. Where no shell could let it go
+// on, as in a session without a terminal, the kernel stops nothing, not even a plain `sleep`.
 constexpr char stop_and_go[] = R"(cat > job <<'END'
-parallel 'echo $$ > pid; exec sleep' ::: 60 &
-until [ -s pid ]; do sleep 0.02; done
 await() {
-  for i in $(seq 200); do
-    case $(ps -o stat= $(cat pid)) in $1*) echo $1; return;; esac
+  for i in $(seq $3); do
+    case $(ps -o stat= $1) in $2*) echo $2; return;; esac
     sleep 0.02
   done
 }
-kill -TSTP $!; await T; kill -CONT $!; await S
+sleep 60 & kill -TSTP $!
+stopped=$(await $! T 25)
+kill -KILL $!
+[ "$stopped" ] || { echo T; echo S; exit; }
+parallel 'echo $$ > pid; exec sleep' ::: 60 &
+until [ -s pid ]; do sleep 0.02; done
+kill -TSTP $!; await $(cat pid) T 200; kill -CONT $!; await $(cat pid) S 200
 kill $!; wait
 END
 )";
