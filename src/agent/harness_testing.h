@@ -37,6 +37,9 @@ inline dovrik_tool_def_t* dovrik_test_register_tool(const char* name, bool reads
     *out = dovrik_arena_strdup(arena, text.c_str());
     return 0;
   };
+  // One whose name is taken already is in no registry, but still the caller's.
+  static auto* const kept = new std::vector<dovrik_tool_def_t*>;
+  kept->push_back(def);
   dovrik_tools_register(def);
   return def;
 }
