@@ -1,5 +1,7 @@
 #include "tools/permission/sandbox_walls.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cctype>
 #include <cstdlib>
@@ -182,8 +184,11 @@ std::string dovrik_sandbox_advice(const dovrik_tool_ctx_t* ctx, const dovrik_too
     return advice.take();
   }
   for (const dovrik_touch_t& touch : dovrik_tools_touches(def, args)) {
-    if (dovrik_touch_changes_file(touch.kind) && !result.is_error &&
-        walls.hide(real_path(touch.what.c_str())))
+    // What a call removes, or would only write in a dry run, is not there.
+    const std::string place = dovrik_touch_changes_file(touch.kind) && !result.is_error
+                                  ? real_path(touch.what.c_str())
+                                  : "";
+    if (!place.empty() && access(place.c_str(), F_OK) == 0 && walls.hide(place))
       advice.add(std::string("commands won't see this file: ").append(tmp_advice));
     if (touch.kind == DOVRIK_TOUCH_FETCH && result.is_error && walls.hide_network() &&
         is_loopback(touch.what))

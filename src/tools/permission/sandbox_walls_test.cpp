@@ -21,7 +21,7 @@ constexpr dovrik_tool_def_t writer = {.name = "writer",
                                       .state = FS_WRITE,
                                       .touches = {.writes = "path"}};
 
-constexpr char unseen[] = R"({"path":"/tmp/probe.py"})";
+constexpr char unseen[] = R"({"path":"/tmp"})";  // any place there that exists
 
 constexpr struct {
   const char* what;
@@ -51,6 +51,8 @@ constexpr struct {
     {"an ordinary failure", command, "{}", "a.c:1: error: x\n[exit code: 1]", "", ""},
     {"a file that commands won't see", writer, unseen, "wrote 33 bytes", "", "won't see"},
     {"unless the user has opened the place", writer, unseen, "wrote 33 bytes", "/srv,/tmp", ""},
+    {"or nothing stands there, as after a dry run", writer, R"({"path":"/tmp/dovrik/none"})",
+     "would write 33 bytes", "", ""},
     {"or the file is elsewhere", writer, R"({"path":"a"})", "wrote 33 bytes", "", ""},
 };
 
