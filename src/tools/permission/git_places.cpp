@@ -104,25 +104,53 @@ void add_hooks(const std::string& folder, std::vector<dovrik_git_place_t>* place
     if (entry->is_symlink) places->push_back({resolved(entry->name, folder), false});
 }
 
+// The folder of the repository, and the one that all its working trees share.
+struct repository_t {
+  std::string git, common;
+  explicit repository_t(const std::string& root)
+      : git(pointed_at(root + "/.git", "gitdir: ", root + "/.git")),
+        common(pointed_at(git + "/commondir", "", git)) {}
+};
+
+struct config_t {
+  std::string path;
+  bool is_users;
+  bool is_included = false;
+};
+
+// Calls fn(config, file, settings) for each configuration file that git reads there.
+template <class F>
+void for_each_config(const std::string& root, const repository_t& repository, F fn) {
+  std::vector<config_t> configs = {{repository.common + "/config", false},
+                                   {repository.git + "/config.worktree", false},
+                                   {"/etc/gitconfig", true},
+                                   {"~/.config/git/config", true},
+                                   {"~/.gitconfig", true}};
+  for (size_t i = 0; i < std::min(configs.size(), max_configs); i++) {
+    const config_t config = configs[i];
+    const std::string file = resolved(config.path, root);
+    const std::vector<setting_t> settings = read_settings(file);
+    for (const auto& [name, value] : settings)
+      if (name == "include.path" || name == "includeif.path")
+        configs.push_back({resolved(value, config.path.substr(0, config.path.rfind('/'))),
+                           config.is_users, true});
+    fn(config, file, settings);
+  }
+}
+
 }  // namespace
 
 std::vector<dovrik_git_place_t> dovrik_git_obeyed_places(const std::string& root) {
-  const std::string git = pointed_at(root + "/.git", "gitdir: ", root + "/.git");
-  const std::string common = pointed_at(git + "/commondir", "", git);
+  const repository_t repository(root);
   std::vector<dovrik_git_place_t> places = {{resolved(".gitmodules", root), false}};
-  add_hooks(resolved("hooks", common), &places);
-  std::vector<std::string> configs = {common + "/config", git + "/config.worktree", "~/.gitconfig",
-                                      "~/.config/git/config"};
-  for (size_t i = 0; i < std::min(configs.size(), max_configs); i++) {
-    const std::string file = resolved(configs[i], root);
-    const std::string folder = configs[i].substr(0, configs[i].rfind('/'));
-    if (!configs[i].starts_with('~')) places.push_back({file, false});
-    for (const auto& [name, value] : read_settings(file)) {
-      if (name == "core.hookspath") add_hooks(resolved(value, root), &places);
-      if (name == "include.path" || name == "includeif.path")
-        configs.push_back(resolved(value, folder));
-    }
-  }
+  add_hooks(resolved("hooks", repository.common), &places);
+  for_each_config(
+      root, repository,
+      [&](const config_t& config, const std::string& file, const std::vector<setting_t>& settings) {
+        if (!config.is_users || config.is_included) places.push_back({file, false});
+        for (const auto& [name, value] : settings)
+          if (name == "core.hookspath") add_hooks(resolved(value, root), &places);
+      });
   // Hooks that lie in the root itself can't be told from the rest of the project.
   std::erase_if(places, [&](const dovrik_git_place_t& place) {
     return place.path.empty() || dovrik_tools_path_in_folder(root, place.path);
@@ -138,4 +166,19 @@ std::vector<std::string> dovrik_git_submodules(const std::string& root) {
       folders.push_back(folder);
   }
   return folders;
+}
+
+std::string dovrik_git_user_alias(const std::string& name) {
+  std::string key = "alias." + name, alias;
+  for (char& c : key) c = dovrik_ascii_lower(c);
+  bool is_projects = false;
+  const char* root = dovrik_tools_project_root();
+  const std::string project = root ? root : "/";
+  for_each_config(project, repository_t(project),
+                  [&](const config_t& config, const std::string&, const auto& settings) {
+                    for (const setting_t& setting : settings)
+                      if (setting.name == key)
+                        alias = setting.value, is_projects |= !config.is_users;
+                  });
+  return is_projects ? "" : alias;
 }

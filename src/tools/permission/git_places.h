@@ -18,3 +18,7 @@ std::vector<dovrik_git_place_t> dovrik_git_obeyed_places(const std::string& root
 
 // The folders of the submodules, as .gitmodules names them. `git status` runs in each.
 std::vector<std::string> dovrik_git_submodules(const std::string& root);
+
+// What the user's own configuration makes of `git NAME`: "" for no alias, and where the project's
+// repository has one of that name, too.
+std::string dovrik_git_user_alias(const std::string& name);

@@ -32,13 +32,23 @@ bool is_glob(const char* pattern) {
   return false;
 }
 
+// How much of a text the pattern spells out before its first "*".
+size_t spelled_out(const char* pattern) {
+  size_t count = 0;
+  for (; *pattern && !strchr("*?[", *pattern); pattern++, count++)
+    if (*pattern == '\\' && pattern[1]) pattern++;
+  return count;
+}
+
 // May the rule speak for the target, should its pattern match? What allows `git *` knows nothing of
-// files that the shell writes, and nothing of commands that can't be made out.
+// files that the shell writes, of other programs that git starts, and of commands that can't be
+// made out.
 bool covers(const dovrik_perm_rule_t& rule, const target_t& target) {
   if (rule.decision != DOVRIK_PERM_DECISION_ALLOW) return true;
   if (target.is_part) return false;
   if (is_blanket(rule) || !is_glob(rule.pattern)) return true;
-  return target.is_clear && (!target.writes || strchr(rule.pattern, '>'));
+  return target.is_clear && (!target.writes || strchr(rule.pattern, '>')) &&
+         spelled_out(rule.pattern) >= target.reach;
 }
 
 // The pattern for absolute paths, with the links in its folder followed: the user may know a place
@@ -168,7 +178,8 @@ target_t part_of(const target_t& text, const dovrik_shell_command_t& command) {
           .bare = command.bare.c_str(),
           .whole = text.text,
           .is_clear = text.is_clear,
-          .writes = command.writes};
+          .writes = command.writes,
+          .reach = command.reach};
 }
 
 // How little a decision lets through. Where no rule speaks, the mode does.

@@ -26,6 +26,7 @@ struct dovrik_perm_target_t {
   const char* whole = nullptr;  // the text that it is one command of; who allows it allows this
   bool is_clear = true;
   bool writes = false;
+  size_t reach = 0;  // bytes of `text` that a pattern must spell out to allow it
 };
 
 // For a text that may or may not name a file.

@@ -7,6 +7,8 @@
 #include <optional>
 #include <utility>
 
+#include "tools/permission/command_reach.h"
+
 namespace {
 
 using text_t = std::string_view;
@@ -14,26 +16,18 @@ using text_t = std::string_view;
 constexpr size_t max_programs = 32;  // `env nice nohup …` of one command
 constexpr size_t inner_share = 8;    // bytes read of texts within the text, for each of its own
 
-bool any_of(text_t word, std::initializer_list<text_t> words) {
-  return std::find(words.begin(), words.end(), word) != words.end();
-}
-
 bool is_number(text_t text) {
   return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
 }
 
-struct word_t {
-  std::string text;  // without its quotes
-  size_t begin = 0;  // in the command as written
-  bool open = false;
-  bool quoted = false;
-  bool computed = false;  // known only when the shell gets there
-};
+using word_t = dovrik_command_word_t;
+using words_t = dovrik_command_words_t;
+
+constexpr text_t name_letters = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_";
 
 // NAME=value
 bool is_assignment(const word_t& word) {
-  const size_t end = text_t(word.text).find_first_not_of(
-      "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_");
+  const size_t end = text_t(word.text).find_first_not_of(name_letters);
   return end != text_t::npos && end > 0 && !is_number({&word.text[0], 1}) &&
          (word.text[end] == '=' || word.text.compare(end, 2, "+=") == 0);
 }
@@ -90,28 +84,6 @@ constexpr struct runner_t {
     {"zsh", "o"},
 };
 
-bool is_listed(text_t list, text_t word) {
-  return !word.empty() &&
-         (" " + std::string(list) + " ").find(" " + std::string(word) + " ") != list.npos;
-}
-
-// The value of the option at `i`, when that is `letter` (also at the end of several) or `name`,
-// with the value in the same word or in the next. *next is the word behind it.
-std::optional<text_t> option_value(const std::vector<word_t>& words, size_t i, char letter,
-                                   text_t name, size_t* next) {
-  const text_t word = words[i].text;
-  size_t at = word.npos;  // of the value
-  if (word.starts_with("--")) {
-    if (word.substr(2, word.find('=') - 2) == name) at = name.size() + 3;
-  } else if (word.starts_with('-') && word.find(letter) != word.npos) {
-    at = word.find(letter) + 1;
-  }
-  *next = i + 1;
-  if (at < word.size()) return word.substr(at);
-  if (at == word.npos || *next == words.size()) return {};
-  return words[(*next)++].text;
-}
-
 const runner_t* find_runner(text_t name) {
   const auto* row = std::find_if(std::begin(runners), std::end(runners),
                                  [&](const runner_t& runner) { return runner.name == name; });
@@ -119,21 +91,12 @@ const runner_t* find_runner(text_t name) {
 }
 
 bool is_shell(text_t name) {
-  return any_of(name, {"sh", "bash", "dash", "ash", "ksh", "zsh"});
-}
-
-// Where git's subcommand stands, behind options such as "-C DIR".
-size_t git_subcommand(const std::vector<word_t>& words, size_t program) {
-  size_t i = program + 1;
-  for (; i < words.size() && words[i].text.starts_with('-'); i++)
-    i += any_of(words[i].text, {"-C", "-c", "--git-dir", "--work-tree", "--namespace",
-                                "--config-env", "--super-prefix", "--attr-source"});
-  return std::min(i, words.size());
+  return dovrik_is_one_of(name, {"sh", "bash", "dash", "ash", "ksh", "zsh"});
 }
 
 // Would a shell or "." read this operand's script from its input?
 bool names_input(text_t word) {
-  return any_of(word, {"/dev/stdin", "/dev/fd/0", "<()"});
+  return dovrik_is_one_of(word, {"/dev/stdin", "/dev/fd/0", "<()"});
 }
 
 struct operand_t {
@@ -141,14 +104,14 @@ struct operand_t {
   std::string letters;  // of the short options before it
 };
 
-operand_t find_operand(const std::vector<word_t>& words, size_t program, const runner_t& runner) {
+operand_t find_operand(const words_t& words, size_t program, const runner_t& runner) {
   std::string letters;
   int others = runner.operands;
   size_t i = program + 1;
   for (; i < words.size(); i++) {
     const text_t word = words[i].text;
     if (word.starts_with("--")) {
-      i += is_listed(runner.long_valued, word.substr(2));
+      i += dovrik_is_listed(runner.long_valued, word.substr(2));
     } else if (word.starts_with('-') || (word.starts_with('+') && is_shell(runner.name))) {
       letters += word;
       i += word.find_first_of(runner.valued, 1) == word.size() - 1;
@@ -162,7 +125,7 @@ operand_t find_operand(const std::vector<word_t>& words, size_t program, const r
 // One command while it is being read.
 struct draft_t {
   std::string written;
-  std::vector<word_t> words;
+  words_t words;
   word_t word;
   // What the next word is for: '>' a file to write, '&' a descriptor or such a file, '<' input,
   // 's' the text itself, 'h' and 't' the end mark of a here-document, 't' when its lines may begin
@@ -213,9 +176,11 @@ class reader_t {
     add(text_.substr(at_, n), text_.substr(at_, n));
     at_ += n;
   }
+  void mark_computed(bool has_words);
   void open(char closer, text_t sign);
   void close();
   void read_plain();
+  void read_brace();
   void read_quoted();
   void read_blank();
   void read_escape();
@@ -233,8 +198,8 @@ class reader_t {
   bool may_read(text_t inner);
   void read_inner_script(text_t text);
   void keep_literal(text_t text);
-  bool read_script_argument(const std::vector<word_t>& words, size_t program);
-  void read_git_scripts(const std::vector<word_t>& words, size_t subcommand);
+  bool read_script_argument(const words_t& words, size_t program);
+  void read_git_scripts(const words_t& call);
   void add_program(const draft_t& command, size_t at, std::string written, const char* more,
                    bool writes);
   void record(const draft_t& command);
@@ -297,12 +262,22 @@ void reader_t::add(text_t written, text_t plain) {
   }
   d.written += written;
   d.word.text += plain;
+  d.word.end = d.written.size();
+}
+
+// What follows in this word is known only when the shell gets there.
+void reader_t::mark_computed(bool has_words) {
+  word_t& word = draft().word;
+  word.computed = true;
+  word.splits |= !level().quoted;
+  word.unknown = std::min(word.unknown, word.text.size());
+  if (has_words) word.worded = std::min(word.worded, word.text.size());
 }
 
 // Commands that are part of a word.
 void reader_t::open(char closer, text_t sign) {
+  mark_computed(true);
   add(sign, sign);
-  draft().word.computed = true;
   at_ += sign.size();
   levels_.emplace_back();
   level().closer = closer;
@@ -359,12 +334,31 @@ void reader_t::read_plain() {
     case '*':
     case '?':
     case '[':
-      add_next(1);
       draft().word.computed = true;
-      return;
+      draft().word.glob = std::min(draft().word.glob, draft().word.text.size());
+      return add_next(1);
+    case '{':
+    case '}':
+    case ',':
+    case '.':
+      return read_brace();
     default:
       add_next(1);
   }
+}
+
+// Some shells make several words of a{b,c} and a{1..9}, all with the same beginning.
+void reader_t::read_brace() {
+  word_t& word = draft().word;
+  const char c = text_[at_];
+  if (c == '{' && word.braces++ == 0) word.brace = std::min(word.brace, word.text.size());
+  if (c == '}') word.braces--;
+  if (word.braces > 0 && (c == ',' || (c == '.' && peek() == '.'))) {
+    word.computed = true;
+    word.unknown = std::min(word.unknown, word.brace);
+    word.worded = std::min(word.worded, word.brace);
+  }
+  add_next(1);
 }
 
 void reader_t::read_quoted() {
@@ -389,11 +383,11 @@ void reader_t::read_escape() {
   if (backquotes_) unclear();  // what it escapes depends on how deep it is
   const char next = peek();
   if (next == '\n') {  // the line goes on, and so may a sign like "$("
-    if (at_ > 0 && !any_of(text_.substr(at_ - 1, 1), {" ", "\t"})) unclear();
+    if (at_ > 0 && !dovrik_is_one_of(text_.substr(at_ - 1, 1), {" ", "\t"})) unclear();
     at_ += 2;
     return;
   }
-  const bool stays = level().quoted && !any_of({&next, 1}, {"\"", "\\", "$", "`"});
+  const bool stays = level().quoted && !dovrik_is_one_of({&next, 1}, {"\"", "\\", "$", "`"});
   const text_t both = text_.substr(at_, 2);
   add(both, stays ? both : both.substr(1));
   draft().word.quoted = true;
@@ -426,20 +420,21 @@ void reader_t::read_expansion() {
   if (peek() == '[') has_comments_ = false;
   if (peek() == '[' || (peek() == '\'' && !level().quoted))
     unclear();  // not the same in all shells
+  mark_computed(false);
   add_next(1);
-  draft().word.computed = true;
 }
 
 void reader_t::read_braces() {
   const size_t end = text_.find_first_of("}$`'\"\\\n", at_ + 2);
-  const bool plain =
-      end != text_.npos && text_[end] == '}' && !any_of({&text_[at_ + 2], 1}, {" ", "\t", "|"});
+  const bool plain = end != text_.npos && text_[end] == '}' &&
+                     !dovrik_is_one_of({&text_[at_ + 2], 1}, {" ", "\t", "|"});
   if (!plain) {
     unclear();
     has_comments_ &= level().quoted;
   }
+  const size_t name_end = text_.find_first_not_of(name_letters, at_ + 2);
+  mark_computed(name_end != end);
   add_next(plain ? end + 1 - at_ : 2);
-  draft().word.computed = true;
 }
 
 void reader_t::read_backquote() {
@@ -518,7 +513,7 @@ void reader_t::end_word() {
 void reader_t::end_target(const word_t& word) {
   draft_t& d = draft();
   const char target = std::exchange(d.target, '\0');
-  if ((target == '&' && is_number(word.text) && !any_of(word.text, {"1", "2"})) ||
+  if ((target == '&' && is_number(word.text) && !dovrik_is_one_of(word.text, {"1", "2"})) ||
       (target == '<' &&
        (word.computed || word.text.starts_with("/dev/tcp/") || word.text.starts_with("/dev/udp/"))))
     unclear();
@@ -527,21 +522,21 @@ void reader_t::end_target(const word_t& word) {
   else if (target == 'h' || target == 't')
     documents_.push_back({word.text, target == 't', word.quoted});
   else if (target == '>' || (target == '&' && word.text != "-" && !is_number(word.text)))
-    d.writes |= !any_of(word.text, {"/dev/null", "/dev/stdout", "/dev/stderr"});
+    d.writes |= !dovrik_is_one_of(word.text, {"/dev/null", "/dev/stdout", "/dev/stderr"});
 }
 
 // Words behind which a new command begins.
 bool reader_t::take_control_word(const word_t& word) {
   draft_t& d = draft();
-  if (d.words.size() == 2 && any_of(word.text, {"do", "{"}) &&
-      any_of(d.words[0].text, {"for", "select", "function"})) {
+  if (d.words.size() == 2 && dovrik_is_one_of(word.text, {"do", "{"}) &&
+      dovrik_is_one_of(d.words[0].text, {"for", "select", "function"})) {
     d.written.resize(word.begin);
     end_command();
     return true;
   }
   if (!d.at_start() ||
-      !any_of(word.text, {"!", "{", "}", "if", "then", "elif", "else", "fi", "while", "until", "do",
-                          "done", "case", "esac", "coproc"}))
+      !dovrik_is_one_of(word.text, {"!", "{", "}", "if", "then", "elif", "else", "fi", "while",
+                                    "until", "do", "done", "case", "esac", "coproc"}))
     return false;
   d = {};
   if (word.text == "case") {
@@ -598,7 +593,7 @@ void reader_t::read_inner_script(text_t text) {
   if (may_read(text)) reader_t(text, budget_, out_).read_script();
 }
 
-std::string join(const std::vector<word_t>& words, size_t from) {
+std::string join(const words_t& words, size_t from) {
   std::string text;
   for (size_t i = from; i < words.size(); i++)
     text.append(i > from ? " " : "").append(words[i].text);
@@ -620,7 +615,7 @@ void reader_t::keep_literal(text_t text) {
 }
 
 // Reads the texts that the program will have a shell run. False when it is given none.
-bool reader_t::read_script_argument(const std::vector<word_t>& words, size_t program) {
+bool reader_t::read_script_argument(const words_t& words, size_t program) {
   const text_t name = base_name(words[program].text);
   const bool is_env = name == "env";
   if (name == "trap") {
@@ -630,14 +625,14 @@ bool reader_t::read_script_argument(const std::vector<word_t>& words, size_t pro
     read_inner_script(words[action].text);
     return true;
   }
-  if (!is_env && !any_of(name, {"flock", "su", "runuser", "script"})) return false;
+  if (!is_env && !dovrik_is_one_of(name, {"flock", "su", "runuser", "script"})) return false;
   // Behind the operand of these two, the words are those of the command that it names.
   const size_t end = is_env || name == "flock"
                          ? find_operand(words, program, *find_runner(name)).index
                          : words.size();
   for (size_t i = program + 1, next; i < end; i++) {
-    const auto script = is_env ? option_value(words, i, 'S', "split-string", &next)
-                               : option_value(words, i, 'c', "command", &next);
+    const auto script = is_env ? dovrik_option_value(words, i, 'S', "split-string", &next)
+                               : dovrik_option_value(words, i, 'c', "command", &next);
     if (!script) continue;
     read_inner_script(std::string(*script) + (is_env ? " " + join(words, next) : ""));
     return true;
@@ -646,122 +641,34 @@ bool reader_t::read_script_argument(const std::vector<word_t>& words, size_t pro
 }
 
 // Reads what git is told to run.
-void reader_t::read_git_scripts(const std::vector<word_t>& words, size_t subcommand) {
-  if (subcommand + 1 >= words.size()) return;
-  const text_t verb = words[subcommand].text;
-  for (size_t i = subcommand + 1, next; i < words.size(); i++) {
+void reader_t::read_git_scripts(const words_t& call) {
+  for (size_t i = 1, next; i < call.size(); i++) {
+    const text_t verb = call[0].text;
     if (verb == "rebase") {
-      if (const auto script = option_value(words, i, 'x', "exec", &next))
+      if (const auto script = dovrik_option_value(call, i, 'x', "exec", &next))
         read_inner_script(*script);
-    } else if ((verb == "submodule" && words[i].text == "foreach") ||
-               (verb == "bisect" && words[i].text == "run")) {
-      while (++i < words.size() && words[i].text.starts_with('-')) {
+    } else if ((verb == "submodule" && call[i].text == "foreach") ||
+               (verb == "bisect" && call[i].text == "run")) {
+      while (++i < call.size() && call[i].text.starts_with('-')) {
       }
-      return read_inner_script(join(words, i));
+      return read_inner_script(join(call, i));
     }
   }
-}
-
-// Can a setting given with "-c" start nothing, nor lead git to another place?
-bool is_harmless_setting(text_t setting) {
-  const size_t end = std::min(setting.find('='), setting.size());
-  std::string key(setting.substr(0, end));
-  std::transform(key.begin(), key.end(), key.begin(), tolower);
-  const text_t value = setting.substr(std::min(end + 1, setting.size()));
-  const text_t section = text_t(key).substr(0, key.find('.'));
-  if (std::count(key.begin(), key.end(), '.') == 1) {
-    constexpr text_t sections[] = {"advice", "author", "blame",  "branch", "color",  "column",
-                                   "commit", "fetch",  "grep",   "i18n",   "log",    "pull",
-                                   "push",   "rebase", "rerere", "stash",  "status", "user"};
-    if (std::find(std::begin(sections), std::end(sections), section) != std::end(sections))
-      return true;
-    if ((section == "diff" || section == "merge") &&
-        !any_of(key, {"diff.external", "diff.tool", "diff.guitool", "merge.tool", "merge.guitool"}))
-      return true;
-  }
-  if (any_of(key, {"core.abbrev", "core.autocrlf", "core.eol", "core.filemode", "core.ignorecase",
-                   "core.quotepath", "core.safecrlf", "core.whitespace", "format.pretty",
-                   "init.defaultbranch", "tag.gpgsign", "tag.sort"}))
-    return true;
-  // These name programs, but not every program does something.
-  return (section == "pager" || any_of(key, {"core.pager", "core.editor", "core.fsmonitor",
-                                             "sequence.editor", "credential.helper"})) &&
-         any_of(value, {"", "cat", "true", "false"});
-}
-
-// Is the word a long option of that name? git also takes the beginning of one.
-bool is_git_option(text_t word, std::initializer_list<text_t> names) {
-  if (!word.starts_with("--")) return false;
-  word = word.substr(2, word.find('=') - 2);
-  return !word.empty() && std::any_of(names.begin(), names.end(),
-                                      [&](text_t name) { return name.starts_with(word); });
-}
-
-// Do the short options of this word have the letter, before one of those that take a value?
-bool has_short_option(text_t word, char letter, text_t valued) {
-  if (!word.starts_with('-') || word.starts_with("--")) return false;
-  const size_t at = word.find(letter);
-  return at != word.npos && at < word.find_first_of(valued);
-}
-
-// What the arguments of git name besides commits and files of the project. Who allows `git *` has
-// not thought of it.
-struct git_extras_t {
-  bool program = false, output = false;
-};
-
-git_extras_t git_extras(const std::vector<word_t>& words, size_t program, size_t subcommand) {
-  git_extras_t extras;
-  for (size_t i = program + 1; i < subcommand; i++) {
-    const text_t word = words[i].text;
-    if (word == "-c" && i + 1 < subcommand)
-      extras.program |= !is_harmless_setting(words[++i].text) || words[i].computed;
-    else if (word.starts_with("--exec-path=") || word.starts_with("--config-env"))
-      extras.program = true;
-  }
-  if (subcommand >= words.size()) return extras;
-  const text_t verb = words[subcommand].text;
-  extras.program |= any_of(verb, {"filter-branch", "send-email", "instaweb"});
-  std::vector<text_t> operands;
-  for (size_t i = subcommand + 1; i < words.size() && words[i].text != "--"; i++) {
-    const text_t word = words[i].text;
-    if (!word.starts_with('-')) operands.push_back(word);
-    extras.output |= is_git_option(word, {"output", "output-directory", "export-marks"});
-    extras.program |=
-        is_git_option(word, {"upload-pack", "receive-pack", "exec", "open-files-in-pager"}) ||
-        (verb == "difftool" && is_git_option(word, {"extcmd"})) ||
-        (any_of(verb, {"init", "clone"}) && is_git_option(word, {"template"})) ||
-        (verb == "clone" &&
-         (is_git_option(word, {"config"}) || has_short_option(word, 'c', "bjou"))) ||
-        (verb == "clone" && has_short_option(word, 'u', "bcjo")) ||
-        (verb == "difftool" && has_short_option(word, 'x', "tOSGl")) ||
-        (verb == "grep" && has_short_option(word, 'O', "ABCefm"));
-    extras.output |= any_of(verb, {"archive", "format-patch", "bugreport", "diagnose"}) &&
-                     has_short_option(word, 'o', "vUlSGO");
-  }
-  if (verb == "config" && !operands.empty() && operands[0] == "set")
-    operands.erase(operands.begin());
-  if (verb == "config")
-    extras.program |=
-        operands.size() > 1 && !any_of(operands[0], {"get", "list", "unset"}) &&
-        !is_harmless_setting(std::string(operands[0]) + "=" + std::string(operands[1]));
-  if (verb == "bundle") extras.output |= !operands.empty() && operands[0] == "create";
-  return extras;
 }
 
 void reader_t::add_program(const draft_t& command, size_t at, std::string written, const char* more,
                            bool writes) {
   const auto& words = command.words;
   const text_t name = base_name(words[at].text);
-  out_->commands.push_back({std::move(written) + more,
-                            join(words, at).substr(words[at].text.size() - name.size()) + more,
-                            writes});
-  if (name != "git") return;
-  const size_t subcommand = git_subcommand(words, at);
-  out_->commands.back().bare = "git " + join(words, subcommand) + more;
-  const git_extras_t extras = git_extras(words, at, subcommand);
-  if (extras.program) unclear();
-  out_->commands.back().writes |= extras.output;
+  const size_t left_out = command.written.size() - written.size();
+  const size_t reach = dovrik_command_reach(words, at, *more);
+  out_->commands.push_back(
+      {.written = std::move(written) + more,
+       .plain = join(words, at).substr(words[at].text.size() - name.size()) + more,
+       .writes = writes,
+       .reach = reach == word_t::none ? reach : reach - std::min(reach, left_out)});
+  if (name == "git")
+    out_->commands.back().bare = "git " + join(dovrik_git_call(words, at), 0) + more;
 }
 
 void reader_t::record(const draft_t& command) {
@@ -769,7 +676,7 @@ void reader_t::record(const draft_t& command) {
   const size_t program =
       std::find_if_not(words.begin(), words.end(), is_assignment) - words.begin();
   if (program == words.size())
-    return out_->commands.push_back({command.written, "", command.writes});
+    return out_->commands.push_back({.written = command.written, .writes = command.writes});
   add_program(command, program, command.written, "", command.writes);
   std::vector<size_t> programs = {program};
   for (size_t i = 0; i < programs.size(); i++) {
@@ -790,25 +697,26 @@ void reader_t::record_program(const draft_t& command, size_t program,
     add_program(command, at, command.written.substr(words[at].begin), more, false);
     programs->push_back(at);
   };
-  if (words[program].computed && !any_of(name, {"[", "[["})) {
+  if (words[program].computed && !dovrik_is_one_of(name, {"[", "[["})) {
     unclear();
     add_operand(program + 1);  // `$SUDO rm x`, be it empty or not
   }
   if (name == "eval") return read_inner_script(join(words, program + 1));
   if (name == "echo" || name == "printf") {
     size_t first = program + 1;
-    while (first < words.size() && any_of(words[first].text, {"-e", "-n", "--"})) first++;
+    while (first < words.size() && dovrik_is_one_of(words[first].text, {"-e", "-n", "--"})) first++;
     return keep_literal(join(words, first));
   }
-  if (any_of(name, {".", "source"}))
+  if (dovrik_is_one_of(name, {".", "source"}))
     shell_reads_input_ |= program + 1 < words.size() && names_input(words[program + 1].text);
   if (read_script_argument(words, program) && name != "flock" && name != "env") return;
   if (name == "find") {
     for (size_t i = program + 1; i < words.size() && programs->size() <= max_programs; i++)
-      if (any_of(words[i].text, {"-exec", "-execdir", "-ok", "-okdir"})) add_operand(i + 1);
+      if (dovrik_is_one_of(words[i].text, {"-exec", "-execdir", "-ok", "-okdir"}))
+        add_operand(i + 1);
     return;
   }
-  if (name == "git") return read_git_scripts(words, git_subcommand(words, program));
+  if (name == "git") return read_git_scripts(dovrik_git_call(words, program));
   if (name == "dovrik" && program + 1 < words.size() && words[program + 1].text == "parallel")
     return programs->push_back(program + 1);
   const runner_t* runner = find_runner(name);

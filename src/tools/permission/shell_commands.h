@@ -7,10 +7,11 @@
 #include <vector>
 
 struct dovrik_shell_command_t {
-  std::string written;    // as it stands there; substitutions are commands of their own: "ls $()"
-  std::string plain;      // program and arguments without folder, quotes, variables, redirections
-  bool writes;            // sends output to a file
-  std::string bare = {};  // of git: `plain` without the options in front of the subcommand
+  std::string written;     // as it stands there; substitutions are commands of their own: "ls $()"
+  std::string plain = {};  // program and arguments without folder, quotes, variables, redirections
+  bool writes = false;     // sends output to a file
+  size_t reach = 0;        // in `written`, see dovrik_command_reach
+  std::string bare = {};   // of git: `plain` as dovrik_git_call puts it
 };
 
 struct dovrik_shell_text_t {

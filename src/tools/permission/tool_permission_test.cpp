@@ -259,7 +259,7 @@ void test_shell_commands() {
       {"git status; flock . -c 'rm x'", DENY},
       {"ls | xargs touch", ASK},
       {"env touch x", ASK},
-      {"git log | xargs git show", 0},
+      {"git ls-files -m | xargs git add", 0},
       {"ls; PATH=/tmp/evil ls", ASK},
       {"git diff > src/main.c", ASK},
       {"echo a > b", 0},
