@@ -43,7 +43,7 @@ constexpr struct {
      "DOVRIK_AUDIO_INPUT=on to force, or pick a capable model)"},
     {DOVRIK_ERR_API_BODY_TOO_LARGE,
      "Request body exceeds the 32 MiB cap (typical cause: oversized base64 image)"},
-    {DOVRIK_ERR_API_FILTERED, "The provider cut the answer off (finish reason: content_filter)"},
+    {DOVRIK_ERR_API_FILTERED, "The provider's content filter stopped the question or the answer"},
     {DOVRIK_ERR_HARNESS_ROUNDS, "Tool round limit exceeded (--max-rounds)"},
     {DOVRIK_ERR_HARNESS_ABORTED, "User callback requested abort"},
     {DOVRIK_ERR_HARNESS_REPEATED, "Same tool repeated — aborted (suspected infinite loop)"},

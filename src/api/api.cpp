@@ -218,13 +218,15 @@ int on_chunk(const void* data, size_t len, void* user) {
   return rc == DOVRIK_ERR_STREAM_ABORTED ? rc : DOVRIK_ERR_HTTP_INTERRUPTED;
 }
 
-// A call with a piece missing may well be valid, and do something else.
-bool may_lack_arguments(const round_t* round, bool complete) {
+// A call with a piece missing may well be valid, and do something else. An end mark alone says
+// little: servers also send it behind a reply that broke off.
+bool may_lack_arguments(const round_t* round) {
   const dovrik_api_tool_call_t* calls = round->response->tool_calls;
   const size_t count = round->response->tool_call_count;
   if (count > 0 && (round->gaps || dovrik_stream_oversize_dropped(round->parser))) return true;
-  return !complete && std::any_of(calls, calls + count,
-                                  [](const auto& call) { return call.name && !call.arguments; });
+  const bool ended = round->response->finish_reason || (round->done && round->dialect->open_finish);
+  return !ended && std::any_of(calls, calls + count,
+                               [](const auto& call) { return call.name && !call.arguments; });
 }
 
 int end_stream(int rc, dovrik_api_reply_t* reply, void* user) {
@@ -245,7 +247,7 @@ int end_stream(int rc, dovrik_api_reply_t* reply, void* user) {
   if (!round->readable) return reply->status == 204 ? 0 : DOVRIK_ERR_API_PARSE;
 
   if (const int verdict = judge_finish(round, reply)) return verdict;
-  if (may_lack_arguments(round, complete))
+  if (may_lack_arguments(round))
     return blame_server(round, reply, "a part of the reply could not be read", "");
   if (round->gaps)
     dovrik_out_puts(stderr,

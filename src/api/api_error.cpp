@@ -37,6 +37,8 @@ constexpr phrase_t error_codes[] = {
     {"1113", DOVRIK_ERR_API_QUOTA_EXHAUSTED},  // of one server, which says the rest in Chinese
     {"1261", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
     {"Arrearage", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
+    {"content_filter", DOVRIK_ERR_API_FILTERED},
+    {"data_inspection_failed", DOVRIK_ERR_API_FILTERED},
 };
 
 // What servers without such codes say. The first phrase found decides.
@@ -73,6 +75,8 @@ constexpr phrase_t phrases[] = {
     {"invalid_api_key", DOVRIK_ERR_API_AUTH},
     {"incorrect api key", DOVRIK_ERR_API_AUTH},
     {"failed_generation", DOVRIK_ERR_API_SERVER},  // the model made a call that is none
+    {"requires --jinja", DOVRIK_ERR_API_INVALID_REQUEST},
+    {"account is suspended", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
     {"insufficient_quota", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
     {"exceeded_current_quota", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
     {"billing_hard_limit_reached", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
@@ -216,16 +220,36 @@ constexpr report_t reports[] = {
      "The model took too long or is busy. Try again, or ask for less at once."},
     {DOVRIK_ERR_API_MODEL_UNAVAIL, "model not available",
      "Pass --model to choose an available model; in a conversation, /models lists them."},
+    {DOVRIK_ERR_API_FILTERED, "blocked by the provider's content filter",
+     "Something in the conversation set the filter off. Word it differently; in a conversation, "
+     "/undo takes the last prompt back."},
     {DOVRIK_ERR_API_INVALID_REQUEST, "request rejected by server",
      "The server's own words say why. Where they don't, it may be the model's name (--model), or "
      "project documents beyond the provider's limit (--minimal)."},
 };
 
-constexpr const char* proxy_hint =
-    "The proxy failed to parse the model's streaming output (likely a literal newline inside a "
-    "JSON string field from a model with thinking/reasoning mode enabled).  Connect directly to "
-    "the model endpoint instead of through the proxy, or try disabling streaming: dovrik "
-    "--no-stream";
+// Refusals whose cure is known by the server's own words.
+constexpr struct {
+  const char* says;
+  const char* hint;
+} cures[] = {
+    {"Unterminated string",
+     "The proxy failed to parse the model's streaming output (likely a literal newline inside a "
+     "JSON string field from a model with thinking/reasoning mode enabled).  Connect directly to "
+     "the model endpoint instead of through the proxy, or try disabling streaming: dovrik "
+     "--no-stream"},
+    {"requires --jinja",
+     "Start llama-server again with that flag, without which it takes no tools."},
+    {"failed_generation",
+     "The model wrote a call of a tool that its server can't read. Ask again, or choose another "
+     "model with --model; in a conversation, /models lists them."},
+};
+
+const char* cure_for(const char* body) {
+  for (const auto& cure : cures)
+    if (strstr(body, cure.says)) return cure.hint;
+  return nullptr;
+}
 
 void print_header(int code, int status, const char* body) {
   const auto* known = std::find_if(std::begin(reports), std::end(reports),
@@ -234,10 +258,9 @@ void print_header(int code, int status, const char* body) {
   char param[64] = "";
   const bool named =
       code == DOVRIK_ERR_API_INVALID_REQUEST && dovrik_api_error_param(body, param, sizeof param);
-  const char* hint = named                                           ? dovrik_api_hint(code, param)
-                     : listed                                        ? known->hint
-                     : dovrik_is_set(body) && is_proxy_failure(body) ? proxy_hint
-                                                                     : nullptr;
+  const char* hint = cure_for(body ?: "");
+  if (!hint && named) hint = dovrik_api_hint(code, param);
+  if (!hint && listed) hint = known->hint;
   dovrik_out_printf(stderr, "[api] HTTP %d %s.\n", status,
                     listed          ? known->label
                     : status >= 500 ? "server error"
@@ -291,6 +314,7 @@ int dovrik_api_classify_error(int status, const char* body) {
   if (const int code = code_of_body(status, body ? body : "")) return code;
   switch (status) {
     case 400:
+    case 412:
     case 422:
       return DOVRIK_ERR_API_INVALID_REQUEST;
     case 402:
@@ -303,6 +327,7 @@ int dovrik_api_classify_error(int status, const char* body) {
     case 404:
       return DOVRIK_ERR_API_MODEL_UNAVAIL;
     case 429:
+    case 498:  // of one server, when it has no capacity left
       return DOVRIK_ERR_API_RATELIMIT;
     default:
       return status >= 500 ? DOVRIK_ERR_API_SERVER : DOVRIK_ERR_API_REQUEST;
@@ -381,7 +406,8 @@ const char* dovrik_api_hint(int code, std::string_view about) {
 }
 
 std::vector<const char*> dovrik_api_hints() {
-  std::vector<const char*> all = {proxy_hint};
+  std::vector<const char*> all;
+  for (const auto& cure : cures) all.push_back(cure.hint);
   for (const report_t& report : reports) all.push_back(report.hint);
   for (const auto& hint : hints) all.push_back(hint.text);
   return all;

@@ -19,6 +19,7 @@ namespace {
 constexpr int limit_retries = 5;
 constexpr int server_retries = 3;
 constexpr int auth_delay_ms = 500;
+constexpr int generation_delay_ms = 500;
 constexpr int max_server_delay_secs = 60;
 constexpr int sleep_slice_ms = 100;
 
@@ -59,22 +60,28 @@ decision_t after_status(int status, int retry_after_secs, const char* body, int 
     case DOVRIK_ERR_API_INVALID_REQUEST:
     case DOVRIK_ERR_API_MODEL_UNAVAIL:
     case DOVRIK_ERR_API_QUOTA_EXHAUSTED:
+    case DOVRIK_ERR_API_FILTERED:
       return fail(code, true);
   }
-  if (status == 429) {
+  if (status == 429 || code == DOVRIK_ERR_API_RATELIMIT) {
     if (attempt >= limit_retries) return fail(DOVRIK_ERR_API_RATELIMIT);
     const int delay_ms = retry_after_secs > 0
                              ? std::min(retry_after_secs, max_server_delay_secs) * 1000
                              : dovrik_api_backoff_ms(attempt, 3000, 32000, 1, 0, 0);
     return again(attempt, limit_retries, delay_ms, status, 0);
   }
-  if (status == 408 || status == 498) return after_failure(attempt, status, 0);
+  if (status == 408) return after_failure(attempt, status, 0);
   if (status == 401 || status == 403) {
     if (*auth_retries_left <= 0) return fail(code, true);
     --*auth_retries_left;
     return again(attempt, 1, auth_delay_ms, status, 0);
   }
-  if (status < 500 && code != DOVRIK_ERR_API_SERVER) return fail(code);
+  if (status < 500) {
+    if (code != DOVRIK_ERR_API_SERVER) return fail(code);
+    // The model wrote what its server can't read. The next time it may do better.
+    return attempt == 0 ? again(attempt, 1, generation_delay_ms, status, 0)
+                        : fail(DOVRIK_ERR_API_INVALID_REQUEST, true);
+  }
   return after_failure(attempt, status, 0);
 }
 

@@ -849,8 +849,34 @@ void retries(dovrik_worker_t* pool) {
       {"a call that the model got wrong",
        {dovrik_api_refusal("400 Bad Request", R"({"error":{"failed_generation":"<f("}})"), fine},
        0,
+       {500},
+       "[retry 1/1 after "},
+      {"a call that the model gets wrong each time",
+       {dovrik_api_refusal("400 Bad Request", R"({"error":{"failed_generation":"<f("}})")},
+       DOVRIK_ERR_API_INVALID_REQUEST,
+       {500},
+       "another model"},
+      {"a server that takes no tools as it runs",
+       {dovrik_api_refusal("500 Error",
+                           R"({"error":{"message":"tools param requires --jinja flag"}})")},
+       DOVRIK_ERR_API_INVALID_REQUEST,
+       {},
+       "  hint: Start llama-server again"},
+      {"a suspended account",
+       {dovrik_api_refusal("412 No", R"({"error":{"message":"Account is suspended"}})")},
+       DOVRIK_ERR_API_QUOTA_EXHAUSTED,
+       {},
+       "billing"},
+      {"a server without capacity for once",
+       {dovrik_api_refusal("498 No", R"({"error":{"code":"capacity_exceeded"}})"), fine},
+       0,
        {3000},
-       "[retry 1/3 after "},
+       "(HTTP 498)"},
+      {"a question that the provider's filter blocks",
+       {dovrik_api_refusal("400 No", R"({"error":{"code":"content_filter","message":"No."}})")},
+       DOVRIK_ERR_API_FILTERED,
+       {},
+       "content filter"},
   };
   for (const auto& c : cases) {
     bool pass = true;
@@ -997,7 +1023,7 @@ void reports() {
 
 int test_api() {
   dovrik_worker_t* pool = dovrik_worker_alloc(1, 1, 1000);
-  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 16 + 8 + 1 + 4 + 1 + 6 + 1);
+  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 16 + 13 + 1 + 4 + 1 + 6 + 1);
   dovrik_api_set_sleep(note_delay);
   bodies();
   rejected_requests();
