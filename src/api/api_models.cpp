@@ -123,14 +123,18 @@ int dovrik_api_get_model(const dovrik_api_config_t* config, const char* id, dovr
   return rc == DOVRIK_ERR_HTTP_STATUS ? +DOVRIK_ERR_API_MODEL_UNAVAIL : rc;
 }
 
+bool dovrik_api_list_has(const dovrik_api_model_list_t& list, const char* id) {
+  // Some lists spell out what requests may leave away: "llama3:latest", "openai/gpt-4o".
+  return std::any_of(list.ids, list.ids + list.count,
+                     [id](const char* other) { return strcasestr(other, id) != nullptr; });
+}
+
 bool dovrik_api_offers_model(const dovrik_api_config_t* config, const char* id) {
   const dovrik_arena_scope_t arena;
   dovrik_api_model_list_t list;
   if (!arena || ask_list(config, DOVRIK_API_SILENT, arena, &list) != 0 || list.count == 0)
     return true;
-  // Some lists spell out what requests may leave away: "llama3:latest", "openai/gpt-4o".
-  return std::any_of(list.ids, list.ids + list.count,
-                     [id](const char* other) { return strcasestr(other, id) != nullptr; });
+  return dovrik_api_list_has(list, id);
 }
 
 void dovrik_api_prefetch_models(const dovrik_api_config_t* config) {

@@ -31,6 +31,9 @@ int dovrik_api_list_models(const dovrik_api_config_t* config, dovrik_arena_t* ar
 int dovrik_api_get_model(const dovrik_api_config_t* config, const char* id, dovrik_arena_t* arena,
                          dovrik_api_model_info_t* out);
 
+// Whether the list holds the model, under this name or one that spells out more.
+bool dovrik_api_list_has(const dovrik_api_model_list_t& list, const char* id);
+
 // Asks silently whether the endpoint's list holds the model. Only a list that lacks it says no.
 bool dovrik_api_offers_model(const dovrik_api_config_t* config, const char* id);
 

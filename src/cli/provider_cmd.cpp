@@ -9,6 +9,7 @@
 #include "base/arena.h"
 #include "base/strutils.h"
 #include "base/utf8.h"
+#include "cli/startup.h"
 #include "cli/subcmd.h"
 #include "config/cli_options.h"
 #include "config/runtime_config.h"
@@ -66,6 +67,9 @@ bool probe_models(const dovrik_provider_probe_t& probe, const char* label, const
     return fail(false, "  %s FAILED (rc=%d, %s)\n", label, rc, dovrik_probe_strerror(rc));
   dovrik_out_printf(stdout, "  %s OK — %zu model(s)%s\n", label, list.count, suffix);
   dovrik_probe_print_some_models(list);
+  if (list.count > 0 && !dovrik_api_list_has(list, probe.api.model))
+    dovrik_out_printf(stdout, "    %s is not among them: `dovrik models` lists them all\n",
+                      dovrik_text_line(stdout, probe.api.model, false).c_str());
   probe.print_capabilities();
   return true;
 }
@@ -313,6 +317,7 @@ int choose_target(call_t call, dovrik_config_t* config) {
 int run_doctor(call_t call) {
   dovrik_config_t config;
   if (const int code = choose_target(call, &config)) return code;
+  dovrik_startup_report_config();
   const dovrik_provider_probe_t probe(config);
   if (*config.provider)
     printf("Doctor: [provider %s]\n", config.provider);

@@ -22,8 +22,8 @@ std::string unknown(std::string_view key) {
   const char* meant = nullptr;
   int distance = 3;  // more is another word
   const auto compare = [&](std::string_view typed, const char* name) {
-    const int d = dovrik_match_edit_distance(typed.data(), typed.size(), name, strlen(name));
-    if (d >= 0 && d < distance) distance = d, meant = name;
+    const int d = dovrik_match_name_distance(typed, name);
+    if (d < distance) distance = d, meant = name;
   };
   for (const dovrik_config_key_t& row : std::span(keys, count)) compare(key, row.name);
   compare(key.substr(0, key.find('.') + 1), "permission.");
@@ -31,16 +31,29 @@ std::string unknown(std::string_view key) {
          (meant ? std::string("; did you mean \"") + meant + "\"?" : " and does nothing");
 }
 
-std::string check_plain(std::string_view key, std::string_view value) {
+// No name, address or key holds a blank and "#", but who writes that means a comment.
+std::string check_comment(std::string_view key, std::string_view value) {
+  for (const char* name : {"api_base", "api_key", "api_key_env", "model", "provider"})
+    if (key == name && (value.find(" #") != value.npos || value.find("\t#") != value.npos))
+      return "the value of \"" + std::string(key) +
+             "\" goes on to the end of its line; put the comment above it";
+  return "";
+}
+
+// `now` holds what counts instead of a value that does nothing.
+std::string check_plain(std::string_view key, std::string_view value, const dovrik_config_t& now) {
   const dovrik_config_key_t* row = dovrik_config_key_find(std::string(key).c_str());
   if (!row) return unknown(key);
   dovrik_config_t scratch;
   dovrik_config_defaults(&scratch);
-  if (dovrik_config_set_value(row, &scratch, std::string(value).c_str()) == 0) return "";
-  // Other texts may hold a key.
-  const bool is_text = row->type == DOVRIK_CONFIG_STRING;
-  return "the value of \"" + std::string(key) + "\" does nothing" +
-         (is_text ? "" : ": " + quoted(value)) + "; it takes " + dovrik_config_values(row);
+  if (dovrik_config_set_value(row, &scratch, std::string(value).c_str()) == 0)
+    return check_comment(key, value);
+  const std::string fault = "the value of \"" + std::string(key) + "\" does nothing",
+                    takes = "; it takes " + dovrik_config_values(row);
+  if (row->type == DOVRIK_CONFIG_STRING) return fault + takes;  // it may hold a key
+  char held[32];
+  dovrik_config_format_value(row, &now, false, held, sizeof held);
+  return fault + ": " + quoted(value) + takes + ", and is " + held + " now";
 }
 
 std::string check_section(std::string_view header) {
@@ -51,7 +64,8 @@ std::string check_section(std::string_view header) {
 }
 
 // `section`: the header above the line, empty for plain keys.
-std::string check_line(std::string_view line, std::string_view section) {
+std::string check_line(std::string_view line, std::string_view section,
+                       const dovrik_config_t& now) {
   if (line.empty() || line.starts_with('#') || line.starts_with("mcp.server.")) return "";
   if (line.starts_with('[')) return check_section(line);
   if (line.starts_with("permission.")) return dovrik_config_rule_fault(line);
@@ -59,11 +73,11 @@ std::string check_line(std::string_view line, std::string_view section) {
   std::string_view key, value;
   if (!dovrik_config_split(line, &key, &value))
     return section.empty() || in_provider ? quoted(line) + " lacks its \"=\" and does nothing" : "";
-  if (section.empty()) return check_plain(key, value);
+  if (section.empty()) return check_plain(key, value, now);
   if (in_provider && dovrik_config_is_provider_setting(key)) {
     const char* takes = value.empty() ? nullptr : dovrik_config_provider_takes(key, value);
     return takes ? "the value of \"" + std::string(key) + "\" is not understood; it takes " + takes
-                 : "";
+                 : check_comment(key, value);
   }
   if (dovrik_config_key_find(std::string(key).c_str()))
     return quoted(key) + " does nothing in " + dovrik_config_visible(section) +
@@ -77,11 +91,14 @@ std::vector<std::string> dovrik_config_check(const char* path) {
   if (!path) path = dovrik_config_path();
   std::vector<std::string> messages;
   std::string text;
+  dovrik_config_t now;
+  dovrik_config_load(path, &now);
+  dovrik_config_apply_env(&now);
   if (dovrik_config_read_raw(path, &text) == 0) {
     std::string_view section;
     for (const dovrik_config_line_t& line : dovrik_config_lines(text)) {
       const std::string_view content = dovrik_config_trim(line.text);
-      if (const std::string fault = check_line(content, section); !fault.empty())
+      if (const std::string fault = check_line(content, section, now); !fault.empty())
         messages.push_back(std::string(path) + ":" + std::to_string(line.number) + ": " + fault);
       if (content.starts_with('[') && content.find(']') != content.npos) section = content;
     }
@@ -90,7 +107,7 @@ std::vector<std::string> dovrik_config_check(const char* path) {
   for (const auto& [name, key] : dovrik_config_variables()) {
     const char* value = getenv(name);
     if (!value || !*value) continue;
-    if (const std::string fault = check_plain(key, value); !fault.empty())
+    if (const std::string fault = check_plain(key, value, now); !fault.empty())
       messages.push_back(std::string(name) + ": " + fault);
   }
   return messages;

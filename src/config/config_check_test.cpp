@@ -25,12 +25,20 @@ int test_config_check() {
        ":5: \"mouse\" does nothing in [provider a]; move it above the first section\n"},
       {"mistyped settings",
        "sandbox = yes\nmax_rounds = ten\nsanbox = on\napi_base http://x\nfolder = x\n",
-       ":1: the value of \"sandbox\" does nothing: \"yes\"; it takes auto, on or off\n"
+       ":1: the value of \"sandbox\" does nothing: \"yes\"; it takes auto, on or off, and is off "
+       "now\n"
        ":2: the value of \"max_rounds\" does nothing: \"ten\"; it takes a number from 0 to "
-       "2147483647\n"
+       "2147483647, and is 100 now\n"
        ":3: \"sanbox\" is no setting; did you mean \"sandbox\"?\n"
        ":4: \"api_base http://x\" lacks its \"=\" and does nothing\n"
        ":5: \"folder\" is no setting and does nothing\n"},
+      {"comments behind a value",
+       "max_rounds = 5\nmax_rounds = 7 # more\nmodel = m # small\ninstructions = a # b\n"
+       "[provider a]\nmodel = m\t# small\n",
+       ":2: the value of \"max_rounds\" does nothing: \"7 # more\"; it takes a number from 0 to "
+       "2147483647, and is 5 now\n"
+       ":3: the value of \"model\" goes on to the end of its line; put the comment above it\n"
+       ":6: the value of \"model\" goes on to the end of its line; put the comment above it\n"},
       {"mistyped sections",
        "[provder a]\nmodel = m\n[provider a]\nmodle = m\ninsecure = yes\napi_mode = x\n",
        ":1: [provder a] is no section that dovrik knows; there are [provider NAME] and "

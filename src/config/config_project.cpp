@@ -198,6 +198,12 @@ void report_long_hooks(const settings_t& settings) {
   }
 }
 
+const char* type_words(dovrik_json_type_t type) {
+  return type == DOVRIK_JSON_STRING ? "a text in quotes"
+         : type == DOVRIK_JSON_BOOL ? "true or false, without quotes"
+                                    : "an object";
+}
+
 void print_value(FILE* stream, const char* name, const char* value) {
   if (*value)
     fprintf(stream, "  %s: %s\n", name,
@@ -207,16 +213,21 @@ void print_value(FILE* stream, const char* name, const char* value) {
 }  // namespace
 
 std::vector<std::string> dovrik_config_project_faults() {
-  static constexpr const char* others[] = {"model",
-                                           "api_base",
-                                           "api_key",
-                                           "instructions",
-                                           "tool_prompt_compat",
-                                           "tool_schema_mode",
-                                           "hooks",
-                                           "permission_mode",
-                                           "project_instructions",
-                                           "review_inherit_safety"};
+  static constexpr struct {
+    const char* name;
+    dovrik_json_type_t type;
+  } others[] = {
+      {"model", DOVRIK_JSON_STRING},
+      {"api_base", DOVRIK_JSON_STRING},
+      {"api_key", DOVRIK_JSON_STRING},
+      {"instructions", DOVRIK_JSON_STRING},
+      {"tool_prompt_compat", DOVRIK_JSON_BOOL},
+      {"tool_schema_mode", DOVRIK_JSON_STRING},
+      {"hooks", DOVRIK_JSON_OBJECT},
+      {"permission_mode", DOVRIK_JSON_STRING},
+      {"project_instructions", DOVRIK_JSON_BOOL},
+      {"review_inherit_safety", DOVRIK_JSON_BOOL},
+  };
   std::vector<std::string> faults;
   const auto add = [&](const std::string& fault) {
     faults.push_back(std::string(settings_path) + ": " + fault);
@@ -231,19 +242,24 @@ std::vector<std::string> dovrik_config_project_faults() {
   const dovrik_json_t* root = settings.root;
   for (const auto& [member, value] : std::span(root->object.members, root->object.count)) {
     const char* meant = nullptr;
+    dovrik_json_type_t type = DOVRIK_JSON_STRING;
     int distance = 3;  // more is another program's member
-    const auto compare = [&](const char* name) {
-      const int d = dovrik_match_edit_distance(member, strlen(member), name, strlen(name));
-      if (d >= 0 && d < distance) distance = d, meant = name;
+    const auto compare = [&](const char* name, dovrik_json_type_t takes) {
+      const int d = dovrik_match_name_distance(member, name);
+      if (d < distance) distance = d, meant = name, type = takes;
     };
-    for (const char* name : others) compare(name);
-    for (const char* name : free_strings) compare(name);
-    if (meant && distance > 0)
-      add("\"" + dovrik_config_visible(member) + "\" does nothing; did you mean \"" + meant +
-          "\"?");
+    for (const auto& other : others) compare(other.name, other.type);
+    for (const char* name : free_strings) compare(name, DOVRIK_JSON_STRING);
+    if (!meant || (distance == 0 && value.type == type)) continue;
+    add("\"" + dovrik_config_visible(member) + "\" does nothing; " +
+        (distance > 0 ? std::string("did you mean \"") + meant + "\"?"
+                      : std::string("its value must be ") + type_words(type)));
   }
   if (*settings.string("permission_mode") && permission_mode(settings) < 0)
     add("permission_mode takes ask, allow, deny, bypass or plan");
+  const std::string_view schema_mode = settings.string("tool_schema_mode");
+  if (!schema_mode.empty() && schema_mode != "full" && schema_mode != "compact")
+    add("tool_schema_mode takes full or compact");
   return faults;
 }
 

@@ -76,10 +76,11 @@ int test_config_project() {
                      dovrik_config_project_pending(&config, &held) == 0,
                  "a stricter mode needs no word");
 
-  write(".dovrik/settings.json", R"({"modle":"m","other":1,"permission_mode":"Plan"})");
+  write(".dovrik/settings.json", R"({"modle":"m","model":7,"other":1,"permission_mode":"Plan"})");
   const std::vector<std::string> faults = dovrik_config_project_faults();
   write(".dovrik/settings.json", R"({"model":"m",})");
-  dovrik_test_ok(faults.size() == 2 && faults[0].ends_with("did you mean \"model\"?") &&
+  dovrik_test_ok(faults.size() == 3 && faults[0].ends_with("did you mean \"model\"?") &&
+                     faults[1].ends_with("must be a text in quotes") &&
                      dovrik_config_project_faults().size() == 1,
                  "what is mistyped is named");
 

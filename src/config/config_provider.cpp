@@ -484,16 +484,15 @@ const dovrik_provider_t* dovrik_config_provider_suggest(const dovrik_provider_t*
                                                         size_t count, const char* name) {
   if (!providers || count == 0 || !name || !*name) return nullptr;
   const dovrik_provider_t* closest = nullptr;
-  const size_t length = strnlen(name, sizeof(closest->name));
+  const int length = static_cast<int>(strlen(name));
   int distance = INT_MAX;
   for (size_t i = 0; i < count; i++) {
-    const char* other = providers[i].name;
-    const int d = dovrik_match_edit_distance(name, length, other, strlen(other));
+    const int d = dovrik_match_name_distance(name, providers[i].name);
     if (d >= distance) continue;
     distance = d;
     closest = &providers[i];
   }
-  return distance > 3 && 2 * distance > static_cast<int>(length) ? nullptr : closest;
+  return distance > 3 && 2 * distance > length ? nullptr : closest;
 }
 
 void dovrik_config_key_source(const dovrik_provider_t* provider, char* out, size_t size,

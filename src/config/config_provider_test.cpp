@@ -26,7 +26,7 @@ std::string read() {
 }  // namespace
 
 int test_config_provider() {
-  dovrik_test_plan(21);
+  dovrik_test_plan(22);
   dovrik_provider_t list[3];
   size_t count = std::size(list);
   dovrik_config_t config;
@@ -121,6 +121,9 @@ int test_config_provider() {
     const dovrik_provider_t* found = dovrik_config_provider_suggest(list, count, name);
     return std::string(found ? found->name : "");
   };
+  strcpy(list[0].name, "own");
+  strcpy(list[1].name, "two");
+  dovrik_test_ok(suggestion("tow") == "two", "letters that changed places are a small mistake");
   strcpy(list[0].name, "openai");
   strcpy(list[1].name, "anthropic");
   dovrik_test_ok(suggestion("opnai") == "openai" && suggestion("anthrop") == "anthropic" &&

@@ -752,6 +752,26 @@ int dovrik_match_edit_distance(const char* a, size_t a_len, const char* b, size_
   return static_cast<int>(distance);
 }
 
+int dovrik_match_name_distance(std::string_view typed, std::string_view name) {
+  constexpr size_t max = 64;
+  const std::string_view a = typed.substr(0, max), b = name.substr(0, max);
+  // Three rows of the table: the one that is filled, and the two before it.
+  int rows[3][max + 1] = {};
+  for (size_t j = 0; j <= b.size(); j++) rows[0][j] = static_cast<int>(j);
+  for (size_t i = 1; i <= a.size(); i++) {
+    int* const row = rows[i % 3];
+    const int *above = rows[(i + 2) % 3], *second = rows[(i + 1) % 3];
+    row[0] = static_cast<int>(i);
+    for (size_t j = 1; j <= b.size(); j++) {
+      row[j] = std::min({above[j] + 1, row[j - 1] + 1, above[j - 1] + (a[i - 1] != b[j - 1])});
+      if (i > 1 && j > 1 && a[i - 1] == b[j - 2] && a[i - 2] == b[j - 1])
+        row[j] = std::min(row[j], second[j - 2] + 1);
+    }
+  }
+  const size_t rest = std::max(typed.size(), max) - std::max(name.size(), max);
+  return rows[a.size() % 3][b.size()] + std::abs(static_cast<int>(rest));
+}
+
 int dovrik_match_mode_parse(const char* name, dovrik_match_mode_t* out) {
   static constexpr struct {
     const char* name;

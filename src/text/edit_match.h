@@ -97,5 +97,9 @@ void dovrik_match_append_crlf(dovrik_buffer_t* out, std::string_view text);
 // runs out, -4 when interrupted.
 int dovrik_match_edit_distance(const char* a, size_t a_len, const char* b, size_t b_len);
 
+// The same for a name that somebody mistyped: two neighbours that changed places count once. What
+// follows the first 64 bytes of either counts by its length alone.
+int dovrik_match_name_distance(std::string_view typed, std::string_view name);
+
 // The plain character that stands for a typographic blank, dash or quote; others stay.
 uint32_t dovrik_match_unicode_fold(uint32_t cp);

@@ -33,17 +33,16 @@ void print_overview() {
 
 // The command that a misspelt name may mean, or null.
 const char* closest(const char* name) {
-  const size_t length = strnlen(name, 32);
+  const int length = static_cast<int>(strlen(name));
   const char* best = nullptr;
   int least = INT_MAX;
   for (const dovrik_slash_cmd_t* command : dovrik_slash_all()) {
-    const int edits =
-        dovrik_match_edit_distance(name, length, command->name, strlen(command->name));
+    const int edits = dovrik_match_name_distance(name, command->name);
     if (edits >= least) continue;
     least = edits;
     best = command->name;
   }
-  return length > 0 && (least <= 3 || least <= static_cast<int>(length / 2)) ? best : nullptr;
+  return length > 0 && (least <= 3 || least <= length / 2) ? best : nullptr;
 }
 
 int dovrik_slash_cmd_help(const char* args, void*) {
