@@ -63,6 +63,8 @@ class reading_t {
     } else {
       e_->searching = false;
       draw(true);
+      if (result == DOVRIK_READLINE_ACCEPTED) dovrik_readline_unroll(e_);
+      flush();
       dovrik_flag_set(dovrik_out_midline_flag(stdout), 1);
       if (result != DOVRIK_READLINE_INTERRUPTED) dovrik_out_putc(stdout, '\n');
     }

@@ -405,3 +405,7 @@ void dovrik_readline_draw(editor_t* e, bool last) {
                                                      : std::string_view();
   e->out += e->picture.draw({prompt_of(e), e->text, e->cursor, ghost, e->columns, e->rows});
 }
+
+void dovrik_readline_unroll(editor_t* e) {
+  e->out += e->picture.unroll({prompt_of(e), e->text, e->cursor, {}, e->columns, e->rows});
+}

@@ -27,3 +27,6 @@ dovrik_readline_result_t dovrik_readline_feed(dovrik_readline_t* editor,
 
 // Brings the picture up to date. `last`: with the cursor at the end and without suggestion.
 void dovrik_readline_draw(dovrik_readline_t* editor, bool last);
+
+// Behind the last drawing: a text that has no room on the screen is written as a whole.
+void dovrik_readline_unroll(dovrik_readline_t* editor);

@@ -1,6 +1,7 @@
 #include "term/editor/readline_picture.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstdlib>
 #include <utility>
 
@@ -123,6 +124,21 @@ std::string picture_t::draw(const dovrik_readline_view_t& view) {
   rows_ = std::move(rows);
   erase_below_ = false;
   move(cursor, &out);
+  return out;
+}
+
+std::string picture_t::unroll(const dovrik_readline_view_t& view) {
+  dovrik_readline_view_t whole = view;
+  whole.rows = INT_MAX;
+  const std::vector<row_t> rows = rows_of(whole, 0);
+  std::string out;
+  if (rows.size() <= static_cast<size_t>(view.rows)) return out;
+  move({0, 0}, &out);
+  for (const row_t& row : rows) {
+    out += row.bytes;
+    if (row.width < view.columns) out += "\x1b[K";
+    if (&row != &rows.back() && !row.wraps) out += "\r\n";
+  }
   return out;
 }
 

@@ -23,6 +23,10 @@ class dovrik_readline_picture_t {
  public:
   std::string draw(const dovrik_readline_view_t& view);
 
+  // Of a text that is taller than the room: all of it, from the picture's start on, so that what
+  // has no room goes to the scrollback. Empty for any other. Nothing can be drawn over that.
+  std::string unroll(const dovrik_readline_view_t& view);
+
   // Nothing of it is on the screen any more; the next one starts in the cursor's row.
   void forget() { *this = {}; }
 

@@ -125,6 +125,17 @@ void test_pictures() {
   }
   dovrik_test_ok(same, "drawing the difference gives the same screen");
 
+  dovrik_readline_t tall = fresh_editor();
+  tall.columns = 5;
+  tall.rows = 3;
+  type(&tall, "\33[200~one\n\nwrapped\nlast\33[201~");
+  dovrik_readline_draw(&tall, true);
+  const std::string shown = dovrik_test_screen(tall.out, 3, 5);
+  dovrik_readline_unroll(&tall);
+  dovrik_test_ok(shown == "wrapp\ned\nlast\n" &&
+                     dovrik_test_screen(tall.out + "\r\n", 3, 5) == "> one\n\nwrapp\ned\nlast\n",
+                 "the scrollback gets a line that was taller than the screen");
+
   dovrik_readline_t editor = fresh_editor();
   type(&editor, "\33[200~\ta\33\33[201~");
   dovrik_readline_draw(&editor, false);
@@ -195,7 +206,7 @@ void test_history() {
 }  // namespace
 
 int test_readline() {
-  dovrik_test_plan(std::size(edits) + 9);
+  dovrik_test_plan(std::size(edits) + 10);
   test_edits();
   test_reads();
   test_pictures();
