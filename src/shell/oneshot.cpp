@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <string>
 #include <utility>
 
 #include "api/api_models.h"
@@ -13,6 +14,7 @@
 #include "base/io_interrupt.h"
 #include "base/json.h"
 #include "config/cli_options.h"
+#include "net/http.h"
 #include "shell/agent_error.h"
 #include "shell/presenter_terminal.h"
 #include "shell/repl_callbacks.h"
@@ -56,6 +58,16 @@ int read_stdin(dovrik_buffer_t* text) {
   else
     return 0;
   return 1;
+}
+
+// --- The turn ---
+
+// Scripts go by the code: where the model did and said nothing, the run has failed.
+int run_turn(dovrik_repl_state_t* state, const dovrik_harness_hooks_t* hooks) {
+  const dovrik_context_t* context = state->session->context;
+  const std::string asked = dovrik_context_question(context) ?: "";
+  const int rc = dovrik_harness_run(state->session, &state->turn_config, hooks);
+  return rc == 0 && asked == (dovrik_context_question(context) ?: "") ? DOVRIK_ERR_HTTP_EMPTY : rc;
 }
 
 // --- The answer as JSON ---
@@ -114,7 +126,7 @@ int run_json(dovrik_repl_state_t* state) {
     static_cast<json_answer_t*>(user)->drop_last(bytes);
   };
   hooks.user = &answer;
-  const int rc = dovrik_harness_run(state->session, &state->turn_config, &hooks);
+  const int rc = run_turn(state, &hooks);
   print_json(answer, rc);
   return rc;
 }
@@ -166,7 +178,7 @@ int run_text(dovrik_repl_state_t* state) {
   state->turn_config.presenter = &presenter;
   const dovrik_harness_hooks_t hooks = dovrik_repl_turn_hooks(&presenter);
   dovrik_presenter_terminal_show_preparing(&presenter);
-  const int rc = dovrik_harness_run(state->session, &state->turn_config, &hooks);
+  const int rc = run_turn(state, &hooks);
   dovrik_presenter_terminal_turn_summary(&presenter, state->session->context);
   dovrik_presenter_terminal_reset(&presenter);
   return rc;

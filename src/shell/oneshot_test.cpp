@@ -70,6 +70,8 @@ constexpr struct {
     {"a failed turn in JSON",
      "$D --output json --auto-approve --max-rounds 1 -p 'bash true' 2>/dev/null", 1,
      "{\"content\":\"\",\"rc\":-1420,\"error\":\"Tool round limit exceeded (--max-rounds)\"}\n"},
+    {"an empty answer is a failure", "$D --output json -p say 2>/dev/null", 1,
+     "{\"content\":\"\",\"rc\":-1119,\"error\":\"Empty response from server\"}\n"},
     {"what a killed run left behind goes",
      "mkdir -p tmp/dovrik-$(id -u)-0/999999999; $D -p 'say x' 2>&1; find tmp -mindepth 2", 0,
      "x\n"},
