@@ -80,8 +80,8 @@ int dovrik_pack_run_apart(const dovrik_pack_call_t& call, const char* tool,
   if (outcome == DOVRIK_ISOLATED_TIMEOUT)
     return call.answer(
         -1,
-        "%s: with references such as \\1 the pattern takes too long here (ended after "
-        "%d s): leave them out, or search in less",
+        "%s: the pattern takes too long here (ended after %d s): search in less, or leave out "
+        "references such as \\1 and repeats at the start",
         tool, patience_ms / 1000);
   answer.resize(size);
   const size_t line = answer.find('\n');

@@ -508,23 +508,25 @@ int search_t::next_compared(span_t* match) {
 }
 
 int search_t::open_regex(const char* flags) {
-  const dovrik_regex_options_t options{true, flags && strchr(flags, 'i'),
+  constexpr size_t quick_size = 32 << 10;
+  std::string_view written = needle_;
+  const bool icase = dovrik_regex_take_icase(&written);
+  const dovrik_regex_options_t options{true, icase || (flags && strchr(flags, 'i')),
                                        flags && strchr(flags, 'm'), false};
   const char* why = nullptr;
-  bool lazy;
+  const char* lacks;
   // "key = .*" means the rest of the line, not of the file.
-  const std::string pattern = dovrik_regex_to_posix(needle_, &lazy, "[^\n]");
-  if (lazy)  // would replace more than was meant
-    return fail(invalid_rc,
-                "regex compile error: lazy repeats are not supported; use a negated set such as "
-                "[^x]*");
+  const std::string pattern = dovrik_regex_to_posix(written, &lacks, "[^\n]");
+  if (lacks)  // a lazy repeat would replace more than was meant
+    return fail(invalid_rc, dovrik_arena_sprintf(arena_, "regex compile error: %s", lacks));
   if (dovrik_regex_compile(&regex_, arena_, pattern.c_str(), &options, &why) == 0)
-    return dovrik_regex_refers_back(pattern) ? match_apart() : 0;
+    return dovrik_regex_refers_back(pattern) || hay_.size() > quick_size ? match_apart() : 0;
   return fail(invalid_rc, dovrik_arena_sprintf(arena_, "regex compile error: %s",
                                                why ? why : "compile failed"));
 }
 
-// Such a pattern may run for years: in a child it can be ended.
+// The C library tries every start anew, and what back references stand for too: on a long line that
+// may take minutes or years. In a child it can be ended.
 int search_t::match_apart() {
   constexpr int patience_ms = 10'000;
   constexpr size_t max_matches = 100'000;
@@ -546,8 +548,8 @@ int search_t::match_apart() {
   if (outcome == DOVRIK_ISOLATED_INTERRUPTED) return fail(interrupted_rc, "interrupted");
   if (outcome == DOVRIK_ISOLATED_TIMEOUT)
     return fail(failed_rc,
-                "regex exec error: with references such as \\1 the pattern takes too long here; "
-                "leave them out, or narrow the search with location");
+                "regex exec error: the pattern takes too long on this text; narrow the search with "
+                "location, or leave out references such as \\1 and repeats at the start");
   if (outcome != DOVRIK_ISOLATED_OK) return fail(failed_rc, "regex exec error: exec failed");
   if (bytes == spans.size() * sizeof(span_t))
     return fail(failed_rc, "regex exec error: more than 100,000 matches; narrow with location");

@@ -21,26 +21,32 @@ int dovrik_line_search_t::open(const char* pattern, const dovrik_line_search_opt
                                dovrik_arena_t* arena, const char** out_msg) {
   pattern_ = pattern;
   opts_ = opts;
-  const std::string text = opts.literal ? pattern : dovrik_regex_to_posix(pattern, nullptr);
+  std::string_view written = pattern;
+  const bool icase = (!opts.literal && dovrik_regex_take_icase(&written)) || opts.icase;
+  const char* lacks = nullptr;
+  const std::string text = opts.literal ? pattern : dovrik_regex_to_posix(written, &lacks);
   const char* expression =
       opts.literal ? dovrik_regex_escape_ere(arena, pattern, text.size()) : text.c_str();
   if (!expression) {
     *out_msg = "out of memory";
     return DOVRIK_ERR_REGEX_NO_MEMORY;
   }
-  const dovrik_regex_options_t regex = {true, opts.icase, !opts.multiline, false};
-  if (const int rc = dovrik_regex_compile(&regex_, arena, expression, &regex, out_msg)) return rc;
+  const dovrik_regex_options_t regex = {true, icase, !opts.multiline, false};
+  if (const int rc = dovrik_regex_compile(&regex_, arena, expression, &regex, out_msg)) {
+    if (lacks) *out_msg = lacks;
+    return rc;
+  }
 
   const bool is_text = opts.literal || text.find_first_of("\\.[]()*+?{}|^$") == none;
   std::vector<std::string> needles = {text};
   if (!is_text) {
     const dovrik_regex_outline_t outline =
-        dovrik_regex_outline(text, {dovrik_regex_syntax_t::extended, opts.icase});
-    needles = dovrik_regex_needles(outline.root, opts.icase);
+        dovrik_regex_outline(text, {dovrik_regex_syntax_t::extended, icase});
+    needles = dovrik_regex_needles(outline.root, icase);
     if (!automaton_.emplace(outline.root, -1).usable()) automaton_.reset();
     exact_ = outline.exact;
   }
-  if (!needles.empty()) needles_.emplace(std::move(needles), opts.icase);
+  if (!needles.empty()) needles_.emplace(std::move(needles), icase);
   // No line holds a line feed, nor a CR at its end: leave such patterns to the expression.
   plain_ = is_text && text.find_first_of("\r\n") == none;
   return 0;

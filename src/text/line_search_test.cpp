@@ -64,7 +64,7 @@ std::string lines(const char* pattern, const dovrik_line_search_opts_t& opts,
 }  // namespace
 
 int test_line_search() {
-  dovrik_test_plan(std::size(patterns) + 3);
+  dovrik_test_plan(std::size(patterns) + 4);
   const dovrik_arena_scope_t arena;
   for (const char* pattern : patterns)
     dovrik_test_ok(
@@ -74,6 +74,8 @@ int test_line_search() {
   dovrik_test_ok(lines("a.b", {true, false, false}, arena) == expected("a\\.b", false, arena) &&
                      lines("foo\nbar", {true, false, false}, arena).empty(),
                  "a literal text is searched as it is, and within lines");
+  dovrik_test_ok(lines("(?i)TODO", {false, false, false}, arena) == expected("todo", true, arena),
+                 "a pattern may ask to ignore case");
   dovrik_test_ok(lines("(a", {false, false, false}, arena).find("nmatched") != std::string::npos,
                  "an invalid pattern is refused with a reason");
 

@@ -113,10 +113,17 @@ bool put_set(std::string_view set, std::string* out) {
 
 }  // namespace
 
-std::string dovrik_regex_to_posix(std::string_view p, bool* lazy, const char* dot) {
+bool dovrik_regex_take_icase(std::string_view* pattern) {
+  constexpr std::string_view flag = "(?i)";
+  if (!pattern->starts_with(flag)) return false;
+  pattern->remove_prefix(flag.size());
+  return true;
+}
+
+std::string dovrik_regex_to_posix(std::string_view p, const char** lacks, const char* dot) {
   std::string out;
   bool repeats = false;  // a repeat comes right before
-  bool found_lazy = false;
+  const char* missing = nullptr;
   for (size_t i = 0; i < p.size();) {
     const bool after_repeat = repeats;
     repeats = false;
@@ -128,11 +135,14 @@ std::string dovrik_regex_to_posix(std::string_view p, bool* lazy, const char* do
     } else if (p[i] == '\\' && i + 1 < p.size()) {
       out += escape(p, &i);
     } else if (p[i] == '?' && after_repeat) {
-      found_lazy = true;
+      missing = "lazy repeats are not supported; use a negated set such as [^x]*";
       i++;
     } else if (p.substr(i).starts_with("(?:")) {
       out += '(';
       i += 3;
+    } else if (p.substr(i).starts_with("(?")) {
+      missing = "look-arounds and flags within a pattern are not supported";
+      out += p[i++];
     } else if (p[i] == '.') {
       out += dot;
       i++;
@@ -146,6 +156,6 @@ std::string dovrik_regex_to_posix(std::string_view p, bool* lazy, const char* do
       out += p[i++];
     }
   }
-  if (lazy) *lazy = found_lazy;
+  if (lacks) *lacks = missing;
   return out;
 }

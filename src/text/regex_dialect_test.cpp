@@ -47,7 +47,7 @@ int test_regex_dialect() {
     dovrik_test_ok(text.substr(span.start, span.end - span.start) == c.match, c.pattern);
     dovrik_regex_free(regex);
   }
-  bool lazy[4];
+  const char* lazy[4];
   dovrik_regex_to_posix("a.*?b", &lazy[0]);
   dovrik_regex_to_posix("a?b*", &lazy[1]);
   dovrik_regex_to_posix(R"(a\*?)", &lazy[2]);

@@ -163,19 +163,19 @@ struct regex_job_t {
   size_t size = 0;
   const char* message = nullptr;
   std::string pattern = {};
-  const dovrik_regex_options_t options = {true, call.flag("icase"), false, false};
+  dovrik_regex_options_t options = {true, call.flag("icase"), false, false};
 
   int compile_failed(const char* why) const {
     return call.answer(bad_argument, "%s: pattern compile failed: %s", tool, why);
   }
 
   int translate() {
-    const view_t written = dovrik_pack_text(call.args, "pattern");
+    view_t written = dovrik_pack_text(call.args, "pattern");
     if (written.find('\0') != written.npos) return compile_failed("a pattern cannot hold a NUL");
-    bool lazy = false;
-    pattern = dovrik_regex_to_posix(written, &lazy);
-    return lazy ? compile_failed("lazy repeats are not supported; use a negated set such as [^x]*")
-                : 0;
+    options.icase |= dovrik_regex_take_icase(&written);
+    const char* lacks;
+    pattern = dovrik_regex_to_posix(written, &lacks);
+    return lacks ? compile_failed(lacks) : 0;
   }
 
   std::string marker(const char* kind, size_t captured, const char* hint) const {

@@ -210,7 +210,7 @@ int run_search(const dovrik_pack_call_t& call) {
 }
 
 int dovrik_tool_search_files(const dovrik_pack_call_t& call) {
-  return dovrik_regex_refers_back(call.str("pattern"))
+  return dovrik_regex_refers_back(call.str("pattern")) || call.flag("multiline")
              ? dovrik_pack_run_apart(call, "search_files", run_search)
              : run_search(call);
 }
