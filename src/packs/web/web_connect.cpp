@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "base/strutils.h"
 #include "net/netpolicy.h"
 #include "net/tls.h"
 #include "platform/resolver.h"
@@ -141,4 +142,25 @@ const char* dovrik_web_reason(int rc) {
 std::string dovrik_web_host(const dovrik_url_t& url) {
   const std::string host = url.host;
   return host.find(':') == host.npos ? host : "[" + host + "]";
+}
+
+std::string dovrik_web_location(const dovrik_url_t& from, std::string location) {
+  if (location.empty() || std::any_of(location.begin(), location.end(),
+                                      [](unsigned char c) { return c <= ' ' || c == 0x7f; }))
+    return "";
+  const std::string scheme = from.use_tls ? "https:" : "http:";
+  std::string origin = scheme + "//" + dovrik_web_host(from);
+  if (from.port != (from.use_tls ? 443 : 80)) origin += ":" + std::to_string(from.port);
+  const std::string path(from.path, strcspn(from.path, "?#"));
+  const size_t mark = strcspn(location.c_str(), ":/?#");
+  if (location[mark] == ':')
+    std::transform(&location[0], &location[mark], &location[0], dovrik_ascii_lower);
+  else if (location.starts_with("//"))
+    location = scheme + location;
+  else if (location[0] == '/')
+    location = origin + location;
+  else
+    location = origin + (mark == 0 ? path : path.substr(0, path.rfind('/') + 1)) + location;
+  dovrik_url_t parsed;
+  return dovrik_url_parse(location.c_str(), &parsed) == 0 ? location : "";
 }

@@ -40,5 +40,8 @@ size_t dovrik_web_cap(const dovrik_json_t* args, size_t usual);
 // A code of net/http.h in words.
 const char* dovrik_web_reason(int rc);
 
+// Where a Location leads from `from`; "" when that is no place to go.
+std::string dovrik_web_location(const dovrik_url_t& from, std::string location);
+
 // The host as a URL writes it: an IPv6 address in brackets.
 std::string dovrik_web_host(const dovrik_url_t& url);

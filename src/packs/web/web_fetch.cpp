@@ -5,6 +5,7 @@
 
 #include "base/buffer.h"
 #include "base/json_scan.h"
+#include "base/strutils.h"
 #include "base/utf8.h"
 #include "net/http_cache.h"
 #include "packs/web/web_connect.h"
@@ -36,7 +37,7 @@ int dovrik_tool_web_fetch_check(const dovrik_json_t* args, const dovrik_tool_ctx
 
 struct headers_t {
   std::string own;  // the caller's lines
-  bool has_agent = false, has_accept = false;
+  bool has_agent = false, has_accept = false, has_encoding = false;
 
   // NULL, or what is wrong with the member.
   const char* add(const dovrik_json_member_t& member) {
@@ -53,12 +54,14 @@ struct headers_t {
       return nullptr;
     has_agent |= is("User-Agent");
     has_accept |= is("Accept");
+    has_encoding |= is("Accept-Encoding");
     own.append(member.key).append(": ").append(value).append("\r\n");
     return nullptr;
   }
 
   std::string lines() const {
-    return std::string(has_agent ? "" : "User-Agent: dovrik/web_fetch\r\n") +
+    return std::string(has_encoding ? "" : "Accept-Encoding: identity\r\n") +
+           (has_agent ? "" : "User-Agent: dovrik/web_fetch\r\n") +
            (has_accept ? "" : "Accept: text/html,text/plain,*/*\r\n") + own;
   }
 };
@@ -124,9 +127,39 @@ int answer(call_t call, const page_t& page) {
                 : call.answer(-1, "out of memory");
 }
 
+// A text without UTF-8, as browsers read it: the model could not be shown its bytes. "" for any
+// other body.
+std::string from_latin(const char* type, view_t body) {
+  static constexpr uint16_t extras[] = {
+      // of Windows, from 0x80 on
+      0x20AC, 0x81,   0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160,
+      0x2039, 0x0152, 0x8D,   0x017D, 0x8F,   0x90,   0x2018, 0x2019, 0x201C, 0x201D, 0x2022,
+      0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x9D,   0x017E, 0x0178};
+  const char* charset = strcasestr(type, "charset=");
+  const bool is_latin = !charset || strcasestr(charset, "8859-1") ||
+                        strcasestr(charset, "latin1") || strcasestr(charset, "windows-1252");
+  if (strncasecmp(type, "text/", 5) != 0 || !is_latin || dovrik_utf8_valid(body)) return "";
+  std::string text;
+  for (const unsigned char c : body) {
+    char bytes[4];
+    const uint32_t cp = c >= 0x80 && c < 0xA0 ? extras[c - 0x80] : c;
+    text.append(bytes, dovrik_utf8_encode(cp, bytes));
+  }
+  return text;
+}
+
 // `cache` is NULL when the answer is not for keeping.
 int answer_fresh(call_t call, const dovrik_http_response_t& response, dovrik_http_cache_t* cache) {
+  const char* packed = dovrik_http_header_get(&response, "Content-Encoding");
+  if (dovrik_is_set(packed) && strcasecmp(packed, "identity") != 0)
+    return call.answer(
+        -1,
+        "web_fetch: the server sent the body packed (%s), which it was not asked to: "
+        "take web_save and unpack the file",
+        packed);
   view_t body(response.body, response.body_len);
+  const std::string text = from_latin(response.content_type, body);
+  if (!text.empty()) body = text;
   dovrik_buffer_t reduced;
   if (strstr(response.content_type, "html") || strstr(response.content_type, "xml")) {
     dovrik_html_to_text(body, &reduced);
@@ -152,6 +185,24 @@ bool ask_conditionally(dovrik_http_cache_t* cache, const char* url, dovrik_arena
   if (modified) lines->append("If-Modified-Since: ").append(modified).append("\r\n");
   *copy = {static_cast<const char*>(body), len};
   return true;
+}
+
+// What the server says beside the status: where the page has gone, or what went wrong.
+std::string explain(const dovrik_url_t& url, const dovrik_http_response_t& response) {
+  constexpr size_t max_shown = 500;
+  const char* location = dovrik_http_header_get(&response, "Location");
+  const std::string place = dovrik_web_location(url, location ?: "");
+  if (response.status / 100 == 3 && !place.empty()) return ", which leads to " + place;
+  dovrik_buffer_t text;
+  const view_t body(response.body ?: "", response.body_len);
+  if (strstr(response.content_type, "html"))
+    dovrik_html_to_text(body, &text);
+  else
+    text.append(body);
+  const view_t said = text.size() ? text.view() : "";
+  if (said.empty() || said.find('\0') != said.npos || !dovrik_utf8_valid(said)) return "";
+  const size_t shown = dovrik_utf8_safe_len_n(said.data(), said.size(), max_shown);
+  return ": " + std::string(said.substr(0, shown)) + (shown < said.size() ? "…" : "");
 }
 
 int dovrik_tool_web_fetch(call_t call) {
@@ -192,7 +243,8 @@ int dovrik_tool_web_fetch(call_t call) {
     return call.answer(-1, "request to %s failed (rc=%d): %s", url.c_str(), rc,
                        dovrik_web_reason(rc));
   if (response.status == 304 && has_copy) return answer(call, {response, copy, hit});
-  return call.answer(-1, "HTTP %d for %s", response.status, url.c_str());
+  return call.answer(-1, "HTTP %d for %s%s", response.status, url.c_str(),
+                     explain(link.url, response).c_str());
 }
 
 }  // namespace

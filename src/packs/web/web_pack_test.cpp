@@ -27,6 +27,10 @@ void serve(int fd) {
   if (path == "/loop") return reply(fd, "302 Found\r\nLocation: /loop");
   if (path == "/echo" || path == "/a/../x") return reply(fd, "200 OK", request);
   if (path == "/html") return reply(fd, "200 OK\r\nContent-Type: text/html", "<p>a&amp;<b>é</b>");
+  if (path == "/latin")
+    return reply(fd, "200 OK\r\nContent-Type: text/html; charset=ISO-8859-1", "<i>\x80\xE9");
+  if (path == "/packed") return reply(fd, "200 OK\r\nContent-Encoding: gzip", "\x1f\x8b");
+  if (path == "/fault") return reply(fd, "422 No\r\nContent-Type: text/html", "<p>no &lt;id>");
   if (path == "/nul") return reply(fd, "200 OK", std::string("ab\0\xFF", 4));
   if (path == "/tag" && has("If-None-Match: v1")) return reply(fd, "304 Same");
   if (path == "/tag") return reply(fd, "200 OK\r\nETag: v1", has("Range") ? "part" : "whole");
@@ -81,7 +85,11 @@ constexpr dovrik_pack_case_t fetches[] = {
      "!header-injection"},
     {"nor a second Host", "", "web_fetch", R"({"url":"@/echo","headers":{"Host ":"b"}})",
      "!a blank"},
-    {"no redirect is followed", "", "web_fetch", R"({"url":"@/loop"})", "!HTTP 302 for"},
+    {"no redirect is followed, but told", "", "web_fetch", R"({"url":"@/a/b?q"})",
+     "!/a/b?q, which leads to http://127.0.0.1:"},
+    {"so is the reason of a refusal", "", "web_fetch", R"({"url":"@/fault"})", "!/fault: no <id>"},
+    {"a page in an old character set", "", "web_fetch", R"({"url":"@/latin"})", "€é"},
+    {"a packed body is no text", "", "web_fetch", R"({"url":"@/packed"})", "!packed (gzip)"},
     {"a closed port, in words", "", "web_fetch", R"({"url":"http://127.0.0.1:1/"})",
      "!Connection refused"},
     {"HEAD is not cached", "", "web_fetch", R"({"url":"@/tag","method":"HEAD","cache_info":true})",

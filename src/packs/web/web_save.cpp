@@ -52,28 +52,6 @@ int dovrik_web_save_sink(const void* data, size_t len, void* user) {
   return sink.over_cap || (sink.pending.size() >= 128 << 10 && !sink.flush()) ? -1 : 0;
 }
 
-// Where a Location leads from `from`; "" when that is no place to go.
-std::string resolve_location(const dovrik_url_t& from, std::string location) {
-  if (location.empty() || std::any_of(location.begin(), location.end(),
-                                      [](unsigned char c) { return c <= ' ' || c == 0x7f; }))
-    return "";
-  const std::string scheme = from.use_tls ? "https:" : "http:";
-  std::string origin = scheme + "//" + dovrik_web_host(from);
-  if (from.port != (from.use_tls ? 443 : 80)) origin += ":" + std::to_string(from.port);
-  const std::string path(from.path, strcspn(from.path, "?#"));
-  const size_t mark = strcspn(location.c_str(), ":/?#");
-  if (location[mark] == ':')
-    std::transform(&location[0], &location[mark], &location[0], dovrik_ascii_lower);
-  else if (location.starts_with("//"))
-    location = scheme + location;
-  else if (location[0] == '/')
-    location = origin + location;
-  else
-    location = origin + (mark == 0 ? path : path.substr(0, path.rfind('/') + 1)) + location;
-  dovrik_url_t parsed;
-  return dovrik_url_parse(location.c_str(), &parsed) == 0 ? location : "";
-}
-
 bool is_redirect(int status) {
   return status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
 }
@@ -146,7 +124,7 @@ struct download_t {
       return call.answer(-1, "HTTP %d redirect without Location for %s", status, url.c_str());
     if (redirects++ == max_redirects)
       return call.answer(-1, "web_download: too many redirects for %s", call.str("url"));
-    const std::string next = resolve_location(from, location);
+    const std::string next = dovrik_web_location(from, location);
     if (next.empty())
       return call.answer(-1, "web_download: invalid redirect Location for %s", url.c_str());
     if (const int rc = may_lead_to(next)) return rc;
