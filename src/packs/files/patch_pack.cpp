@@ -306,6 +306,21 @@ void list_unified_diff(const dovrik_json_t* args, dovrik_touches_t* out) {
            header.path);
 }
 
+// Why the parser refuses a text.
+const char* explain_fault(std::string_view patch) {
+  int files = 0, sections = 0;
+  for (bool follows = false; !patch.empty();) {
+    const std::string_view line = dovrik_take_until(&patch, '\n');
+    files += follows && line.starts_with("+++ ");
+    sections += line.starts_with("diff --git ");
+    follows = line.starts_with("--- ");
+  }
+  return std::max(files, sections) > 1
+             ? "it changes several files; send a diff for each, or use apply_context_patch"
+             : "the lines of a hunk don't fit the counts in its @@ line, or one begins with "
+               "none of ' ', '-' and '+'";
+}
+
 int read_diff(const call_t& call, const diff_header_t& header, dovrik_arena_t* scratch,
               dovrik_diff_result_t* diff) {
   if (!*call.str("patch")) return call.missing("patch");
@@ -316,7 +331,9 @@ int read_diff(const call_t& call, const diff_header_t& header, dovrik_arena_t* s
   if (header.unsupported)
     return call.answer(-1, "unified diff is for a %s, which this tool can't apply",
                        header.unsupported);
-  if (rc != 0) return call.answer(-1, "failed to parse unified diff (error %d)", rc);
+  if (rc != 0)
+    return call.answer(-1, "failed to parse unified diff (error %d): %s", rc,
+                       explain_fault(dovrik_pack_text(call.args, "patch")));
   if (diff->hunk_count == 0) return call.answer(-1, "unified diff has no hunks");
   if (header.label.empty()) return call.answer(-1, "unified diff missing target path");
   if (header.path.empty())

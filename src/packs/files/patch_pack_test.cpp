@@ -61,7 +61,7 @@ constexpr dovrik_pack_case_t cases[] = {
     {"a second section", "",
      UNIFIED(R"(diff --git a/e b/e\nnew file mode 100644\ndiff --git a/n b/n\n--- a/n\n+++ b/n\n)"
              R"(@@ -1 +1 @@\n-1\n+2\n)"),
-     "!error -1023"},
+     "!error -1023): it changes several files"},
     {"a hunk with two meanings", R"(printf '1\n2\n1\n' >two)",
      UNIFIED(R"(+++ b/two\n@@ -1 +1,2 @@\n 1\n+x\n)"),
      "!fits at line 1 and at the end of the file (line 3)", R"(is two '1\n2\n1\n')"},

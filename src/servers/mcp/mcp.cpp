@@ -80,7 +80,11 @@ int dovrik_mcp_tool_call(const dovrik_json_t* args, dovrik_arena_t* arena, dovri
     case -EINTR:
       return answer(-EINTR, "MCP call interrupted");
     case -ETIMEDOUT:
-      return answer(DOVRIK_ERR_MCP_TIMEOUT, "MCP response timeout");
+      return answer(DOVRIK_ERR_MCP_TIMEOUT,
+                    "MCP response timeout: no answer came in time, though the server may still be "
+                    "at work. For slow tools the user can write mcp.server." +
+                        std::string(tool->server->config.name) +
+                        ".timeout_ms = 60000 into ~/.config/dovrik/config");
     case DOVRIK_ERR_MCP_REFUSED:
       return answer(DOVRIK_ERR_MCP_REFUSED, "MCP HTTP request failed: " + reply.error);
     case DOVRIK_RPC_GONE:
