@@ -284,7 +284,7 @@ int run_calls(dovrik_turn_t* turn, const reply_t& reply) {
   dovrik_turn_verify(turn);
   dovrik_context_refresh_files(turn->context, true);
   dovrik_turn_note_progress(turn);
-  dovrik_session_memory_save(turn->config->memory_path, turn->session);
+  dovrik_session_memory_save(turn->config->memory_path, turn->session, turn->config->read_paths);
   if (only_suggests(reply)) return dovrik_turn_review(turn);
   return turn->config->compact.preemptive ? dovrik_turn_make_room(turn) : +DOVRIK_TURN_GOES_ON;
 }

@@ -21,6 +21,7 @@
 #include "state/transcript.h"
 #include "term/output.h"
 #include "term/text_layout.h"
+#include "tools/files/read_paths.h"
 
 namespace {
 
@@ -65,11 +66,22 @@ void forget_empty_session() {
   remove_idle_log(session()->id);
 }
 
-void replace_conversation(dovrik_context_t* loaded) {
+// Beside the transcript: the todo list, and which files the model knows.
+int save_notes() {
+  const dovrik_harness_config_t& config = dovrik_repl_current->turn_config;
+  return dovrik_session_memory_save(config.memory_path, session(), config.read_paths);
+}
+
+void replace_conversation(dovrik_context_t* loaded, const char* id) {
   dovrik_footer_set_context(loaded);
   dovrik_context_free(session()->context);
   session()->context = loaded;
   dovrik_session_todo_clear(session());
+  dovrik_read_paths_t* read = dovrik_repl_current->turn_config.read_paths;
+  dovrik_read_paths_clear(read);
+  char notes[4096];
+  if (dovrik_session_memory_path(id, notes, sizeof notes) == 0)
+    dovrik_session_memory_resume(notes, session(), read);
   dovrik_repl_rebuild_system_prompt("session");
   dovrik_slash_refresh_model_limits();
 }
@@ -89,7 +101,7 @@ int dovrik_repl_save() {
   header.created = s->created;
   dovrik_utf8_copy(header.schema_mode, sizeof header.schema_mode,
                    dovrik_repl_current->acting.tool_schema_mode);
-  const int rc = dovrik_session_save(s->context, &header, nullptr);
+  const int rc = dovrik_session_save(s->context, &header, nullptr) ?: save_notes();
   if (rc == DOVRIK_ERR_SESSION_LOCKED)
     dovrik_out_printf(
         stdout, "Session save skipped: another dovrik instance is using session '%s'.\n", s->id);
@@ -116,7 +128,7 @@ int dovrik_repl_session_load(const char* id) {
   if (*header.schema_mode && !state->options->tool_schema_mode)
     dovrik_utf8_copy(state->acting.tool_schema_mode, sizeof state->acting.tool_schema_mode,
                      header.schema_mode);
-  replace_conversation(loaded);
+  replace_conversation(loaded, id);
   if (!taken) {
     go_on_as(id, header.created, true);
     return 0;
@@ -145,6 +157,7 @@ int dovrik_repl_session_fork(const char* name) {
     return rc;
   }
   go_on_as(header.id, header.created, false);
+  save_notes();
   return 0;
 }
 

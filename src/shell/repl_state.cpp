@@ -21,9 +21,10 @@
 
 namespace {
 
-// What the user granted and what was read holds for the whole run, whichever conversation goes on.
+// What the user granted holds for the whole run, whichever conversation goes on.
 dovrik_perm_table_t g_session_rules;
 
+// Emptied when another conversation begins.
 dovrik_read_paths_t* read_paths() {
   static dovrik_read_paths_t* const registry = dovrik_read_paths_alloc();
   return registry;

@@ -1,7 +1,10 @@
 #include "state/session_memory.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <cerrno>
+#include <cinttypes>
 #include <cstdio>
 #include <cstring>
 #include <string>
@@ -15,6 +18,7 @@
 #include "state/context.h"
 #include "state/session.h"
 #include "state/transcript.h"
+#include "tools/files/read_paths.h"
 
 namespace {
 
@@ -32,7 +36,8 @@ constexpr section_t sections[] = {
 };
 #undef SECTION
 
-constexpr size_t max_file = 1 << 20;  // we never write as much
+constexpr char todo_title[] = "Todo", read_title[] = "Files Read";
+constexpr size_t max_file = 16 << 20;  // we hardly ever write as much
 
 // A text may hold lines that look like headings; Markdown takes them as text behind a backslash.
 bool looks_like_heading(std::string_view line) {
@@ -47,9 +52,60 @@ void append_text(std::string* out, std::string_view text) {
   }
 }
 
+constexpr struct {
+  std::string_view box;
+  const char* status;
+} boxes[] = {{"- [x] ", "completed"}, {"- [~] ", "in_progress"}, {"- [ ] ", "pending"}};
+
 std::string_view box_of(std::string_view status) {
-  if (status == "completed") return "- [x] ";
-  return status == "in_progress" ? "- [~] " : "- [ ] ";
+  for (const auto& row : boxes)
+    if (status == row.status) return row.box;
+  return std::end(boxes)[-1].box;
+}
+
+void append_todo(std::string* out, const dovrik_session_t* session) {
+  if (session->todo_count > 0) out->append("\n## ").append(todo_title).append("\n");
+  for (int i = 0; i < session->todo_count; i++) {
+    std::string item = session->todo[i].content;
+    std::replace(item.begin(), item.end(), '\n', ' ');
+    out->append(box_of(session->todo[i].status)).append(item).append("\n");
+  }
+}
+
+void read_todo(std::string_view line, dovrik_session_t* session) {
+  for (const auto& row : boxes)
+    if (line.starts_with(row.box))
+      dovrik_session_todo_set(session, session->todo_count,
+                              std::string(line.substr(row.box.size())).c_str(), row.status);
+}
+
+// How a file is told from a later version of itself, as " (12 bytes, 1700000000.000000001)".
+std::string version_of(const struct stat& file) {
+  char text[80];
+  snprintf(text, sizeof text, " (%" PRId64 " bytes, %" PRId64 ".%09ld)", int64_t{file.st_size},
+           int64_t{file.st_mtim.tv_sec}, file.st_mtim.tv_nsec);
+  return text;
+}
+
+void append_files(std::string* out, const dovrik_read_paths_t* read) {
+  const char* path;
+  int64_t mtime;
+  std::string lines;
+  for (size_t i = 0; dovrik_read_paths_entry(read, i, &path, &mtime) == 0; i++) {
+    struct stat now;
+    if (!strchr(path, '\n') && stat(path, &now) == 0 && now.st_mtime == mtime)
+      lines.append("- ").append(path).append(version_of(now)).append("\n");
+  }
+  if (!lines.empty()) out->append("\n## ").append(read_title).append("\n").append(lines);
+}
+
+void read_file_line(std::string_view line, dovrik_read_paths_t* read) {
+  const size_t end = line.rfind(" (");
+  if (!line.starts_with("- ") || end == line.npos || end < 2) return;
+  const std::string path(line.substr(2, end - 2));
+  struct stat now;
+  if (stat(path.c_str(), &now) == 0 && version_of(now) == line.substr(end))
+    dovrik_read_paths_record(read, path.c_str(), now.st_mtime);
 }
 
 void store(std::string_view text, const section_t& section, dovrik_task_state_t* out) {
@@ -65,7 +121,8 @@ int dovrik_session_memory_path(const char* id, char* buf, size_t cap) {
   return len >= 0 && static_cast<size_t>(len) < cap ? 0 : -1;
 }
 
-int dovrik_session_memory_save(const char* path, const dovrik_session_t* session) {
+int dovrik_session_memory_save(const char* path, const dovrik_session_t* session,
+                               const dovrik_read_paths_t* read) {
   const dovrik_task_state_t* state =
       session ? dovrik_context_task_state(session->context) : nullptr;
   if (!path || !state) return 0;
@@ -74,12 +131,8 @@ int dovrik_session_memory_save(const char* path, const dovrik_session_t* session
     text.append("\n## ").append(section.title).append("\n");
     append_text(&text, reinterpret_cast<const char*>(state) + section.offset);
   }
-  if (session->todo_count > 0) text += "\n## Todo\n";
-  for (int i = 0; i < session->todo_count; i++) {
-    std::string item = session->todo[i].content;
-    std::replace(item.begin(), item.end(), '\n', ' ');
-    text.append(box_of(session->todo[i].status)).append(item).append("\n");
-  }
+  append_todo(&text, session);
+  append_files(&text, read);
   std::string saved;
   if (dovrik_fileio_read_text(path, max_file, &saved) == 0 && saved == text) return 0;
   const std::string folder(path, strrchr(path, '/') ? strrchr(path, '/') - path : 0);
@@ -113,4 +166,21 @@ int dovrik_session_memory_load(const char* path, dovrik_task_state_t* out) {
   finish();
   *out = state;
   return 0;
+}
+
+void dovrik_session_memory_resume(const char* path, dovrik_session_t* session,
+                                  dovrik_read_paths_t* read) {
+  std::string text;
+  if (dovrik_fileio_read_text(path, max_file, &text) != 0) return;
+  dovrik_session_todo_clear(session);
+  std::string_view rest = text, title;
+  while (!rest.empty()) {
+    const std::string_view line = dovrik_take_until(&rest, '\n');
+    if (line.starts_with("## "))
+      title = line.substr(3);
+    else if (title == todo_title)
+      read_todo(line, session);
+    else if (title == read_title)
+      read_file_line(line, read);
+  }
 }

@@ -18,6 +18,7 @@
 #include "state/context.h"
 #include "state/session.h"
 #include "state/session_memory.h"
+#include "tools/files/read_paths.h"
 
 namespace {
 
@@ -124,6 +125,35 @@ pid_t save_elsewhere(dovrik_context_t* context, const dovrik_session_meta_t& hea
   return saved ? pid : -1;
 }
 
+void test_resumed_work() {
+  static dovrik_session_t session;
+  dovrik_session_todo_set(&session, 0, "done", "completed");
+  dovrik_session_todo_set(&session, 1, "one\ntwo", "in_progress");
+  dovrik_read_paths_t* read = dovrik_read_paths_alloc();
+  const char* const files[] = {"changed", "known (1 bytes, 2.3)"};
+  for (const char* file : files) {
+    append(file, "a");
+    struct stat now;
+    stat(file, &now);
+    dovrik_read_paths_record(read, file, now.st_mtime);
+  }
+  session.context = dovrik_context_new();
+  dovrik_session_memory_save("notes", &session, read);
+  append("changed", "b");
+  dovrik_read_paths_clear(read);
+  dovrik_session_todo_clear(&session);
+  dovrik_session_memory_resume("notes", &session, read);
+  const char* path = "";
+  dovrik_test_ok(session.todo_count == 2 && !strcmp(session.todo[0].status, "completed") &&
+                     dovrik_session_todo_open(&session) == "\n- one two" &&
+                     dovrik_read_paths_count(read) == 1 &&
+                     dovrik_read_paths_entry(read, 0, &path, nullptr) == 0 &&
+                     std::string(path).ends_with("/known (1 bytes, 2.3)"),
+                 "the todo list comes back, and what was read and has not changed");
+  dovrik_read_paths_free(read);
+  dovrik_context_free(session.context);
+}
+
 }  // namespace
 
 int test_transcript() {
@@ -134,7 +164,7 @@ int test_transcript() {
   dovrik_context_t* context = conversation();
   dovrik_context_t* loaded = nullptr;
   dovrik_session_meta_t header = header_of(some_id), meta = {};
-  dovrik_test_plan(14);
+  dovrik_test_plan(15);
 
   // Another process has the session.
   const pid_t other = save_elsewhere(context, header, folder);
@@ -175,7 +205,7 @@ int test_transcript() {
   session.context = context;
   strcpy(dovrik_context_task_state(context)->next_action, "look closer\n## Next Action\n");
   dovrik_session_todo_set(&session, 0, "one\ntwo", "in_progress");
-  good = dovrik_session_memory_save((base + ".memory.md").c_str(), &session) == 0 &&
+  good = dovrik_session_memory_save((base + ".memory.md").c_str(), &session, nullptr) == 0 &&
          dovrik_session_load(some_id, folder, arena, &loaded, nullptr) == 0;
   const dovrik_task_state_t* state = dovrik_context_task_state(loaded);
   dovrik_test_ok(good && !strcmp(state->next_action, "look closer\n## Next Action") &&
@@ -249,5 +279,6 @@ int test_transcript() {
                  "a deleted session leaves nothing behind");
   dovrik_context_free(context);
   dovrik_test_rm_rf(folder);
+  test_resumed_work();
   return dovrik_test_done();
 }

@@ -294,6 +294,7 @@ struct dovrik_tool_ctx_t {
   char** diff_out;                        // where to leave text that shows the user the change
   dovrik_tool_truncation_t* truncation;   // see dovrik_tools_note_truncation
   const dovrik_tool_changed_t** changed;  // see dovrik_tools_note_changed
+  const char** next_tool;                 // where a failure names the tool that helps
 
   const char* hook_pre;  // shell commands around every call, NULL or "" for none
   const char* hook_post;

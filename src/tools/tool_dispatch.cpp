@@ -373,6 +373,7 @@ int road_t::precheck() {
   char* text = nullptr;
   dovrik_tool_ctx_t own = *ctx;
   own.tool = def;
+  own.next_tool = &result->suggested_next_tool;
   const int rc = def->precheck(args, arena, &own, &text, def->user);
   return rc ? refuse(rc, "TOOL_ERROR", "The tool returned an error.", text) : 0;
 }
@@ -515,6 +516,7 @@ int road_t::run_handler() {
     own.diff_out = &result->display_preview;
     own.truncation = &cut;
     own.changed = &result->changed;
+    own.next_tool = &result->suggested_next_tool;
   }
   const int rc = def->handler(args, arena, ctx ? &own : nullptr, &text, def->user);
 
@@ -601,10 +603,11 @@ void dovrik_tools_result_set_error(dovrik_tool_result_t* result, dovrik_arena_t*
                                    const dovrik_tool_ctx_t* ctx, const char* error_code,
                                    const char* hint, const char* detail,
                                    const dovrik_tool_def_t* failed) {
-  const char* next_tool = "ask_user_question";
+  static constexpr char ask[] = "ask_user_question";
+  const char* next_tool = result->suggested_next_tool ?: ask;
   // Nobody answers where nobody is, nor for the tool that has just failed to ask.
-  if ((failed && strcmp(failed->name, next_tool) == 0) ||
-      (ctx && ctx->services && !ctx->interactive))
+  if (next_tool == ask &&
+      ((failed && strcmp(failed->name, ask) == 0) || (ctx && ctx->services && !ctx->interactive)))
     next_tool = nullptr;
   result->is_error = true;
   result->error_code = error_code;

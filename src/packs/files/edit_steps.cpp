@@ -11,7 +11,9 @@
 
 const char* dovrik_edit_unread(const dovrik_tool_ctx_t* ctx, const char* path) {
   const char* reason = nullptr;
-  return ctx && dovrik_read_paths_check(ctx->read_paths, path, 0, &reason) == -1 ? reason : nullptr;
+  if (!ctx || dovrik_read_paths_check(ctx->read_paths, path, 0, &reason) != -1) return nullptr;
+  if (ctx->next_tool) *ctx->next_tool = "read_file";
+  return reason;
 }
 
 int dovrik_edit_check_file(const dovrik_pack_call_t& call, const char* tool, const char* path,
@@ -29,9 +31,7 @@ int dovrik_edit_check_file(const dovrik_pack_call_t& call, const char* tool, con
         "would be rejected until read_file succeeds.\n";
     return 0;
   }
-  char hint[512] = "";
-  dovrik_read_paths_hint(call.ctx->read_paths, path, hint, sizeof hint);
-  return call.answer(-1, "%s: %s: %s (%s)", tool, path, reason, hint);
+  return call.answer(-1, "%s: %s: %s", tool, path, reason);
 }
 
 int dovrik_edit_draft_t::load(const dovrik_pack_call_t& call, const char* path) {

@@ -328,7 +328,7 @@ void test_reading_first() {
   const std::string edit = R"({"file_path":"./file","old_string":"a","new_string":"x")";
   const std::string refused = call("edit_file", edit + "}", &ctx);
   const std::string warned = call("edit_file", edit + R"(,"dry_run":true})", &ctx);
-  dovrik_test_ok(contains(refused, "never read in this session") && get("file") == "a b c" &&
+  dovrik_test_ok(contains(refused, "read it first with read_file") && get("file") == "a b c" &&
                      contains(warned, "[dry_run warning]"),
                  "a file must be read before it is edited");
   call("read_file", R"({"file_path":"file"})", &ctx);
@@ -361,7 +361,7 @@ void test_reading_first() {
   const char* args = R"({"file_path":"unread","old_string":"a","new_string":"b"})";
   const std::string unread = call("edit_file", args, &ctx);
   call("read_file", R"({"file_path":"unread"})", &ctx);
-  dovrik_test_ok(contains(unread, "never read in this session") &&
+  dovrik_test_ok(contains(unread, "read it first with read_file") &&
                      contains(call("edit_file", args, &ctx), "user denied permission"),
                  "nobody is asked about the edit of an unread file");
   dup2(input, STDIN_FILENO);

@@ -11,7 +11,6 @@
 #include "servers/lsp/lsp_edits.h"
 #include "servers/rpc_message.h"
 #include "tools/files/file_access.h"
-#include "tools/files/read_paths.h"
 #include "tools/files/staging.h"
 #include "tools/permission/tool_permission.h"
 #include "tools/tool_output.h"
@@ -95,13 +94,7 @@ struct edit_t : dovrik_lsp_tool_call_t {
 
   void note_written(const dovrik_lsp_file_edit_t& file) const {
     if (!ctx) return;
-    const char* name = file.path.c_str();
-    dovrik_tools_note_changed(ctx, arena, name);
-    // The model knows the file as well as it did before.
-    struct stat now;
-    if (dovrik_read_paths_check(ctx->read_paths, name, file.seen.st_mtime, nullptr) == 0 &&
-        stat(name, &now) == 0)
-      dovrik_read_paths_record(ctx->read_paths, name, now.st_mtime);
+    dovrik_tools_note_changed(ctx, arena, file.path.c_str());
   }
 };
 

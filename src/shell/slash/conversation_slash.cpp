@@ -17,6 +17,7 @@
 #include "term/output.h"
 #include "term/terminal.h"
 #include "term/text_layout.h"
+#include "tools/files/read_paths.h"
 
 namespace {
 
@@ -57,6 +58,7 @@ int dovrik_slash_cmd_undo(const char*, void*) {
 int dovrik_slash_cmd_clear(const char*, void*) {
   dovrik_context_clear(conversation());
   dovrik_session_todo_clear(dovrik_repl_current->session);
+  dovrik_read_paths_clear(dovrik_repl_current->turn_config.read_paths);
   dovrik_term_clear_screen(stdout);
   dovrik_footer_refresh();
   dovrik_out_puts(stdout, "Context cleared.\n");

@@ -1,7 +1,6 @@
 #include "tools/files/read_paths.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <span>
@@ -32,13 +31,6 @@ bool grow(dovrik_read_paths_t* r) {
   r->entries = static_cast<dovrik_read_path_t*>(entries);
   r->capacity = capacity;
   return true;
-}
-
-size_t common_suffix(const char* a, const char* b) {
-  const size_t x = strlen(a), y = strlen(b);
-  size_t n = 0;
-  while (n < std::min(x, y) && a[x - 1 - n] == b[y - 1 - n]) n++;
-  return n;
 }
 
 }  // namespace
@@ -97,8 +89,8 @@ int dovrik_read_paths_check(dovrik_read_paths_t* r, const char* path, int64_t mt
   const auto* entry = find(r, key.path);
   if (entry && entry->mtime == mtime) return 0;
   if (reason)
-    *reason = entry ? "file changed since last read; re-read it first"
-                    : "never read in this session; read the file first";
+    *reason = entry ? "file changed since last read; read it again first with read_file"
+                    : "not read in its present state; read it first with read_file";
   return entry ? -2 : -1;
 }
 
@@ -116,27 +108,4 @@ int dovrik_read_paths_entry(const dovrik_read_paths_t* r, size_t i, const char**
   if (path) *path = r->entries[i].path;
   if (mtime) *mtime = r->entries[i].mtime;
   return 0;
-}
-
-int dovrik_read_paths_hint(const dovrik_read_paths_t* r, const char* path, char* out, size_t cap) {
-  if (!out || !cap) return 0;
-  if (dovrik_read_paths_count(r) == 0) {
-    snprintf(out, cap, "read_paths registry is empty");
-    return 1;
-  }
-  const path_key_t key(path ? path : "");
-  dovrik_mutex_scope_t hold(r->lock);
-  const dovrik_read_path_t* closest = nullptr;
-  size_t longest = 0;
-  for (const auto& entry : std::span(r->entries, r->count)) {
-    const size_t n = common_suffix(entry.path, key.path);
-    if (closest && n <= longest) continue;
-    closest = &entry;
-    longest = n;
-  }
-  if (closest)
-    snprintf(out, cap, "read_paths entries=%zu; closest=\"%s\"", r->count, closest->path);
-  else
-    snprintf(out, cap, "read_paths entries=%zu", r->count);
-  return 1;
 }

@@ -15,6 +15,7 @@
 #include "platform/file_heritage.h"
 #include "platform/fileio.h"
 #include "tools/files/file_access.h"
+#include "tools/files/read_paths.h"
 #include "tools/permission/approval.h"
 
 namespace {
@@ -65,6 +66,15 @@ bool is_as_expected(const dovrik_tools_staged_t& file) {
   const struct stat& seen = *file.seen;
   return now.st_dev == seen.st_dev && now.st_ino == seen.st_ino && now.st_size == seen.st_size &&
          now.st_ctim.tv_sec == seen.st_ctim.tv_sec && now.st_ctim.tv_nsec == seen.st_ctim.tv_nsec;
+}
+
+// Whoever has read the file that was changed here knows the new one just as well.
+void keep_known(const dovrik_tools_staged_t& file, dovrik_read_paths_t* read) {
+  const char* path = file.path.c_str();
+  struct stat now;
+  if (read && file.seen && dovrik_read_paths_check(read, path, file.seen->st_mtime, nullptr) == 0 &&
+      lstat(path, &now) == 0)
+    dovrik_read_paths_record(read, path, now.st_mtime);
 }
 
 // One version of a file, which stays readable when it loses its name. Only regular files count.
@@ -167,8 +177,10 @@ int dovrik_tools_staging_t::commit(dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx
     failure_ = {i, changes_[i].file.path.c_str(), "check", "changed by another program meanwhile"};
     return DOVRIK_FILE_CHANGED;
   }
-  for (size_t i = 0; i < changes_.size(); i++)
+  for (size_t i = 0; i < changes_.size(); i++) {
     if (!apply(i)) return -1;
+    if (ctx) keep_known(changes_[i].file, ctx->read_paths);
+  }
 
   // Only now: a run that is killed during a long diff would leave the new files beside the old.
   std::string diffs;

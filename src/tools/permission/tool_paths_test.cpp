@@ -145,10 +145,8 @@ void test_settled(const std::string& cwd) {
 void test_read_paths(const std::string& cwd) {
   dovrik_read_paths_t* r = dovrik_read_paths_alloc();
   const char* reason = "";
-  char hint[256];
-  const bool unread = dovrik_read_paths_check(r, "foo.c", 5, &reason) == -1 &&
-                      strstr(reason, "never read") && dovrik_read_paths_hint(r, "x", hint, 256) &&
-                      strcmp(hint, "read_paths registry is empty") == 0;
+  const bool unread =
+      dovrik_read_paths_check(r, "foo.c", 5, &reason) == -1 && strstr(reason, "read_file");
   for (int i = 0; i < 40; i++)
     dovrik_read_paths_record(r, ("dir/f" + std::to_string(i)).c_str(), i);
   dovrik_read_paths_record(r, "foo.c", 5);
@@ -158,12 +156,10 @@ void test_read_paths(const std::string& cwd) {
   dovrik_test_ok(unread && read && changed && dovrik_read_paths_check(r, "foo.c", 6, nullptr) == 0,
                  "a file must have been read in its present state");
   const char* path = nullptr;
-  dovrik_read_paths_hint(r, "/elsewhere/f17", hint, sizeof hint);
-  dovrik_test_ok(
-      dovrik_read_paths_count(r) == 41 && dovrik_read_paths_entry(r, 41, &path, nullptr) &&
-          dovrik_read_paths_entry(r, 40, &path, nullptr) == 0 && path == cwd + "/foo.c" &&
-          hint == "read_paths entries=41; closest=\"" + cwd + "/dir/f17\"",
-      "entries and the nearest name");
+  dovrik_test_ok(dovrik_read_paths_count(r) == 41 &&
+                     dovrik_read_paths_entry(r, 41, &path, nullptr) &&
+                     dovrik_read_paths_entry(r, 40, &path, nullptr) == 0 && path == cwd + "/foo.c",
+                 "its entries are normalised paths");
   dovrik_read_paths_clear(r);
   dovrik_test_ok(
       dovrik_read_paths_count(r) == 0 && dovrik_read_paths_check(nullptr, "x", 1, nullptr) == 0,
