@@ -77,6 +77,8 @@ constexpr phrase_t phrases[] = {
     {"failed_generation", DOVRIK_ERR_API_SERVER},  // the model made a call that is none
     {"requires --jinja", DOVRIK_ERR_API_INVALID_REQUEST},
     {"account is suspended", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
+    {"was flagged", DOVRIK_ERR_API_FILTERED},
+    {"safety system", DOVRIK_ERR_API_FILTERED},
     {"insufficient_quota", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
     {"exceeded_current_quota", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
     {"billing_hard_limit_reached", DOVRIK_ERR_API_QUOTA_EXHAUSTED},

@@ -98,10 +98,13 @@ bool dovrik_mcp_server_open(dovrik_mcp_server_t* server) {
   server->transport = server->config.url ? &http_transport : &stdio_transport;
   const int64_t deadline = dovrik_platform_monotonic_ms() + timeout_of(server, default_start_ms);
   const bool opened = server->transport->open(server, &reply) == 0;
-  if (opened && dovrik_mcp_initialize(server, deadline, &reply) == 0) return true;
-  dovrik_mcp_server_complain(server, std::string("failed to start (") +
-                                         (opened ? "initialize" : "transport open") +
-                                         "): " + reply.error);
+  const int rc = opened ? dovrik_mcp_initialize(server, deadline, &reply) : -1;
+  if (rc == 0) return true;
+  std::string why = std::string("failed to start (") + (opened ? "initialize" : "transport open") +
+                    "): " + reply.error;
+  if (rc == DOVRIK_RPC_GONE && server->child)
+    why += "; run its command in a terminal to see what it says";
+  dovrik_mcp_server_complain(server, why);
   server->child.reset();
   server->transport = nullptr;
   return false;
