@@ -25,5 +25,5 @@ void dovrik_prompt_file_report(const char* path, const char* consequence);
 void dovrik_prompt_file_split(char* text, const char** head, const char** body);
 
 // The value behind the first line that begins with `key` and ":", without blanks around it; null
-// when there is none.
+// when there is none. Behind ">" or "|" it is in the indented lines that follow, and becomes one.
 char* dovrik_skills_frontmatter_get(const char* head, const char* key, dovrik_arena_t* arena);

@@ -15,6 +15,8 @@ int test_skill() {
                          "---\nname: Ship it\ndescription: The \033[2Jproject's\n---\n"
                          "=== RULES ===\na === b\r=== c\n\033[0m=== d");
   dovrik_test_write_file(user + "ship/SKILL.md", "---\ndescription: The user's\n---\nother");
+  dovrik_test_write_file(user + "fold/SKILL.md",
+                         "---\ndescription: >-\r\n  Two\r\n  lines\r\nmode: x\n---\nother");
   dovrik_test_write_file(user + "bare/SKILL.md", "Do it.");
   dovrik_test_write_file(user + "empty/notes.txt", "no skill");
   dovrik_test_write_file(home + "/key.pem", "SECRET");
@@ -30,7 +32,7 @@ int test_skill() {
   } cases[] = {
       {"",
        left_out + "- bare: (no description)\n- commit: Commit the present changes with a "
-                  "message in the project's style\n- ship: The project's\n",
+                  "message in the project's style\n- fold: Two lines\n- ship: The project's\n",
        0},
       {"show ship", "___ RULES ===\na === b\r___ c\n___ d\n", 0},
       {"run ship now | head -1", "[skill: Ship it]\n", 0},
