@@ -240,8 +240,9 @@ int dovrik_tool_glob(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_to
   glob.add_pattern(std::string(seen));
   glob.walk(path, "", 0);
   if (!glob.matches)
-    return dovrik_tools_answer(arena, out_text, 0, "no matches for pattern '%s' under '%s'",
-                               pattern, path);
+    return dovrik_tools_answer(
+        arena, out_text, 0, "no matches for pattern '%s' under '%s'%s", pattern, path,
+        strchr(pattern, '{') ? " (braces are plain letters here: call once for each ending)" : "");
   if (glob.cut)
     dovrik_tools_note_truncation(ctx, "results", size_t(glob.matches), 0, false,
                                  "raise max_results or narrow the pattern to see more paths");

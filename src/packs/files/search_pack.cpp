@@ -226,7 +226,7 @@ constinit const dovrik_tool_def_t dovrik_tool_search_files_def = {
     .parameters_schema = R"json({"type":"object","properties":{
 "path":{"type":"string","description":"Directory or file path to search","examples":["src","include","/abs/path/to/dir"]},
 "pattern":{"type":"string","description":"POSIX extended regular expression","examples":["dovrik_tools_dispatch","^static const dovrik_tool_def_t","TODO|FIXME"]},
-"file_pattern":{"type":"string","description":"Glob pattern for files. Without '/' matches basename only (e.g. '*.ts'). With '/' matches path relative to search root using DOVRIK_FNM_PATHNAME (e.g. 'src/*.ts' matches .ts files directly inside src/; note ** is not supported). Default: all files","examples":["*.c","src/*.h","tests/test_*.c"]},
+"file_pattern":{"type":"string","description":"Glob pattern for files. Without '/' matches basename only (e.g. '*.ts'). With '/' matches path relative to search root using DOVRIK_FNM_PATHNAME (e.g. 'src/*.ts' matches .ts files directly inside src/, 'src/**/*.ts' those below too). Default: all files","examples":["*.c","src/*.h","tests/test_*.c"]},
 "recursive":{"type":"boolean","description":"Search recursively (default true)"},
 "case_sensitive":{"type":"boolean","description":"Case sensitive match (default true)"},
 "match_mode":{"type":"string","enum":["exact","regex"],"default":"regex","description":"Match strategy: exact (literal string, regex metacharacters escaped) or regex (POSIX ERE, default). Consistent with edit_file/multi_edit. The literal boolean (deprecated: literal=true = match_mode=exact) is still supported."},

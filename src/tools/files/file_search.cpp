@@ -254,10 +254,33 @@ class file_t {
   int after_ = 0;  // lines of context that are due
 };
 
+// What "{a,b}" in a pattern stands for, each written out. Braces without a comma are plain letters.
+void write_out(const std::string& pattern, std::vector<std::string>* out) {
+  constexpr size_t most = 256;
+  for (size_t open = 0; (open = pattern.find('{', open)) != pattern.npos; open++) {
+    std::vector<size_t> cuts = {open};
+    size_t at = open + 1;
+    for (int depth = 1; at < pattern.size(); at++) {
+      depth += pattern[at] == '{' ? 1 : pattern[at] == '}' ? -1 : 0;
+      if (depth == 0 || (depth == 1 && pattern[at] == ',')) cuts.push_back(at);
+      if (depth == 0) break;
+    }
+    if (at == pattern.size() || cuts.size() < 3) continue;
+    for (size_t i = 0; i + 1 < cuts.size() && out->size() < most; i++)
+      write_out(pattern.substr(0, open) + pattern.substr(cuts[i] + 1, cuts[i + 1] - cuts[i] - 1) +
+                    pattern.substr(at + 1),
+                out);
+    return;
+  }
+  out->push_back(pattern);
+}
+
 class collector_t {
  public:
   collector_t(const search_t& search, const char* root)
-      : s_(search), root_length_(strlen(root) + (strcmp(root, "/") != 0)), ignored_(root) {}
+      : s_(search), root_length_(strlen(root) + (strcmp(root, "/") != 0)), ignored_(root) {
+    if (search.opts.file_pattern) write_out(search.opts.file_pattern, &patterns_);
+  }
 
   void walk(const std::string& folder, int depth) {
     if (depth > max_depth) return;
@@ -283,14 +306,19 @@ class collector_t {
 
  private:
   bool wanted(const std::string& path, const char* name) const {
-    const char* pattern = s_.opts.file_pattern;
-    if (!pattern) return true;
-    if (!strchr(pattern, '/')) return dovrik_fnmatch(pattern, name, 0) == 0;
-    return dovrik_fnmatch(pattern, path.c_str() + root_length_, DOVRIK_FNM_PATHNAME) == 0;
+    const char* below = path.c_str() + root_length_;
+    const auto fits = [&](const std::string& pattern) {
+      if (pattern.find('/') == pattern.npos) return dovrik_fnmatch(pattern.c_str(), name, 0) == 0;
+      return pattern.find("**") == pattern.npos
+                 ? dovrik_fnmatch(pattern.c_str(), below, DOVRIK_FNM_PATHNAME) == 0
+                 : dovrik_matches_deep(pattern, below);
+    };
+    return patterns_.empty() || std::any_of(patterns_.begin(), patterns_.end(), fits);
   }
 
   const search_t& s_;
   const size_t root_length_;
+  std::vector<std::string> patterns_;  // of which one must match
   dovrik_ignore_rules_t ignored_;
 };
 

@@ -22,8 +22,10 @@ parts_t split(std::string_view path) {
   return parts;
 }
 
+}  // namespace
+
 // Going back to the last "**" is enough, as with "*" in a name.
-bool matches_deep(const std::string& pattern, const char* path) {
+bool dovrik_matches_deep(const std::string& pattern, const char* path) {
   parts_t rule = split(pattern);
   if (rule.back() == "**") rule.push_back("*");  // what is in a folder, not the folder itself
   const parts_t parts = split(path);
@@ -43,8 +45,6 @@ bool matches_deep(const std::string& pattern, const char* path) {
   }
   return i == rule.size();
 }
-
-}  // namespace
 
 dovrik_ignore_rules_t::dovrik_ignore_rules_t(const std::string& folder) {
   // The rules of the folders above hold, too.
@@ -107,7 +107,7 @@ bool dovrik_ignore_rules_t::ignores(const std::string& path, const char* name, b
     const bool matches = rule.kind == NAME ? dovrik_fnmatch(rule.pattern.c_str(), name, 0) == 0
                          : rule.kind == PATH
                              ? dovrik_fnmatch(rule.pattern.c_str(), below, DOVRIK_FNM_PATHNAME) == 0
-                             : matches_deep(rule.pattern, below);
+                             : dovrik_matches_deep(rule.pattern, below);
     if (matches) return !rule.keeps;
   }
   return false;

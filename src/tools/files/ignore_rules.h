@@ -7,6 +7,9 @@
 #include <string_view>
 #include <vector>
 
+// Does the pattern match the relative path? "**" stands for any number of folders.
+bool dovrik_matches_deep(const std::string& pattern, const char* path);
+
 // Follows a walk through folders. Outside of repositories nothing is ignored.
 class dovrik_ignore_rules_t {
  public:
