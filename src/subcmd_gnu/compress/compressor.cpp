@@ -33,8 +33,7 @@ int names_in(const std::string& folder, std::vector<std::string>* names) {
 int dovrik_compressor_t::run(int argc, char** argv, int index, bool decompresses, bool cat) {
   decompress = decompresses, to_stdout = cat;
   const auto word = [&] { return cat ? cat_word : decompress ? decompress_word : compress_word; };
-  const bool names_the_deed = usage_exit == 1;
-  command.name = names_the_deed ? compress_word.name : word().name;
+  command.name = word().name;
 
   std::vector<dovrik_option_t> table = more_options;
   table.insert(table.end(), std::begin(common_options), std::end(common_options));
@@ -55,11 +54,10 @@ int dovrik_compressor_t::run(int argc, char** argv, int index, bool decompresses
   }
   if (help_) return command.help(word().help, argv[0]);
   if (!accept_call()) return 1;
+  if (usage_exit == 1) command.name = word().name;
   if (operands.empty() && isatty(STDIN_FILENO))
-    return dovrik_command_t{names_the_deed ? word().name : command.name, usage_exit}.fail(
-        "no files");
+    return dovrik_command_t{command.name, usage_exit}.fail("no files");
   if (operands.empty()) operands.emplace_back("-");
-  if (names_the_deed && decompress) command.name = decompress_word.name;
 
   bool fine = true;
   for (const std::string& path : operands) fine &= operand(path);

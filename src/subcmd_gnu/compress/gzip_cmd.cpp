@@ -98,7 +98,8 @@ class gzip_t final : public dovrik_compressor_t {
       case DOVRIK_OPTION_MISSING_VALUE:
         return !command.fail("%s: missing argument", item.spelling().c_str());
       default:
-        dovrik_out_printf(stderr, "dovrik gzip: invalid option — %s\n", item.spelling().c_str());
+        dovrik_out_printf(stderr, "dovrik %s: invalid option — %s\n", command.name,
+                          item.spelling().c_str());
         return false;
     }
     return true;

@@ -60,6 +60,7 @@ constexpr command_case_t cases[] = {
     {"-d f", "", "", 1, "f: doesn't end with .gz suffix (use -f)", nullptr, false},
     {"f -S", "", "", 1, "dovrik gzip: -S: missing argument"},
     {"--bad f", "", "", 1, "dovrik gzip: invalid option"},
+    {"-t z.gz; zcat f", "", "", 1, "dovrik zcat: f: not in gzip format", nullptr, false},
     {"-d --help | grep -c 'Usage: .* gunzip '", "", "1\n", 0, nullptr, nullptr, false},
 };
 
