@@ -181,7 +181,9 @@ int add_if(writer_t* w, mode_t kind, const char* name, const char* path) {
   const dovrik_archive_item_t item = dovrik_archive_item(path, name, kind != S_IFLNK);
   if (!item.error && (item.info.st_mode & S_IFMT) != kind) return -EINVAL;
   return dovrik_archive_walk(item, [&](const dovrik_archive_item_t& found) {
-    return found.name.empty() && kind == S_IFDIR ? found.error : dovrik_tar_add_item(w, found);
+    if (found.name.empty() && kind == S_IFDIR) return found.error;
+    const int rc = dovrik_tar_add_item(w, found);
+    return rc == DOVRIK_ERR_ARCHIVE_METHOD ? 0 : rc;
   });
 }
 
@@ -266,7 +268,8 @@ int dovrik_tar_add_item(writer_t* w, const dovrik_archive_item_t& item) {
   const mode_t mode = item.info.st_mode;
   if (S_ISDIR(mode)) return dovrik_tar_write_header(w, {item.name, '5', mode, item.info.st_mtime});
   if (S_ISLNK(mode)) return add_link(w, item);
-  return S_ISREG(mode) && !w->output.is_itself(item.info) ? add_regular(w, item) : 0;
+  if (!S_ISREG(mode)) return DOVRIK_ERR_ARCHIVE_METHOD;
+  return w->output.is_itself(item.info) ? 0 : add_regular(w, item);
 }
 
 int dovrik_tar_add_file(writer_t* w, const char* member_name, const char* fs_path) {

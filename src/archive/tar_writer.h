@@ -43,13 +43,15 @@ int dovrik_tar_writer_open_auto(dovrik_tar_writer_t* w, const char* path);
 int dovrik_tar_writer_open_append(dovrik_tar_writer_t* w, const char* path,
                                   const std::function<void(const dovrik_tar_entry_t&)>& visit = {});
 
-// A file, a symbolic link, or a folder without what is in it. Other kinds and the archive itself
-// are passed over. A file that can't be opened leaves no trace; one that can't be read to its end,
-// or has shrunk (-ENODATA), is filled up with zeros. The archive stays sound in both cases.
+// A file, a symbolic link, or a folder without what is in it; other kinds are
+// DOVRIK_ERR_ARCHIVE_METHOD. The archive itself is passed over. A file that can't be opened leaves
+// no trace; one that can't be read to its end, or has shrunk (-ENODATA), is filled up with zeros.
+// The archive stays sound in both cases.
 int dovrik_tar_add_item(dovrik_tar_writer_t* w, const dovrik_archive_item_t& item);
 
 // The same by paths; -22 for the wrong kind. Only add_symlink does not follow a link. add_path adds
-// a whole tree and stops at the first error; add_dir a folder that need not exist.
+// a whole tree but for what has no place in an archive, and stops at the first error; add_dir a
+// folder that need not exist.
 int dovrik_tar_add_file(dovrik_tar_writer_t* w, const char* member_name, const char* fs_path);
 int dovrik_tar_add_symlink(dovrik_tar_writer_t* w, const char* member_name, const char* fs_path);
 int dovrik_tar_add_path(dovrik_tar_writer_t* w, const char* fs_path, const char* member_name);

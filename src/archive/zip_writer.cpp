@@ -125,7 +125,8 @@ int dovrik_zip_writer_add_item(writer_t* w, const dovrik_archive_item_t& item) {
   if (item.error) return item.error;
   if (S_ISDIR(item.info.st_mode))
     return add(w, item.name.ends_with('/') ? item.name : item.name + '/', time(nullptr), -1);
-  if (!S_ISREG(item.info.st_mode) || w->output.is_itself(item.info)) return 0;
+  if (!S_ISREG(item.info.st_mode)) return DOVRIK_ERR_ARCHIVE_METHOD;
+  if (w->output.is_itself(item.info)) return 0;
   dovrik_fd_t file;
   struct stat info;
   if (const int rc = item.open(&file, &info)) return rc;

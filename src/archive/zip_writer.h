@@ -22,7 +22,8 @@ int dovrik_zip_writer_open(dovrik_zip_writer_t* w, const char* path);
 // Writes in place, to a copy of the descriptor, which must allow seeking.
 int dovrik_zip_writer_open_fd(dovrik_zip_writer_t* w, int fd);
 
-// A file, or a folder without what is in it. Other kinds and the archive itself are passed over.
+// A file, or a folder without what is in it; links and other kinds are DOVRIK_ERR_ARCHIVE_METHOD.
+// The archive itself is passed over.
 int dovrik_zip_writer_add_item(dovrik_zip_writer_t* w, const dovrik_archive_item_t& item);
 
 // The same by paths: a file, also behind a link; and a folder that need not exist, whose name ends

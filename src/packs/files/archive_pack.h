@@ -27,7 +27,7 @@ int dovrik_archive_resolve(const dovrik_pack_call_t& call, const char* tool, con
                            const char* written, int (*check)(const char*, const char**),
                            std::string* path);
 
-// What the permissions have kept out of a call.
+// What a call has left out for one reason.
 class dovrik_archive_left_out_t {
  public:
   bool unless(bool allowed, const std::string& name);  // returns `allowed`

@@ -114,7 +114,8 @@ int read_sources(const call_t& call, std::vector<source_t>* sources) {
 
 // `old` is the archive that will be replaced.
 int write_archive(const call_t& call, const format_t& format, int fd, const struct stat& old,
-                  const std::vector<source_t>& sources, dovrik_archive_left_out_t* left_out) {
+                  const std::vector<source_t>& sources, dovrik_archive_left_out_t* unreadable,
+                  dovrik_archive_left_out_t* unsupported) {
   const bool is_zip = format.family == DOVRIK_ARCHIVE_ZIP;
   const char* title = dovrik_archive_family_title(format.family);
   dovrik_zip_writer_t zip;
@@ -134,12 +135,14 @@ int write_archive(const call_t& call, const format_t& format, int fd, const stru
       reached = item.path;
       // Of a link only its text is stored.
       if (!S_ISLNK(item.info.st_mode) &&
-          !left_out->unless(
+          !unreadable->unless(
               dovrik_tools_perm_may_read(call.ctx, item.path.c_str(), source.path.c_str()),
               item.name))
         return dovrik_archive_walk_prune;
       if (item.info.st_dev == old.st_dev && item.info.st_ino == old.st_ino) return 0;
-      return is_zip ? dovrik_zip_writer_add_item(&zip, item) : dovrik_tar_add_item(&tar, item);
+      const int rc =
+          is_zip ? dovrik_zip_writer_add_item(&zip, item) : dovrik_tar_add_item(&tar, item);
+      return unsupported->unless(rc != DOVRIK_ERR_ARCHIVE_METHOD, item.name) ? rc : 0;
     };
     const dovrik_tools_place_t place(source.path.c_str());
     dovrik_archive_item_t start = dovrik_archive_item(place.path(), source.name.c_str(), false);
@@ -184,21 +187,25 @@ int dovrik_tool_archive_create(const call_t& call) {
         0, "[dry_run] archive_create: would write %s (format=%s) from %zu source%s%s", target,
         format->name, sources.size(), plural, exists ? " (overwriting existing archive)" : "");
 
-  dovrik_archive_left_out_t left_out;
+  dovrik_archive_left_out_t unreadable, unsupported;
   dovrik_tools_staged_t file = {path};
   if (!exists) file.is_new = true, file.mode = 0666 & ~dovrik_fileio_umask();
   dovrik_tools_staging_t staging;
   struct stat made = {};
   int rc = 0;
   const auto fill = [&](int fd) {
-    rc = write_archive(call, *format, fd, info, sources, &left_out);
+    rc = write_archive(call, *format, fd, info, sources, &unreadable, &unsupported);
     return rc == 0 && fstat(fd, &made) == 0;
   };
   const bool is_written = staging.write(std::move(file), fill);
   if (rc) return rc;
   if (!is_written || staging.commit(call.arena, nullptr) != 0)
     return call.answer(-1, "archive_create: cannot write %s: %s", target, staging.failure().reason);
-  return call.answer(0, "archive_create: wrote %jd bytes to %s (format=%s, %zu source%s)%s",
+  const char* kinds = format->family == DOVRIK_ARCHIVE_ZIP
+                          ? "as a ZIP file here holds no links, pipes, sockets or devices"
+                          : "as pipes, sockets and devices are not supported";
+  return call.answer(0, "archive_create: wrote %jd bytes to %s (format=%s, %zu source%s)%s%s",
                      intmax_t(made.st_size), target, format->name, sources.size(), plural,
-                     left_out.note("which may not be read").c_str());
+                     unreadable.note("which may not be read").c_str(),
+                     unsupported.note(kinds).c_str());
 }

@@ -46,6 +46,10 @@ constexpr dovrik_pack_case_t cases[] = {
 
     {"ZIP leaves out links and pipes", "", list, R"({"archive_path":"r.zip"})",
      "format=zip count=4 "},
+    {"and says so", "", create, R"({"archive_path":"s.zip","source":"d"})",
+     "no links, pipes, sockets or devices:\nd/"},
+    {"so does tar of a pipe", "", create, R"({"archive_path":"s.tar","source":"d"})",
+     "\nLeft out 1, as pipes, sockets and devices are not supported:\nd/pipe"},
     {"an empty tar", "head -c 1024 /dev/zero > E.TAR", list, R"({"archive_path":"E.TAR"})",
      "count=0"},
     {"an unknown suffix", "", list, R"({"archive_path":"a"})", "!unrecognised archive format"},

@@ -78,9 +78,6 @@ class packer_t {
     if (!item.error && writer_->output.is_itself(item.info)) {
       if (!met_itself_) command.say("%s: the archive is not added to itself", opts_.archive);
       met_itself_ = true;
-    } else if (!item.error && !S_ISREG(mode) && !S_ISLNK(mode) && !S_ISDIR(mode)) {
-      command.say("%s: not added: pipes, sockets and devices are not supported",
-                  dovrik_printable(item.path).c_str());
     } else if (item.error || !is_archived(item)) {
       const int rc = dovrik_tar_add_item(writer_, item);
       if (writer_->status) return writer_->status;
@@ -93,6 +90,11 @@ class packer_t {
   }
 
   const opts_t& opts_;
+      if (rc == DOVRIK_ERR_ARCHIVE_METHOD) {
+        command.say("%s: not added: pipes, sockets and devices are not supported",
+                    dovrik_printable(item.path).c_str());
+        return 0;
+      }
   dovrik_tar_writer_t* writer_;
   const times_t archived_;
   std::string noticed_;
