@@ -13,7 +13,6 @@
 #include "base/io_interrupt.h"
 #include "base/path.h"
 #include "base/split.h"
-#include "platform/fileio.h"
 
 namespace {
 
@@ -141,7 +140,7 @@ int dovrik_archive_dest_t::set_folder_modes() {
            : openat(here_.get(), leaf.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     struct stat now;
     if (!rc && (!fd || fstat(fd.get(), &now) != 0)) rc = -errno;
-    const mode_t wanted = rc ? 0 : (now.st_mode & 07000) | (*folder->second & 0777);
+    const mode_t wanted = rc ? 0 : (now.st_mode & 07000) | (*folder->second & 0777 & ~umask_);
     // FAT and its like know no modes.
     if (!rc && wanted != (now.st_mode & 07777) && fchmod(fd.get(), wanted) != 0 && errno != EPERM &&
         errno != ENOTSUP)
@@ -157,16 +156,16 @@ int dovrik_archive_dest_t::add_file(std::string_view name, const fill_fn& fill,
   std::string clean;
   if (const int rc = admit(dovrik_archive_kind_t::file, name, {}, &clean)) return std::min(rc, 0);
   return place(clean, [&](const char* leaf, const struct stat* old) {
-    if (!mode && old && S_ISREG(old->st_mode)) mode = old->st_mode;
-    const mode_t bits = mode.value_or(0666) & 0777;
+    const bool keeps_old = !mode && old && S_ISREG(old->st_mode);
+    const mode_t bits = keeps_old ? old->st_mode & 0777 : mode.value_or(0666) & 0777 & ~umask_;
     dovrik_fd_t file(openat(here_.get(), leaf, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, bits));
     if (!file) return -errno;
     dovrik_arena_reset(scratch_);
     dovrik_sink_t* out = dovrik_sink_to_fd(scratch_, file.get());
     int rc = out ? fill(out) : -ENOMEM;
     // FAT and its like know no modes.
-    if (!rc && mode && (bits & dovrik_fileio_umask()) && fchmod(file.get(), bits) != 0 &&
-        errno != EPERM && errno != ENOTSUP)
+    if (!rc && (keeps_old || mode) && (bits & dovrik_fileio_umask()) &&
+        fchmod(file.get(), bits) != 0 && errno != EPERM && errno != ENOTSUP)
       rc = -errno;
     if (!rc && mtime) {
       const timespec times[] = {{*mtime, 0}, {*mtime, 0}};

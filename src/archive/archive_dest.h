@@ -14,6 +14,7 @@
 
 #include "archive/archive.h"
 #include "compress/compress.h"
+#include "platform/fileio.h"
 #include "platform/shim.h"
 
 class dovrik_archive_dest_t {
@@ -32,9 +33,12 @@ class dovrik_archive_dest_t {
 
   int open(const char* folder);  // and makes it, where it is missing
 
+  // From now on members get their modes as they are, without regard to the umask.
+  void keep_modes() { umask_ = 0; }
+
   // Names are as the archive has them; one that is refused is DOVRIK_ERR_ARCHIVE_UNSAFE_PATH. Of a
-  // mode only the nine permission bits count. A file without one keeps that of its predecessor. A
-  // folder gets its own in the end, and only if it was made here.
+  // mode only the nine permission bits count, less the umask. A file without one keeps that of its
+  // predecessor. A folder gets its own in the end, and only if it was made here.
   int add_folder(std::string_view name, std::optional<mode_t> mode = {});
   int add_file(std::string_view name, const fill_fn& fill, std::optional<mode_t> mode = {},
                std::optional<int64_t> mtime = {});
@@ -68,6 +72,7 @@ class dovrik_archive_dest_t {
   const bool overwrite_;
   dovrik_archive_watch_t* const watch_;
   bool holds_back_ = false;
+  mode_t umask_ = dovrik_fileio_umask();
   size_t root_length_ = 0;
   uint64_t token_ = 0;
   dovrik_fd_t root_, here_;

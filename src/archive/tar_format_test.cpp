@@ -92,12 +92,12 @@ void check_headers() {
   dovrik_test_write_file("h.tar",
                          member("../up", '0', "x") +
                              member("ro", '5', "", [](auto& h) { strcpy(h.mode, "0500"); }) +
-                             member("ro/id", '7', "x", [](auto& h) { strcpy(h.mode, "06777"); }) +
+                             member("ro/id", '7', "x", [](auto& h) { strcpy(h.mode, "06705"); }) +
                              member("p/q/l", '2', "", [](auto& h) { strcpy(h.linkname, "./m"); }));
   dovrik_test_ok(
       extract("h.tar", "h") == DOVRIK_ERR_ARCHIVE_UNSAFE_PATH &&
           shell("test ! -e up && test -L h/p/q/l && "
-                "test \"$(stat -c %a h/ro h/ro/id | xargs)\" = '500 777' && chmod u+w h/ro"),
+                "test \"$(stat -c %a h/ro h/ro/id | xargs)\" = '500 705' && chmod u+w h/ro"),
       "extraction goes on after a refusal, makes parents and drops set-ID bits");
 }
 

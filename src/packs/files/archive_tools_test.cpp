@@ -69,10 +69,10 @@ constexpr dovrik_pack_case_t cases[] = {
      R"({"archive_path":"r.tar","dest_dir":"out.tar","overwrite":true})", "Extracted 5 members",
      "is out.tar/a 'A\\n'"},
     {"the last version of a file, and the folders' modes",
-     "mkdir -p v/s/t; echo 1 >v/s/f; chmod 2775 v/s; chmod 555 v; chmod 700 v/s/t; tar cf v.tar v;"
+     "mkdir -p v/s/t; echo 1 >v/s/f; chmod 2707 v/s; chmod 555 v; chmod 700 v/s/t; tar cf v.tar v;"
      "echo 2 >v/s/f; tar rf v.tar v/s/f",
      extract, R"({"archive_path":"v.tar","dest_dir":"w"})", "Extracted 5 members",
-     "is w/v/s/f '2\\n' && test \"$(stat -c %a w/v w/v/s w/v/s/t | xargs)\" = '555 775 700'"},
+     "is w/v/s/f '2\\n' && test \"$(stat -c %a w/v w/v/s w/v/s/t | xargs)\" = '555 705 700'"},
     {"but not of those that were there", "mkdir -pm 711 w2/v; chmod 711 w2/v", extract,
      R"({"archive_path":"v.tar","dest_dir":"w2"})", "Extracted",
      "test $(stat -c %a w2/v) = 711 && chmod u+w v w/v"},
