@@ -32,21 +32,36 @@ std::string with_slash(const std::string& folder) {
   return folder.empty() || folder.ends_with('/') ? folder : folder + '/';
 }
 
-int walk(item_t& item, const visit_fn& visit) {
+// The folders that a walk is in.
+struct above_t {
+  dev_t device;
+  ino_t inode;
+  const above_t* next;
+};
+
+bool leads_back(const item_t& item, const above_t* above) {
+  while (above && (above->inode != item.info.st_ino || above->device != item.info.st_dev))
+    above = above->next;
+  return above;
+}
+
+int walk(item_t& item, const visit_fn& visit, bool follow, const above_t* above) {
   if (dovrik_is_interrupted()) return -EINTR;
+  if (follow && !item.error && leads_back(item, above)) item.error = -ELOOP;
   if (const int rc = visit(item); rc || item.error || !S_ISDIR(item.info.st_mode))
     return std::min(rc, 0);
 
   dovrik_platform_dir_t listing(open_item(item, O_DIRECTORY).release());
   if (listing) {
     const std::string path = with_slash(item.path), name = with_slash(item.name);
-    item_t child = {{}, {}, listing.fd(), nullptr, false, item.depth + 1, 0, {}};
+    const above_t here = {item.info.st_dev, item.info.st_ino, above};
+    item_t child = {{}, {}, listing.fd(), nullptr, follow, item.depth + 1, 0, {}};
     while (const auto* entry = listing.next()) {
       child.leaf = entry->name;
       child.path.assign(path).append(child.leaf);
       child.name.assign(name).append(child.leaf);
       look_at(&child);
-      if (const int rc = walk(child, visit)) return rc;
+      if (const int rc = walk(child, visit, follow, &here)) return rc;
     }
   }
   item.error = -listing.error();
@@ -69,6 +84,6 @@ dovrik_archive_item_t dovrik_archive_item(const char* path, const char* name, bo
   return item;
 }
 
-int dovrik_archive_walk(dovrik_archive_item_t start, const visit_fn& visit) {
-  return walk(start, visit);
+int dovrik_archive_walk(dovrik_archive_item_t start, const visit_fn& visit, bool follow) {
+  return walk(start, visit, follow, nullptr);
 }

@@ -1,6 +1,5 @@
 // archive/archive_walk.h — visits a file, or a folder and all below it, to pack them: a folder
-// before what is in it, otherwise in the file system's order. Links below the start are never
-// followed.
+// before what is in it, otherwise in the file system's order.
 #pragma once
 
 #include <sys/stat.h>
@@ -32,6 +31,8 @@ dovrik_archive_item_t dovrik_archive_item(const char* path, const char* name, bo
 inline constexpr int dovrik_archive_walk_prune = 1;
 
 // `visit` returns 0, dovrik_archive_walk_prune to stay out of a folder, or an error, which ends the
-// walk as its result.
+// walk as its result. Links below the start are followed only with `follow`; one that leads back to
+// a folder above it then comes with -ELOOP.
 int dovrik_archive_walk(dovrik_archive_item_t start,
-                        const std::function<int(const dovrik_archive_item_t&)>& visit);
+                        const std::function<int(const dovrik_archive_item_t&)>& visit,
+                        bool follow = false);

@@ -42,6 +42,13 @@ int dovrik_tar_cli_compression(const dovrik_tar_cli_opts_t& opts) {
   return DOVRIK_TAR_NONE;
 }
 
+std::string dovrik_tar_cli_opts_t::directory() const {
+  std::string path = directories.empty() ? "." : "";
+  for (const char* next : directories)
+    path = path.empty() || *next == '/' ? next : path + '/' + next;
+  return path;
+}
+
 bool dovrik_tar_cli_name_t::matches(const std::string& path) const {
   const int flags = wildcards_match_slash ? 0 : FNM_PATHNAME;
   for (size_t at = 0;; at++) {

@@ -2,6 +2,8 @@
 // (tar_cli_read.cpp, tar_cli_write.cpp), each of which returns the exit code.
 #pragma once
 
+#include <unistd.h>
+
 #include <optional>
 #include <string>
 #include <unordered_map>
@@ -17,7 +19,8 @@ inline constexpr dovrik_command_t dovrik_tar_usage = {"tar", 2};
 struct dovrik_tar_cli_name_t {
   std::string text;
   bool anchored = true, wildcards = false, wildcards_match_slash = true;
-  bool recursive = true;  // also means what is below it
+  bool recursive = true;   // also means what is below it
+  size_t directories = 0;  // how many -C stand before it
 
   bool is_literal() const { return anchored && !wildcards; }
 
@@ -40,20 +43,22 @@ struct dovrik_tar_cli_matching_t {
 struct dovrik_tar_cli_opts_t {
   int (*operation)(const dovrik_tar_cli_opts_t& opts) = nullptr;
   const char* archive = "-";
-  const char* directory = nullptr;
-  bool directory_after_names = false;
-  unsigned compressions = 0;  // a bit for each kind asked for
+  std::vector<const char*> directories;  // each from the one before it
+  unsigned compressions = 0;             // a bit for each kind asked for
   bool verbose = false, keep_old_files = false, to_stdout = false;
   bool touch = false, version = false, help = false;
+  bool dereference = false, one_file_system = false;
+  bool keep_modes = geteuid() == 0;  // when extracting, whatever the umask
+  bool has_lists = false, null_lists = false;
   long strip_components = 0;
   dovrik_tar_writer_t::overrides_t overrides;
   dovrik_tar_cli_matching_t matching;
-  std::vector<const char*> files_from;
   std::vector<dovrik_tar_cli_name_t> excludes;
   std::vector<dovrik_tar_cli_name_t> operands;  // with the names of the lists
 
   bool is_piped() const { return strcmp(archive, "-") == 0; }
-  bool names_members() const { return !operands.empty() || !files_from.empty(); }
+  bool names_members() const { return !operands.empty() || has_lists; }
+  std::string directory() const;  // all -C together
 };
 
 int dovrik_tar_cli_extract(const dovrik_tar_cli_opts_t& opts);

@@ -176,10 +176,11 @@ int dovrik_tar_cli_extract(const opts_t& opts) {
   pass_t pass(opts);
   if (!pass.open()) return 1;
   if (opts.to_stdout) return extract_to_stdout(pass, opts);
-  const char* folder = opts.directory ? opts.directory : ".";
+  const std::string folder = opts.directory();
   dovrik_archive_dest_t dest(!opts.keep_old_files);
-  if (const int rc = dest.open(folder))
-    return command.fail("cannot create destination %s: %s", folder, strerror(-rc));
+  if (const int rc = dest.open(folder.c_str()))
+    return command.fail("cannot create destination %s: %s", folder.c_str(), strerror(-rc));
+  if (opts.keep_modes) dest.keep_modes();
 
   pass.stream.begin_extraction(&dest);
   for (entry_t entry; next_stripped(pass, opts, &entry);) {
@@ -204,7 +205,7 @@ int dovrik_tar_cli_list(const opts_t& opts) {
 int dovrik_tar_cli_compare(const opts_t& opts) {
   pass_t pass(opts);
   if (!pass.open()) return 1;
-  const std::string base = std::string(opts.directory ? opts.directory : ".") + '/';
+  const std::string base = opts.directory() + '/';
   for (entry_t entry; pass.next(&entry); pass.handled_any = true) {
     if (entry.is_label()) continue;
     struct stat info;

@@ -20,17 +20,26 @@ class packer_t {
       : opts_(opts), writer_(writer), archived_(std::move(archived)) {}
 
   int run() {
-    if (opts_.directory && chdir(opts_.directory) != 0)
-      return command.fail("cannot chdir to %s: %s", opts_.directory, strerror(errno));
     writer_->overrides = opts_.overrides;
+    size_t entered = 0;
     for (const dovrik_tar_cli_name_t& operand : opts_.operands) {
+      for (; entered < operand.directories; entered++)
+        if (const char* directory = opts_.directories[entered]; chdir(directory) != 0)
+          return command.fail("cannot chdir to %s: %s", directory, strerror(errno));
       added_ = false;
       const char* path = operand.text.c_str();
-      const item_t start = dovrik_archive_item(path, name_for(path).c_str(), false);
-      if (const int rc = dovrik_archive_walk(start, [&](const item_t& item) {
-            const int rc = visit(item);
-            return rc || operand.recursive ? rc : dovrik_archive_walk_prune;
-          }))
+      const item_t start = dovrik_archive_item(path, name_for(path).c_str(), opts_.dereference);
+      const auto stays_out = [&](const item_t& item) {
+        return !operand.recursive ||
+               (opts_.one_file_system && item.info.st_dev != start.info.st_dev);
+      };
+      if (const int rc = dovrik_archive_walk(
+              start,
+              [&](const item_t& item) {
+                const int rc = visit(item);
+                return rc || !stays_out(item) ? rc : dovrik_archive_walk_prune;
+              },
+              opts_.dereference))
         return dovrik_tar_cli_fail(opts_.is_piped() ? "stdout: write error" : opts_.archive, rc);
       if (added_) show(operand.text);
     }
@@ -81,6 +90,11 @@ class packer_t {
     } else if (item.error || !is_archived(item)) {
       const int rc = dovrik_tar_add_item(writer_, item);
       if (writer_->status) return writer_->status;
+      if (rc == DOVRIK_ERR_ARCHIVE_METHOD) {
+        command.say("%s: not added: pipes, sockets and devices are not supported",
+                    dovrik_printable(item.path).c_str());
+        return 0;
+      }
       const bool is_data = !S_ISDIR(mode);
       if (rc) failed_ = dovrik_tar_cli_fail(item.path.c_str(), rc);
       added_ |= !rc;
@@ -90,11 +104,6 @@ class packer_t {
   }
 
   const opts_t& opts_;
-      if (rc == DOVRIK_ERR_ARCHIVE_METHOD) {
-        command.say("%s: not added: pipes, sockets and devices are not supported",
-                    dovrik_printable(item.path).c_str());
-        return 0;
-      }
   dovrik_tar_writer_t* writer_;
   const times_t archived_;
   std::string noticed_;

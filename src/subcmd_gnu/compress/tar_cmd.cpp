@@ -30,13 +30,20 @@ Operations:
 
 Options:
   -f, --file=ARCHIVE        the archive; - or none is standard input or output
-  -C, --directory=DIR       work in DIR
+  -C, --directory=DIR       work in DIR; when packing, it holds for the names behind it
   -T, --files-from=FILE     take names from FILE, one a line
+      --null                in the lists behind it, names end with a NUL byte
       --exclude=PATTERN     leave out what matches, and all below it
+  -X, --exclude-from=FILE   take such patterns from FILE, one a line
+      --exclude-vcs         leave out what version control keeps, such as .git and .gitignore
+  -h, --dereference         pack what links lead to, not the links
+      --one-file-system     don't go into folders where others are mounted
       --no-recursion        take directories without what is in them
   -v, --verbose             name what is done; with -t, give details
   -k, --keep-old-files      don't replace existing files
   -m, --touch               don't restore modification times
+  -p, --same-permissions    restore modes whatever the umask; root's default
+      --no-same-permissions respect the umask
   -O, --to-stdout           extract to standard output
       --strip-components=N  drop N leading components of names when extracting
       --[no-]anchored, --[no-]wildcards, --[no-]wildcards-match-slash
@@ -51,9 +58,8 @@ Compression, by default after the archive's name; when reading it is always reco
   -z, --gzip    -j, --bzip2    -Z, --compress    -J, --xz    --zstd
 .xz and Zstandard are written without making the data smaller.
 
-These change nothing, as tar works like that: -p, --format=ustar or pax, --no-same-owner,
---numeric-owner, --no-overwrite-dir, --no-dereference, --hard-dereference, --no-xattrs, --no-acls,
---no-selinux.
+These change nothing, as tar works like that: --format=ustar or pax, --no-same-owner,
+--numeric-owner, --no-overwrite-dir, --hard-dereference, --no-xattrs, --no-acls, --no-selinux.
 
 Exit status: 0 fine; 1 a failure or a difference; 2 a wrong command line or a name not found.
 )";
@@ -66,6 +72,11 @@ enum {
   id_no_recursion,
   id_strip,
   id_exclude,
+  id_exclude_vcs,
+  id_null,
+  id_no_dereference,
+  id_one_file_system,
+  id_no_same_permissions,
   id_anchored,
   id_not_anchored,
   id_wildcards,
@@ -117,6 +128,14 @@ constexpr dovrik_option_t options[] = {
     flag("no-recursion", id_no_recursion),
     {"strip-components", 0, value, id_strip},
     {"exclude", 0, value, id_exclude},
+    {"exclude-from", 'X', value},
+    flag("exclude-vcs", id_exclude_vcs),
+    flag("null", id_null),
+    {"dereference", 'h'},
+    flag("no-dereference", id_no_dereference),
+    flag("one-file-system", id_one_file_system),
+    {"same-permissions", 'p'},
+    flag("no-same-permissions", id_no_same_permissions),
     {"owner", 0, value, id_owner},
     {"group", 0, value, id_group},
     {"mode", 0, value, id_mode},
@@ -133,29 +152,27 @@ constexpr dovrik_option_t options[] = {
     flag("no-wildcards-match-slash", id_no_match_slash),
 
     // To pass over these would give another result than the one asked for.
-    {"exclude-from", 0, DOVRIK_OPTION_OPTIONAL, id_unsupported},
-    flag("exclude-vcs", id_unsupported),
     flag("exclude-vcs-ignores", id_unsupported),
-    flag("dereference", id_unsupported),
-    flag("one-file-system", id_unsupported),
-    flag("null", id_unsupported),
-    flag("no-same-permissions", id_unsupported),
     flag("same-owner", id_unsupported),
     flag("no-numeric-owner", id_unsupported),
     flag("overwrite-dir", id_unsupported),
 
     {"format", 0, value, id_format},
     flag("no-same-times", 'm'),
-    {"same-permissions", 'p', DOVRIK_OPTION_FLAG, id_ignored},
     flag("no-same-owner", id_ignored),
     flag("numeric-owner", id_ignored),
     flag("no-overwrite-dir", id_ignored),
     flag("no-xattrs", id_ignored),
     flag("no-acls", id_ignored),
     flag("no-selinux", id_ignored),
-    flag("no-dereference", id_ignored),
     flag("hard-dereference", id_ignored),
 };
+
+constexpr const char* version_control[] = {
+    ".git",       ".gitignore",   ".gitattributes", ".gitmodules", ".svn",      "CVS",
+    ".cvsignore", "RCS",          "SCCS",           ".hg",         ".hgignore", ".hgtags",
+    ".bzr",       ".bzrignore",   ".bzrtags",       "_darcs",      ".arch-ids", "{arch}",
+    "=update",    "=meta-update", "=RELEASE-ID"};
 
 constexpr struct {
   int id;
@@ -189,6 +206,25 @@ void parse_owner(std::string_view text, std::string* name, uint32_t* id) {
   *name = has_id && colon == text.npos ? "" : text.substr(0, colon);
 }
 
+void add_operand(std::string text, opts_t* opts) {
+  opts->operands.push_back(opts->matching.name(std::move(text), true));
+  opts->operands.back().directories = opts->directories.size();
+}
+
+// Calls add(line) for each line that is more than blanks, without the `blanks` at its end. 0, or
+// the exit code.
+template <class Add>
+int read_list(const char* list, char end, const char* blanks, Add add) {
+  std::vector<std::string> lines;
+  if (const int rc = dovrik_command_read_lines(list, end, &lines))
+    return dovrik_tar_command.fail_on(list, rc);
+  for (std::string& line : lines) {
+    line.resize(line.find_last_not_of(blanks) + 1);
+    if (!line.empty()) add(std::move(line));
+  }
+  return 0;
+}
+
 int invalid(const char* what, const std::string& spelling) {
   dovrik_out_printf(stderr, "dovrik tar: invalid %s — %s\n", what, spelling.c_str());
   return usage.trouble;
@@ -205,11 +241,22 @@ int take_option(int id, const char* text, opts_t* opts) {
     case 'f':
       return opts->archive = text, 0;
     case 'C':
-      if (opts->directory) return usage.fail("a second -C is not supported");
-      opts->directory_after_names = !opts->operands.empty();
-      return opts->directory = text, 0;
+      return opts->directories.push_back(text), 0;
     case 'T':
-      return opts->files_from.push_back(text), 0;
+      opts->has_lists = true;
+      return read_list(text, opts->null_lists ? 0 : '\n', opts->null_lists ? "" : "\r",
+                       [&](std::string name) { add_operand(std::move(name), opts); });
+    case id_null:
+      if (opts->has_lists) return usage.fail("--null holds for the lists behind it: put it first");
+      return opts->null_lists = true, 0;
+    case 'h':
+    case id_no_dereference:
+      return opts->dereference = id == 'h', 0;
+    case id_one_file_system:
+      return opts->one_file_system = true, 0;
+    case 'p':
+    case id_no_same_permissions:
+      return opts->keep_modes = id == 'p', 0;
     case 'O':
       return opts->to_stdout = true, 0;
     case 'v':
@@ -240,6 +287,14 @@ int take_option(int id, const char* text, opts_t* opts) {
       return usage.fail("--strip-components=%s is not supported: give a number", text);
     case id_exclude:
       return opts->excludes.push_back(opts->matching.name(text, false)), 0;
+    case 'X':
+      return read_list(text, '\n', " \t\r", [&](std::string pattern) {
+        opts->excludes.push_back(opts->matching.name(std::move(pattern), false));
+      });
+    case id_exclude_vcs:
+      for (const char* name : version_control)
+        opts->excludes.push_back({.text = name, .anchored = false});
+      return 0;
     case id_format:
       if (strcmp(text, "ustar") == 0 || strcmp(text, "pax") == 0 || strcmp(text, "posix") == 0)
         return 0;
@@ -288,7 +343,7 @@ int dovrik_tar_cli_parse(int argc, char** argv, int index, opts_t* opts) {
   if (const int code = parse_keys(scan, opts)) return code;
   for (dovrik_option_item_t item; scan.next(&item);) {
     if (item.id == DOVRIK_OPTION_OPERAND && (scan.options_ended() || *item.value != '-')) {
-      opts->operands.push_back(opts->matching.name(item.value, true));
+      add_operand(item.value, opts);
     } else if (item.id == DOVRIK_OPTION_MISSING_VALUE) {
       return usage.fail("%s: missing argument", item.spelling().c_str());
     } else if (item.id < 0) {
@@ -302,16 +357,16 @@ int dovrik_tar_cli_parse(int argc, char** argv, int index, opts_t* opts) {
   return 0;
 }
 
-int read_lists(opts_t* opts) {
-  for (const char* list : opts->files_from) {
-    std::vector<std::string> lines;
-    if (const int rc = dovrik_command_read_lines(list, '\n', &lines))
-      return dovrik_tar_command.fail_on(list, rc);
-    for (std::string& line : lines) {
-      line.resize(line.find_last_not_of('\r') + 1);
-      if (!line.empty()) opts->operands.push_back(opts->matching.name(std::move(line), true));
-    }
-  }
+// When packing, each name has the -C before it; otherwise all of them together lead to one place.
+int check_directories(const opts_t& opts) {
+  if (opts.operands.empty()) return 0;
+  const size_t first = opts.operands.front().directories, last = opts.operands.back().directories;
+  const bool packs = opts.operation == dovrik_tar_cli_create ||
+                     opts.operation == dovrik_tar_cli_append ||
+                     opts.operation == dovrik_tar_cli_update;
+  if (packs && last < opts.directories.size())
+    return usage.fail("-C holds for the names behind it: put it before them");
+  if (!packs && first < last) return usage.fail("-C between names is not supported here");
   return 0;
 }
 
@@ -337,12 +392,7 @@ int dovrik_cmd_tar_main(const dovrik_cli_options_t*, int argc, char** argv, int 
     return usage.fail(
         "you must specify one of -c, -x, -t, -d, -r, -A, -u or --delete\n"
         "Try `dovrik tar --help' for more information.");
-  const bool packs = opts.operation == dovrik_tar_cli_create ||
-                     opts.operation == dovrik_tar_cli_append ||
-                     opts.operation == dovrik_tar_cli_update;
-  if (packs && opts.directory_after_names)
-    return usage.fail("-C holds for the names behind it: put it before them");
-  if (const int code = read_lists(&opts)) return code;
+  if (const int code = check_directories(opts)) return code;
   catch_signals(opts);
   return dovrik_tar_command.finish(opts.operation(opts));
 }
