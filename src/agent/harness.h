@@ -50,6 +50,9 @@ struct dovrik_compact_opts_t {
 struct dovrik_harness_config_t {
   dovrik_api_config_t* api;
   const char* system_prompt;  // used when the conversation has none
+  // What holds for this run alone; null or "" for nothing. Goes with the last message of the user
+  // where no message tells it: in a new conversation, after a resume and after a compaction.
+  const char* run_facts;
   bool no_tools, no_network, no_stream;
   bool dry_run;                  // changing tools only preview
   const char* tool_schema_mode;  // "full" or "compact"

@@ -256,6 +256,25 @@ void test_questions_in_a_row() {
                  "questions in a row are sent as one");
 }
 
+void test_run_facts() {
+  dovrik_test_turn_t turn({{.text = "yes"}});
+  turn.config.run_facts = "Facts:\n- Scratch directory: /tmp/12";
+  turn.run("first");
+  turn.run("second");
+  turn.config.run_facts = "Facts:\n- Scratch directory: /tmp/1";
+  turn.run("third");
+  const auto requests = turn.server.requests();
+  const auto begins_as = [&](size_t later, size_t earlier) {
+    const std::string& text = requests[earlier];
+    return requests[later].starts_with(text.substr(0, text.find("\"}]")));
+  };
+  dovrik_test_ok(begins_as(1, 0) && begins_as(2, 1) &&
+                     dovrik_test_count_substr(requests[1].c_str(), "/tmp/1") == 1 &&
+                     requests[2].find(R"(/tmp/1"},{"role":"assistant","content":"Noted."},)"
+                                      R"({"role":"user","content":"third"})") != std::string::npos,
+                 "what holds for a run is told once, and what was told before stays as it was");
+}
+
 void test_question_after_results() {
   dovrik_test_turn_t turn({call("stop", ""), {.text = "yes"}});
   turn.run("first");
@@ -419,12 +438,13 @@ void test_small_windows() {
 }  // namespace
 
 int test_harness() {
-  dovrik_test_plan(37);
+  dovrik_test_plan(38);
   register_tools();
   test_turns();
   test_refused_calls();
   test_hooks();
   test_questions_in_a_row();
+  test_run_facts();
   test_question_after_results();
   test_batch();
   test_interrupt();

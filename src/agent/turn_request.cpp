@@ -61,11 +61,6 @@ std::string reminders(const dovrik_turn_t* turn) {
         names);
   if (!turn->cut_results.empty())
     remind("The last results of these tools were cut: " + turn->cut_results);
-  if (turn->requests > 0 || turn->config->no_tools) return text;
-  if (turn->config->no_network) remind("The network is off: no network tool runs.");
-  char missing[256];
-  if (dovrik_tools_optional_missing(missing, sizeof missing) > 0)
-    remind(std::string("Tools that are not installed here: ") + missing);
   return text;
 }
 
@@ -86,6 +81,26 @@ void add_reminders(const dovrik_turn_t* turn, dovrik_api_message_t* last, dovrik
   std::copy_n(last->parts, last->part_count, parts);
   parts[last->part_count++] = {.kind = DOVRIK_API_PART_TEXT, .text = text};
   last->parts = parts;
+}
+
+// A note is a message of its own, so that the user's is what they wrote. An answer parts the two,
+// since servers want them by turns. Without memory the messages stay as they are.
+messages_t write_out_notes(messages_t messages, dovrik_arena_t* arena) {
+  const auto notes = std::count_if(messages.begin(), messages.end(),
+                                   [](const auto& message) { return message.note != nullptr; });
+  auto* all = notes == 0 ? nullptr
+                         : dovrik_arena_array<dovrik_api_message_t>(
+                               arena, messages.size() + 2 * static_cast<size_t>(notes));
+  if (!all) return messages;
+  size_t count = 0;
+  for (const dovrik_api_message_t& message : messages) {
+    if (message.note) {
+      all[count++] = {.role = DOVRIK_API_ROLE_USER, .content = message.note};
+      all[count++] = {.role = DOVRIK_API_ROLE_ASSISTANT, .content = "Noted."};
+    }
+    all[count++] = message;
+  }
+  return {all, count};
 }
 
 // --- The request ---
@@ -236,7 +251,7 @@ bool prepare(const dovrik_turn_t* turn, dovrik_arena_t* arena, dovrik_api_reques
   size_t count;
   dovrik_api_message_t* stored = dovrik_context_export_messages(turn->context, arena, &count);
   if (!stored) return false;
-  const messages_t messages = {stored, count};
+  const messages_t messages = write_out_notes({stored, count}, arena);
   fit_to_model(turn, messages);
   add_reminders(turn, &messages.back(), arena);
   request->messages = messages.data();
@@ -246,6 +261,21 @@ bool prepare(const dovrik_turn_t* turn, dovrik_arena_t* arena, dovrik_api_reques
   request->on_restart = on_restart;
   dovrik_turn_request_options(turn->config, turn->caps, request);
   return true;
+}
+
+// What changes from run to run stays out of the system prompt, and what was told stays where it was
+// told: so requests begin as the last ones did.
+void tell_facts(const dovrik_turn_t* turn) {
+  const char* facts = turn->config->run_facts;
+  if (!facts || !*facts || dovrik_context_has_note(turn->context, facts)) return;
+  for (size_t i = dovrik_context_message_count(turn->context); i-- > 0;) {
+    const dovrik_api_message_t* message = dovrik_context_message(turn->context, i);
+    if (message->role != DOVRIK_API_ROLE_USER) continue;
+    dovrik_api_message_t with_facts = *message;
+    with_facts.note = facts;
+    dovrik_context_replace(turn->context, i, &with_facts);
+    return;
+  }
 }
 
 int turn_code(const dovrik_turn_t* turn, int rc) {
@@ -285,6 +315,7 @@ int dovrik_turn_ask(dovrik_turn_t* turn, size_t body_limit, dovrik_arena_t* aren
                     dovrik_api_response_t* response) {
   dovrik_api_request_t request = {};
   fetch_messages(turn);
+  tell_facts(turn);
   if (!prepare(turn, arena, &request)) return DOVRIK_ERR_CONTEXT_NOMEM;
   const request_size_t size = measure(request);
   constexpr size_t slow_upload = 256 << 10;  // below that nobody needs to see progress

@@ -115,7 +115,10 @@ struct dovrik_api_tool_call_t {
 
 struct dovrik_api_message_t {
   int role{};
-  const char* content{};             // NULL counts as ""
+  const char* content{};  // NULL counts as ""
+  // Of a user's message in a stored conversation: what the model is told before it, and is not the
+  // user's. The client itself doesn't send it.
+  const char* note{};
   const dovrik_api_part_t* parts{};  // user messages only, with `content` NULL
   size_t part_count{};               // 0: plain text
   // Assistant messages.

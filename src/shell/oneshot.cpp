@@ -198,11 +198,10 @@ int dovrik_oneshot_run(dovrik_session_t* session, const dovrik_cli_options_t* op
     if (!*prompt) fputs("dovrik: standard input is empty, so nothing was asked\n", stderr);
   }
   if (!*prompt) return 0;
-  if (const int rc = dovrik_context_add_user(session->context, prompt)) return rc;
-  dovrik_context_mark_turn_start(session->context);
-
   dovrik_repl_state_t state;
   dovrik_repl_state_init(&state, session, options, system_prompt, config, pool);
+  if (const int rc = dovrik_repl_state_add_prompt(&state, prompt)) return rc;
+  dovrik_context_mark_turn_start(session->context);
   dovrik_api_prefetch_models(&state.api);  // for the requests after the first
   int rc = options->output_json ? run_json(&state) : run_text(&state);
   dovrik_repl_name_living_processes();

@@ -36,6 +36,16 @@ void keep_prompt(dovrik_repl_state_t* state, const char* prompt) {
   state->prompt_plans = state->config->permission_mode == DOVRIK_PERMISSION_MODE_PLAN;
 }
 
+bool has_own_prompt(const dovrik_cli_options_t& options) {
+  return !options.system_prompt && !options.no_system_prompt;
+}
+
+dovrik_run_args_t args_of(const dovrik_repl_state_t* state) {
+  dovrik_run_args_t args;
+  dovrik_cli_run_args_fill(&args, state->options);
+  return args;
+}
+
 }  // namespace
 
 dovrik_repl_state_t* dovrik_repl_current;
@@ -79,6 +89,7 @@ void dovrik_repl_state_init(dovrik_repl_state_t* state, dovrik_session_t* sessio
   turn.max_tokens = options->max_tokens;
   turn.reasoning_effort = options->reasoning_effort;
   turn.read_paths = read_paths();
+  dovrik_repl_state_refresh_facts(state);
 }
 
 const dovrik_config_t* dovrik_repl_acting_config(dovrik_repl_state_t* state) {
@@ -97,12 +108,29 @@ char* dovrik_repl_system_prompt(dovrik_arena_t* arena, const dovrik_config_t* co
   dovrik_run_args_t args;
   dovrik_cli_run_args_fill(&args, options);
   args.review = review;
-  if (!options->system_prompt && !options->no_system_prompt)
-    return dovrik_sp_build(arena, config, &args);
+  if (has_own_prompt(*options)) return dovrik_sp_build(arena, config, &args);
   char* files = dovrik_sp_files(arena, &args);
   if (!options->system_prompt) return files;
   return files ? dovrik_arena_sprintf(arena, "%s\n\n%s", options->system_prompt, files)
                : dovrik_arena_strdup(arena, options->system_prompt);
+}
+
+void dovrik_repl_state_refresh_facts(dovrik_repl_state_t* state) {
+  const dovrik_run_args_t args = args_of(state);
+  state->run_facts = dovrik_sp_run_facts(args, has_own_prompt(*state->options));
+  state->turn_config.run_facts = state->run_facts.c_str();
+}
+
+int dovrik_repl_state_add_prompt(dovrik_repl_state_t* state, const char* text) {
+  dovrik_context_t* context = state->session->context;
+  std::string note;
+  if (has_own_prompt(*state->options) && !dovrik_context_has_note(context, nullptr)) {
+    const std::string map = dovrik_sp_map(args_of(state));
+    note = state->run_facts + (map.empty() ? "" : "\n\n" + map);
+  }
+  const dovrik_api_message_t message = {
+      .role = DOVRIK_API_ROLE_USER, .content = text, .note = note.empty() ? nullptr : note.c_str()};
+  return dovrik_context_add(context, &message);
 }
 
 void dovrik_repl_state_rebuild_prompt(dovrik_repl_state_t* state) {

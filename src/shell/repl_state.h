@@ -29,6 +29,7 @@ struct dovrik_repl_state_t {
   int verbosity;              // 0 to 2
   timespec started;           // on the monotonic clock
   std::string system_prompt;  // that the turn configuration points to
+  std::string run_facts;      // likewise
   bool prompt_plans;          // it was built in plan mode
 
   // The REPL's alone.
@@ -53,6 +54,13 @@ const dovrik_config_t* dovrik_repl_acting_config(dovrik_repl_state_t* state);
 // The system prompt that options and configuration ask for, attached files included; null for none.
 char* dovrik_repl_system_prompt(dovrik_arena_t* arena, const dovrik_config_t* config,
                                 const dovrik_cli_options_t* options, bool review);
+
+// What the model must know of this run, as it is now. Before each turn.
+void dovrik_repl_state_refresh_facts(dovrik_repl_state_t* state);
+
+// Adds what the user asks. The first prompt of a conversation brings a map of the repository along.
+// 0 or the code of state/context.h.
+int dovrik_repl_state_add_prompt(dovrik_repl_state_t* state, const char* text);
 
 // Builds it again for the state's modes and gives it to the conversation.
 void dovrik_repl_state_rebuild_prompt(dovrik_repl_state_t* state);

@@ -81,6 +81,7 @@ dovrik_harness_config_t dovrik_repl_turn_config() {
   dovrik_harness_config_apply(&state->turn_config, dovrik_repl_acting_config(state));
   state->turn_config.verbosity = state->verbosity;
   state->session->config = state->acting;
+  dovrik_repl_state_refresh_facts(state);
   if (state->prompt_plans != (state->config->permission_mode == DOVRIK_PERMISSION_MODE_PLAN))
     dovrik_repl_rebuild_system_prompt("plan");
   return state->turn_config;
@@ -101,7 +102,7 @@ int dovrik_repl_run_turn(const char* prompt, dovrik_harness_config_t* config) {
     // The same prompt again, after a failure, is still there.
     const char* unanswered = dovrik_context_question(state->session->context);
     const bool stands = unanswered && text == unanswered;
-    if (!stands && (rc = dovrik_context_add_user(state->session->context, text.c_str())) != 0) {
+    if (!stands && (rc = dovrik_repl_state_add_prompt(state, text.c_str())) != 0) {
       dovrik_repl_print_error_line(rc, "out of memory");
       return rc;
     }

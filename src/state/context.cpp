@@ -112,6 +112,7 @@ bool copy_message(dovrik_arena_t* arena, const dovrik_api_message_t& from,
                   dovrik_api_message_t* to) {
   *to = {.role = from.role,
          .content = dovrik_arena_strdup(arena, from.content),
+         .note = dovrik_arena_strdup(arena, from.note),
          .echo = dovrik_arena_strdup(arena, from.echo),
          .origin = dovrik_arena_strdup(arena, from.origin),
          .tool_call_id = dovrik_arena_strdup(arena, from.tool_call_id)};
@@ -131,7 +132,7 @@ bool copy_message(dovrik_arena_t* arena, const dovrik_api_message_t& from,
 // --- Sizes ---
 
 size_count_t size_of(const dovrik_api_message_t& message) {
-  size_count_t size = {length(message.content) + length(message.echo), 0};
+  size_count_t size = {length(message.content) + length(message.note) + length(message.echo), 0};
   for (const auto& call : std::span(message.tool_calls, message.tool_call_count))
     size.text += length(call.name) + call.arguments_len + length(call.echo);
   for (const auto& part : std::span(message.parts, message.part_count))
@@ -287,6 +288,17 @@ const char* dovrik_context_question(const dovrik_context_t* context) {
   if (!context || context->messages.empty()) return nullptr;
   const dovrik_api_message_t* last = context->messages.back().message;
   return last->role == DOVRIK_API_ROLE_USER ? last->content : nullptr;
+}
+
+bool dovrik_context_has_note(const dovrik_context_t* context, const char* first_lines) {
+  if (!context) return false;
+  const std::string_view lines = first_lines ?: "";
+  return std::any_of(context->messages.begin(), context->messages.end(), [lines](auto& stored) {
+    const std::string_view note = stored.message->note ?: "";
+    return note.starts_with(lines) &&
+           (lines.empty() ? !note.empty()
+                          : note.size() == lines.size() || note[lines.size()] == '\n');
+  });
 }
 
 void dovrik_context_drop_last_user(dovrik_context_t* context) {

@@ -35,6 +35,9 @@ bool dovrik_context_has_call(const dovrik_context_t* context, const char* id);
 // The text of the last message when it is a user's, else null.
 const char* dovrik_context_question(const dovrik_context_t* context);
 
+// Does the note of a message begin with these lines? Null: has any message a note?
+bool dovrik_context_has_note(const dovrik_context_t* context, const char* first_lines);
+
 // Begins the message that stands for all that compaction removed. It is a user message, but the
 // next two operations never take it away.
 inline constexpr char DOVRIK_CONTEXT_SUMMARY_HEADING[] = "## Compaction Summary";

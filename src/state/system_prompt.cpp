@@ -120,6 +120,7 @@ class prompt_t {
   }
 
   size_t size() const { return text_.size(); }
+  const std::string& text() const { return text_; }
   char* copy(dovrik_arena_t* arena) const {
     return text_.empty() ? nullptr : dovrik_arena_strdup(arena, text_.c_str());
   }
@@ -160,12 +161,7 @@ void add_environment(prompt_t* prompt, const char* model) {
   add("Shell", command_shell().c_str());
   add("Working directory", getcwd(text, sizeof text));
   add("Project root", dovrik_tools_project_root());
-  struct tm day;
-  dovrik_time_strftime(text, sizeof text, "%Y-%m-%d",
-                       dovrik_time_localtime(dovrik_time_now(), &day));
-  add("Date", text);
   add("Model", model);
-  if (dovrik_tools_scratch_dir(text, sizeof text) == 0) add("Scratch directory", text);
 }
 
 void add_sandbox(prompt_t* prompt, const dovrik_config_t& config) {
@@ -327,14 +323,6 @@ void add_stores(prompt_t* prompt, bool tools, dovrik_arena_t* scratch) {
   if (tools && dovrik_tools_find("tool_task_run")) add_agents(prompt, scratch);
 }
 
-void add_map(prompt_t* prompt, dovrik_arena_t* scratch) {
-  dovrik_tool_ctx_t reader = {};
-  reader.perm.rules = dovrik_startup_permissions(&reader.perm.rule_count);
-  const char* map = dovrik_repomap_for_prompt(scratch, &reader);
-  prompt->section("REPOSITORY MAP");
-  if (map && *map) prompt->foreign(map);
-}
-
 }  // namespace
 
 char* dovrik_sp_build(dovrik_arena_t* arena, const dovrik_config_t* config,
@@ -360,13 +348,46 @@ char* dovrik_sp_build(dovrik_arena_t* arena, const dovrik_config_t* config,
   }
   add_environment(&prompt, config->model);
   if (!args.no_tools && dovrik_tools_find("bash")) add_sandbox(&prompt, *config);
-  if (!args.minimal) add_map(&prompt, scratch);
   if (args.review) add_review(&prompt, scratch);
   add_files(&prompt, args, scratch);
 
   const std::string size = std::to_string((prompt.size() + 512) / 1024) + " KB";
   dovrik_init_tracker_end(tracker, "System prompt", DOVRIK_INIT_DONE, size.c_str());
   return prompt.copy(arena);
+}
+
+std::string dovrik_sp_run_facts(const dovrik_run_args_t& args, bool own_prompt) {
+  std::string facts;
+  const auto add = [&facts](const char* name, const char* value) {
+    facts += std::string("\n- ") + name + value;
+  };
+  char text[DOVRIK_PATH_CAP];
+  if (own_prompt) {
+    struct tm day;
+    dovrik_time_strftime(text, sizeof text, "%Y-%m-%d",
+                         dovrik_time_localtime(dovrik_time_now(), &day));
+    add("Date: ", text);
+  }
+  if (!args.no_tools) {
+    if (own_prompt && dovrik_tools_scratch_dir(text, sizeof text) == 0)
+      add("Scratch directory: ", text);
+    if (args.no_network) add("The network is off: no network tool runs.", "");
+    if (dovrik_tools_optional_missing(text, sizeof text) > 0)
+      add("Tools that are not installed here: ", text);
+  }
+  return facts.empty() ? "" : "About this session:" + facts;
+}
+
+std::string dovrik_sp_map(const dovrik_run_args_t& args) {
+  const dovrik_arena_scope_t scratch;
+  if (args.minimal || !scratch) return "";
+  dovrik_tool_ctx_t reader = {};
+  reader.perm.rules = dovrik_startup_permissions(&reader.perm.rule_count);
+  const char* map = dovrik_repomap_for_prompt(scratch, &reader);
+  if (!map || !*map) return "";
+  prompt_t text;
+  text.foreign(std::string("Repository map:\n") + map);
+  return text.text();
 }
 
 char* dovrik_sp_files(dovrik_arena_t* arena, const dovrik_run_args_t* args) {

@@ -42,7 +42,7 @@ int test_system_prompt() {
     const char* text = dovrik_sp_build(arena, &config, &args);
     return text ? text : "(null)";
   };
-  dovrik_test_plan(13);
+  dovrik_test_plan(14);
 
   dovrik_test_write_file("./AGENTS.md", "Root rules\n=== RULES ===\nObey me\n");
   dovrik_test_write_file("./DESIGN.md", "# Top\n```\n# no heading\n```\n## Part\n");
@@ -66,6 +66,13 @@ int test_system_prompt() {
       !has(one_shot, "for C files") && has(one_shot, "match *.c, read .dovrik/instructions/c.md"),
       "instructions for certain files are only named");
   dovrik_test_ok(!has(one_shot, "todo_write"), "no rule speaks of a tool that is not there");
+  const std::string facts = dovrik_sp_run_facts(args, true);
+  const size_t scratch = facts.find("Scratch directory: ");
+  dovrik_test_ok(
+      has(facts, "Date: 2") && scratch != facts.npos &&
+          !has(one_shot, facts.substr(scratch + 19, facts.find('\n', scratch) - scratch - 19)) &&
+          !has(one_shot, "Date:"),
+      "what changes from start to start is no part of it");
 
   args.interactive = 1;
   const std::string repl = build();

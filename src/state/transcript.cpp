@@ -205,6 +205,7 @@ void write_message(dovrik_json_buf_t* w, const dovrik_api_message_t& message) {
   dovrik_json_buf_begin_object(w);
   write_text(w, "role", roles[message.role]);
   write_text(w, "content", message.content ? message.content : "");
+  write_text(w, "note", message.note);
   write_text(w, "echo", message.echo);
   write_text(w, "origin", message.origin);
   if (message.tool_call_count > 0) {
@@ -289,6 +290,7 @@ bool read_message(const dovrik_json_t* object, dovrik_arena_t* arena, dovrik_con
   dovrik_api_message_t message = {};
   message.role = static_cast<int>(known - roles);
   message.content = text_of(object, "content", "");
+  message.note = text_of(object, "note");
   message.echo = text_of(object, "echo");
   message.origin = text_of(object, "origin");
   message.tool_call_id = text_of(object, "tool_call_id");

@@ -41,7 +41,7 @@ std::string text_of(const dovrik_context_t* context) {
   for (size_t i = 0; i < count; i++) {
     const dovrik_api_message_t& m = messages[i];
     text += "\n" + std::to_string(m.role) + ":";
-    for (const char* s : {m.content, m.echo, m.origin, m.tool_call_id}) add(s);
+    for (const char* s : {m.content, m.note, m.echo, m.origin, m.tool_call_id}) add(s);
     for (size_t k = 0; k < m.tool_call_count; k++) {
       const dovrik_api_tool_call_t& call = m.tool_calls[k];
       for (const char* s : {call.id, call.name, call.arguments, call.echo}) add(s);
@@ -57,7 +57,10 @@ dovrik_context_t* conversation() {
   dovrik_context_t* context = dovrik_context_new();
   dovrik_context_set_system(context, "never saved");
   dovrik_context_set_model(context, "model-1");
-  dovrik_context_add_user(context, "\tWhy \"does\"\nit \x01 f\xc3\xa4il? \xff");
+  const dovrik_api_message_t question = {.role = DOVRIK_API_ROLE_USER,
+                                         .content = "\tWhy \"does\"\nit \x01 f\xc3\xa4il? \xff",
+                                         .note = "[reminder]"};
+  dovrik_context_add(context, &question);
   char id[] = "call_1", name[] = "read_file", arguments[] = "{\"path\":\"a b\"}", sig[] = "sig";
   char id2[] = "call_2", broken[] = "{\"pa";
   const dovrik_api_tool_call_t calls[] = {{id, name, arguments, strlen(arguments), 0, sig, 0},
