@@ -36,6 +36,14 @@ std::string browser_page() {
   return content;
 }
 
+// A writer that moves the pen to a word in another font as to the cells of a table.
+std::string words_like_cells() {
+  return "BT /F1 10 Tf 72 712 Td (Heat) Tj /F2 10 Tf 23.9 0 Td (q) Tj /F1 10 Tf 8.8 0 Td "
+         "(flows.) Tj ET\n" +
+         at(72, 700, "Item") + at(110, 700, "Count of it") + at(180, 700, "Price") +
+         at(72, 688, "Nut") + at(110, 688, "3 of all") + at(180, 688, "9.99");
+}
+
 document_t* convert(const std::string& content, dovrik_arena_t* arena) {
   dovrik_test_write_file(
       "a.pdf",
@@ -89,6 +97,18 @@ std::vector<case_t> make_cases() {
        "| Nut  | holds a bolt in its place | 0.05  |\n| Cog  | turns                     | 7     "
        "|\n\n"
        "Ask for more\\.\n\n\n"},
+      {"a word in another font is no cell", words_like_cells(),
+       "Heat q flows\\.\n\n\n| Item | Count of it | Price |\n|-----|------------|------|\n"
+       "| Nut  | 3 of all    | 9.99  |\n\n"},
+      {"cells that are shown at once stay apart, also by the width of a space",
+       "BT /F1 10 Tf 72 700 Td [(all of the nuts)-300(3 for each)] TJ 0 -12 Td "
+       "[(half of them)-1700(none at all)] TJ ET",
+       "| all of the nuts | 3 for each  |\n|----------------|------------|\n"
+       "| half of them    | none at all |\n\n"},
+      {"options with their texts are no table",
+       at(72, 700, "-a") + at(100, 700, "all of it") + at(72, 688, "-b") + at(100, 688, "brief") +
+           at(72, 676, "--colour") + at(100, 664, "in colours"),
+       "\\-a all of it\n\\-b brief\n\\-\\-colour\nin colours\n\n\n"},
   };
 }
 

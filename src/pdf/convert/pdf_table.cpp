@@ -28,6 +28,7 @@ struct extent_t {
 
 struct cell_t : extent_t {
   std::string_view text;
+  bool is_sure;  // the gap before it is wider than those between words
 };
 
 // What stands on one baseline. A row of the table has one or more of them.
@@ -51,7 +52,7 @@ using columns_t = std::vector<column_t>;
 
 std::vector<cell_t> cells_of(const line_t& line) {
   const std::string_view text = line.text;
-  const cell_t whole = {{line.x, line.x + line.width}, text};
+  const cell_t whole = {{line.x, line.x + line.width}, text, true};
   if (line.span_count == 0 || line.spans->dx < 0.99) return {whole};
   std::vector<cell_t> cells;
   size_t at = 0, cell_at = 0;
@@ -65,8 +66,9 @@ std::vector<cell_t> cells_of(const line_t& line) {
       const double left = span.x + (before ? before->right : 0),
                    right = span.x + (after ? after->left : span.width),
                    least = before || span.is_apart ? dovrik_pdf_word_gap : wide_gap;
-      if (cells.empty() || left - cells.back().right > least * line.font_size) {
-        cells.push_back({{left, left}, ""});
+      const double gap = cells.empty() ? HUGE_VAL : (left - cells.back().right) / line.font_size;
+      if (gap > least) {
+        cells.push_back({{left, left}, "", gap > span.page_word_gap});
         cell_at = start + (before ? before->text_at : 0);
       }
       cells.back().right = std::max(cells.back().right, right);
@@ -89,7 +91,7 @@ void add_line(const line_t& line, strip_t* strip) {
   if (joined > 1) {
     const cell_t& last = cells[joined - 1];
     const size_t length = last.text.data() + last.text.size() - text.data();
-    cells[0] = {{cells[0].left, last.right}, text.substr(0, length)};
+    cells[0] = {{cells[0].left, last.right}, text.substr(0, length), true};
     cells.erase(cells.begin() + 1, cells.begin() + joined);
   }
   strip->cells.insert(strip->cells.end(), cells.begin(), cells.end());
@@ -109,13 +111,19 @@ strip_t read_strip(lines_t lines, size_t begin) {
 
 // Widens the columns to hold the strip. Those that one cell touches become one, as a heading is
 // often centred over cells that begin at the left. False, and no change, where two columns that
-// have stood side by side would meet: there the table ends.
+// have stood side by side would meet: there the table ends. Two cells with a mere word gap between
+// them prove nothing: they may be words of one.
 bool fit(const strip_t& strip, columns_t* columns) {
   columns_t fitted = *columns;
   const double gutter = least_gutter * strip.size;
   uint64_t known = 0, taken = 0;
+  std::vector<uint64_t> groups;  // the ids of cells between two sure gaps
   for (const column_t& column : fitted) known |= column.ids;
   for (const cell_t& cell : strip.cells) {
+    if (cell.is_sure || groups.empty()) {
+      if (!groups.empty()) taken |= groups.back();
+      groups.push_back(0);
+    }
     const auto first = std::find_if(fitted.begin(), fitted.end(), [&](const column_t& column) {
       return column.right + gutter > cell.left;
     });
@@ -134,11 +142,13 @@ bool fit(const strip_t& strip, columns_t* columns) {
       if (!~known) return false;
       known |= joined.ids = ~known & (known + 1);
     }
-    taken |= joined.ids;
+    groups.back() |= joined.ids;
     fitted.insert(fitted.erase(first, last), joined);
   }
+  taken |= groups.back();
   for (column_t& column : fitted)
-    if (column.ids & taken) column.beside |= taken & ~column.ids;
+    for (const uint64_t group : groups)
+      if (column.ids & group) column.beside |= taken & ~group & ~column.ids;
   *columns = std::move(fitted);
   return true;
 }
@@ -228,6 +238,17 @@ void extend(lines_t lines, std::vector<strip_t>* strips, columns_t* columns) {
   strips->erase(strips->begin() + certain, strips->end());
 }
 
+// Whether the cell is aligned with the uppermost one that shares its column, if there is any.
+bool continues_down(const cell_t& cell, double size, const std::vector<strip_t>& strips,
+                    const columns_t& columns) {
+  const size_t column = column_of(cell, columns);
+  for (const strip_t& strip : strips)
+    for (const cell_t& other : strip.cells)
+      if (column_of(other, columns) == column)
+        return is_aligned(cell, other, edge_tolerance * size);
+  return true;
+}
+
 // The first row may begin with the upper lines of a cell that is taller than those beside it.
 // Returns where the table begins.
 size_t extend_upward(lines_t lines, size_t begin, const pace_t& pace, std::vector<strip_t>* strips,
@@ -237,7 +258,7 @@ size_t extend_upward(lines_t lines, size_t begin, const pace_t& pace, std::vecto
     const double step = strip.y - strips->front().y;
     columns_t tried = *columns;
     if (strip.is_full() || step <= 0 || !pace.is_close(step, strip.size) || !fit(strip, &tried) ||
-        tried.size() > count)
+        tried.size() > count || !continues_down(strip.cells[0], strip.size, *strips, tried))
       break;
     *columns = std::move(tried);
     strips->insert(strips->begin(), std::move(strip));
@@ -259,6 +280,23 @@ void join_exclusive(columns_t* columns) {
     left.beside |= right.beside;
     columns->erase(columns->begin() + i);
   }
+}
+
+// Options and terms with a text behind each look like two columns, until a long one has its text on
+// the next line. Such a list goes on around the rows that were found: a line next to them has text
+// where the second column begins, or the one after that starts there.
+bool is_part_of_list(lines_t lines, const dovrik_pdf_table_t& table, const columns_t& columns) {
+  if (columns.size() != 2) return false;
+  const auto reaches = [&](size_t index, size_t span_limit = SIZE_MAX) {
+    if (index >= lines.size()) return false;
+    const line_t& line = lines[index];
+    const auto spans = std::span(line.spans, std::min(line.span_count, span_limit));
+    return std::any_of(spans.begin(), spans.end(), [&](const dovrik_pdf_span_t& span) {
+      return std::abs(span.x - columns[1].left) < edge_tolerance * line.font_size;
+    });
+  };
+  return reaches(table.begin - 1) || reaches(table.begin - 2, 1) || reaches(table.end) ||
+         reaches(table.end + 1, 1);
 }
 
 void fill(const std::vector<strip_t>& strips, const columns_t& columns, const pace_t& pace,
@@ -298,7 +336,7 @@ bool dovrik_pdf_converter_table_detect(lines_t lines, dovrik_pdf_table_t* out) {
     dovrik_pdf_table_t table = {};
     table.begin = extend_upward(lines, begin, pace, &strips, &columns);
     fill(strips, columns, pace, &table);
-    if (table.nrows < 2 || table.ncols < 2) continue;
+    if (table.nrows < 2 || table.ncols < 2 || is_part_of_list(lines, table, columns)) continue;
     *out = std::move(table);
     return true;
   }

@@ -1,9 +1,8 @@
 // pdf/convert/pdf_table.h — finds tables among the lines of a page.
 //
 // A table is a run of neighbouring lines whose cells stand in the same columns. Cells are parted by
-// a wide gap, or by any that the file leaves by moving the pen where it writes its spaces
-// elsewhere. A row may have several lines: they are closer than rows are. Rules that are drawn play
-// no part.
+// a wide gap, or by any that the file leaves without a space where it writes those between words. A
+// row may have several lines: they are closer than rows are. Rules that are drawn play no part.
 #pragma once
 
 #include <string>

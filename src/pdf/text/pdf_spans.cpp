@@ -12,6 +12,14 @@ namespace {
 
 constexpr size_t span_limit = 1 << 20, span_work = 128;
 
+// All but the widest tenth are narrower.
+double usual_limit(std::vector<float> gaps) {
+  if (gaps.empty()) return 0;
+  const auto limit = gaps.end() - 1 - gaps.size() / 10;
+  std::nth_element(gaps.begin(), limit, gaps.end());
+  return *limit + 0.02;
+}
+
 // Glyphs to spans. Spaces are never glyphs of a span: they wait, and the next gap judges them.
 class span_builder_t final : public dovrik_pdf_glyph_sink_t {
  public:
@@ -37,8 +45,15 @@ class span_builder_t final : public dovrik_pdf_glyph_sink_t {
   int finish(dovrik_pdf_span_t** out, size_t* count) {
     close();
     if (error_ || spans_.empty()) return error_;
-    if (doc_->written_spaces <= doc_->plain_gaps)
-      for (dovrik_pdf_span_t& span : spans_) span.is_apart = false, span.cut_count = 0;
+    const double word_gap = usual_limit(std::move(word_gaps_));
+    const size_t words = std::count_if(font_gaps_.begin(), font_gaps_.end(),
+                                       [&](float gap) { return gap < word_gap; });
+    const bool moves_to_words = 2 * words > font_gaps_.size();
+    const bool part_cells = doc_->written_spaces > doc_->plain_gaps && !moves_to_words;
+    for (dovrik_pdf_span_t& span : spans_) {
+      span.page_word_gap = word_gap;
+      if (!part_cells) span.is_apart = false, span.cut_count = 0;
+    }
     auto* array = static_cast<dovrik_pdf_span_t*>(malloc(spans_.size() * sizeof spans_[0]));
     if (!array) return -ENOMEM;
     std::copy(spans_.begin(), spans_.end(), array);
@@ -65,18 +80,26 @@ class span_builder_t final : public dovrik_pdf_glyph_sink_t {
     if (gap > size * (spaces_ ? dovrik_pdf_least_space : dovrik_pdf_word_gap) ||
         (spaces_ && g.width == 0)) {
       text_.append(std::max(1, spaces_), ' ');
-      if (spaces_)
+      if (spaces_) {
         doc_->written_spaces++;
-      else if (moved_)
+        word_gaps_.push_back(static_cast<float>(gap / size));
+      } else {
+        doc_->plain_gaps += !moved_ && gap < size / 2;
         cuts_.push_back({text_.size(), span_.width, offset.along});
-      else
-        doc_->plain_gaps++;
+      }
     }
     span_.width = std::max(span_.width, offset.along + g.width);
     return true;
   }
 
   void begin(const dovrik_pdf_glyph_t& g) {
+    if (!text_.empty() && !spaces_ && g.font != font_) {
+      const auto offset = dovrik_pdf_offset(span_.x, span_.y, span_.dx, span_.dy, g.x, g.y);
+      const double size = std::max(g.size, span_.font_size),
+                   gap = (offset.along - span_.width) / size;
+      if (std::abs(offset.across) < size / 2 && gap > dovrik_pdf_word_gap && gap < 1)
+        font_gaps_.push_back(static_cast<float>(gap));
+    }
     close();
     font_ = g.font;
     const char*& name = font_names_[font_];
@@ -91,7 +114,8 @@ class span_builder_t final : public dovrik_pdf_glyph_sink_t {
              name,
              font_->flags(),
              spaces_,
-             moved_ && !spaces_,
+             spaces_ == 0,
+             0,
              nullptr,
              0};
   }
@@ -120,6 +144,8 @@ class span_builder_t final : public dovrik_pdf_glyph_sink_t {
   dovrik_pdf_span_t span_ = {};  // the open one, with `text_`, `cuts_` and `font_`
   std::string text_;
   std::vector<dovrik_pdf_cut_t> cuts_;
+  // In font sizes: between words with a space, and where the font changes without one.
+  std::vector<float> word_gaps_, font_gaps_;
   const dovrik_pdf_font_t* font_ = nullptr;
   bool moved_ = false;  // the pen, since the last glyph
   int32_t spaces_ = 0;

@@ -13,7 +13,7 @@ enum : int32_t {
   DOVRIK_PDF_FONT_FIXED = 4,
 };
 
-// A gap within a span that the file leaves by moving the pen, though it writes the spaces between
+// A gap within a span that the file leaves without a space, though it writes the spaces between
 // words. The cells of a narrow table are parted so.
 struct dovrik_pdf_cut_t {
   size_t text_at;      // the text after it
@@ -33,6 +33,7 @@ struct dovrik_pdf_span_t {
   int32_t flags;          // DOVRIK_PDF_FONT_...
   int32_t spaces_before;  // space characters that the file shows right before it
   bool is_apart;          // a gap before it is like a cut
+  double page_word_gap;   // the widest that is usual between words, in font sizes; 0 if unknown
   const dovrik_pdf_cut_t* cuts;
   size_t cut_count;
 };
