@@ -1,6 +1,7 @@
 #include "text/regex_dialect.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cstring>
 
 #include "base/hex.h"
@@ -62,6 +63,15 @@ size_t set_end(std::string_view p, size_t at) {
   return at < p.size() ? at + 1 : none;
 }
 
+// Does it hold a letter behind a backslash that the C library would take for the letter?
+bool has_unknown_escape(std::string_view p) {
+  constexpr std::string_view known = "bBdDsSwWfnrtvx";
+  for (size_t i = 0; i + 1 < p.size(); i++)
+    if (p[i] == '\\' && isalpha(static_cast<unsigned char>(p[++i])) && known.find(p[i]) == none)
+      return true;
+  return false;
+}
+
 // Length of a repeat count such as "{2}", "{2,}" or "{,3}"; 0 for other braces.
 size_t count_length(std::string_view p, size_t at) {
   const size_t end = p.find_first_not_of("0123456789,", at + 1);
@@ -121,6 +131,8 @@ bool dovrik_regex_take_icase(std::string_view* pattern) {
 }
 
 std::string dovrik_regex_to_posix(std::string_view p, const char** lacks, const char* dot) {
+  if (lacks) *lacks = "escapes such as \\A, \\Z and \\p{L} are not supported; a backslash is \\\\";
+  if (has_unknown_escape(p)) return "(?";
   std::string out;
   bool repeats = false;  // a repeat comes right before
   const char* missing = nullptr;

@@ -9,9 +9,9 @@ bool dovrik_regex_take_icase(std::string_view* pattern);
 
 // Rewrites a pattern for the extended syntax of the C library, which would take "\d" for "d", "\t"
 // for "t" and the backslash of "[\w.]" for a character of the set, and refuse the brace of "f {".
-// Plain extended expressions stay as they are, and so does what has no equivalent: *lacks (may be
-// NULL) says in words what that is, or is NULL. Lazy repeats become greedy ones, which match in the
-// same lines but may match more of them; a pattern with look-arounds won't compile. `dot` is
+// Plain extended expressions stay as they are. What has no equivalent gives a pattern that doesn't
+// compile, but for lazy repeats: they become greedy ones, which match in the same lines but may
+// match more of them. *lacks (may be NULL) says in words what is missing, or is NULL. `dot` is
 // written for ".", which the C library lets match a line feed in some modes.
 std::string dovrik_regex_to_posix(std::string_view pattern, const char** lacks,
                                   const char* dot = ".");

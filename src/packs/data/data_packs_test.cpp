@@ -68,6 +68,7 @@ constexpr struct {
     {"regex_test", R"({"pattern":"x","text":""})", "no match"},
     {"regex_test", R"({"pattern":"a.*?b","text":"ab"})", "!lazy repeats"},
     {"regex_test", R"j({"pattern":"(?i)ab","text":"AB"})j", "match: AB…"},
+    {"regex_test", R"j({"pattern":"\\Aab","text":"ab"})j", "!escapes such as"},
     {"regex_test", R"j({"pattern":"a(?=b)","text":"ab"})j", "!look-arounds"},
     {"regex_test", R"({"pattern":"[a","text":"a"})", "!regex_test: pattern compile failed"},
     {"regex_replace", R"j({"pattern":"h(\\w+)o","replacement":"<&>\\1","text":"hello"})j",
