@@ -78,7 +78,11 @@ std::string_view match_but_for_blanks(std::string_view needle, std::string_view 
   };
   start = skip(0, found);
   while (isspace(static_cast<unsigned char>(haystack[start]))) start++;
-  return haystack.substr(start, skip(start, found + wanted.size()) - start);
+  const size_t end = skip(start, found + wanted.size());
+  // An indent that was meant is part of the place.
+  if (needle[0] == ' ' || needle[0] == '\t')
+    while (start > 0 && (haystack[start - 1] == ' ' || haystack[start - 1] == '\t')) start--;
+  return haystack.substr(start, end - start);
 }
 
 // The needle without the line numbers that read_file puts before each line ("8: "); "" when not

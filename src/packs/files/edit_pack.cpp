@@ -100,7 +100,9 @@ struct edit_t : dovrik_pack_call_t {
       return rc;
     if (!dovrik_json_object_get(args, "old_string"))
       return answer(DOVRIK_ERR_TOOL_SCHEMA, "missing 'old_string'");
-    return from.empty() ? answer(DOVRIK_ERR_TOOL_SCHEMA, "'old_string' must not be empty") : 0;
+    return from.empty() ? answer(DOVRIK_ERR_TOOL_SCHEMA,
+                                 "'old_string' must not be empty; write_file makes or fills a file")
+                        : 0;
   }
 
   int check_file() { return dovrik_edit_check_file(*this, "edit_file", path, &warning); }
