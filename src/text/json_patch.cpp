@@ -191,7 +191,8 @@ int dovrik_json_extract(dovrik_json_document_t* document, view_t path, dovrik_bu
   }
   if (repeated || (!wildcard && reached.empty())) {
     *error =
-        (repeated ? "path goes through a repeated key: " : "path not found: ") + std::string(path);
+        (repeated ? "path goes through a repeated key: " : "path not found: ") + std::string(path) +
+        (path.find_first_of("$[/") == path.npos ? "" : " (paths are written like items.0.name)");
     return -1;
   }
   if (wildcard) out->append('[');

@@ -1,8 +1,11 @@
 // packs/data/inline_text.h — the text that a data tool is given in its call.
 #pragma once
 
+#include <algorithm>
+#include <string>
 #include <string_view>
 
+#include "base/json_scan.h"
 #include "packs/pack_call.h"
 
 // The argument `key` with its full length, NULs included; it may be empty but not missing. 0, or
@@ -14,7 +17,14 @@ inline int dovrik_inline_text(const dovrik_pack_call_t& call, const char* key,
   return 0;
 }
 
-// The same for one of at most 1 MiB.
+// Where a text stops being JSON, like " at line 3, column 7".
+inline std::string dovrik_json_fault_place(std::string_view text) {
+  const std::string_view good = text.substr(0, dovrik_json_good_until(text));
+  return " at line " + std::to_string(1 + std::count(good.begin(), good.end(), '\n')) +
+         ", column " + std::to_string(good.size() - (good.rfind('\n') + 1) + 1);
+}
+
+// As dovrik_inline_text, for a text of at most 1 MiB.
 inline int dovrik_inline_text_capped(const dovrik_pack_call_t& call, const char* tool,
                                      const char* key, std::string_view* text) {
   if (const int rc = dovrik_inline_text(call, key, text)) return rc;

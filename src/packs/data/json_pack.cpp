@@ -17,7 +17,9 @@ int dovrik_tool_json_extract(const dovrik_pack_call_t& call) {
   if (const int rc = dovrik_inline_text(call, "input", &input)) return rc;
   if (const int rc = dovrik_inline_text(call, "path", &path)) return rc;
   dovrik_json_document_t document;
-  if (!document.load(input)) return call.answer(-1, "json_extract: input is not valid JSON");
+  if (!document.load(input))
+    return call.answer(-1, "json_extract: input is not valid JSON%s",
+                       dovrik_json_fault_place(input).c_str());
   dovrik_buffer_t value;
   std::string error;
   if (dovrik_json_extract(&document, path, &value, &error) != 0)
@@ -58,7 +60,8 @@ struct patch_t {
       return call.answer(-1, "json_patch: open: %s (%s)", path, strerror(-rc));
     dovrik_json_document_t document;
     if (!document.load(old.view()))
-      return call.answer(-1, "json_patch: %s is not valid JSON", path);
+      return call.answer(-1, "json_patch: %s is not valid JSON%s", path,
+                         dovrik_json_fault_place(old.view()).c_str());
     document.write(*document.root(), &before);
     std::string error;
     if (const int rc =

@@ -300,8 +300,9 @@ int dovrik_tool_json_validate(call_t call) {
   if (rc == 0)
     return call.answer(0, "valid: root_type=%s, bytes=%zu", types[root->type], text.size());
   const auto error = static_cast<size_t>(DOVRIK_ERR_JSON_SYNTAX - rc);
-  return call.answer(0, "invalid: %s (rc=%d)",
-                     error < std::size(errors) ? errors[error] : "unknown json error", rc);
+  return call.answer(0, "invalid: %s (rc=%d)%s",
+                     error < std::size(errors) ? errors[error] : "unknown json error", rc,
+                     dovrik_json_fault_place(text).c_str());
 }
 
 const dovrik_tool_def_t tools[] = {
