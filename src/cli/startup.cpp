@@ -35,6 +35,7 @@
 namespace {
 
 bool g_tools_loaded;
+std::vector<std::string> g_rule_faults;
 
 // "56/84 tools — auto-detected: git (16); not loaded: svn (12)"
 std::string tools_summary() {
@@ -72,6 +73,47 @@ void load_lsp_tools(dovrik_init_tracker_t* tracker) {
     dovrik_out_printf(stderr, "⚠  LSP tools registration failed (rc=%d); no tools registered\n",
                       rc);
   dovrik_init_tracker_end(tracker, "LSP", DOVRIK_INIT_DONE, nullptr);
+}
+
+// The name that was probably meant, or NULL.
+const char* nearest(const char* typed, std::span<const char* const> names) {
+  const char* meant = nullptr;
+  int distance = strlen(typed) < 4 ? 2 : 3;  // more is another word
+  for (const char* name : names)
+    if (const int d = dovrik_tools_name_distance(typed, name); d < distance)
+      distance = d, meant = name;
+  return meant;
+}
+
+// A mistyped ban must not be none.
+void settle_rules() {
+  std::vector<const char*> known;
+  for (const std::string_view group : dovrik_config_perm_groups()) known.push_back(group.data());
+  const auto add = [](const dovrik_tool_def_t* def, void* user) {
+    static_cast<std::vector<const char*>*>(user)->push_back(def->name);
+  };
+  dovrik_tools_foreach(add, &known);
+  dovrik_tools_foreach_unavailable(add, &known);
+  size_t count;
+  const dovrik_perm_rule_t* rules = dovrik_startup_permissions(&count);
+  std::set<std::string> told;
+  for (const dovrik_perm_rule_t& rule : std::span(rules, count)) {
+    const std::string tool = rule.tool;
+    if (tool.find(':') != tool.npos) continue;  // tool servers come and go
+    const char* meant = nearest(tool.c_str(), known);
+    if (meant && tool == meant) continue;
+    const bool allows = rule.decision == DOVRIK_PERM_DECISION_ALLOW;
+    const std::string name = "permission." + dovrik_text_filtered(tool, false);
+    std::string message = "there is no tool for the rules " + name + ": ";
+    if (!meant)
+      message += "they do nothing. One for a command begins with permission.bash.";
+    else if (allows)
+      message += std::string("they allow nothing; did you mean permission.") + meant + "?";
+    else
+      message += std::string("those that restrict hold for permission.") + meant;
+    if (told.insert(message).second) g_rule_faults.push_back(message);
+    if (meant && !allows) dovrik_startup_redirect_permissions(tool.c_str(), meant);
+  }
 }
 
 }  // namespace
@@ -114,29 +156,8 @@ void dovrik_startup_report_config() {
 }
 
 void dovrik_startup_report_rules() {
-  if (dovrik_tools_count() == 0) return;
-  std::vector<const char*> known;
-  for (const std::string_view group : dovrik_config_perm_groups()) known.push_back(group.data());
-  const auto add = [](const dovrik_tool_def_t* def, void* user) {
-    static_cast<std::vector<const char*>*>(user)->push_back(def->name);
-  };
-  dovrik_tools_foreach(add, &known);
-  dovrik_tools_foreach_unavailable(add, &known);
-  size_t count;
-  const dovrik_perm_rule_t* rules = dovrik_startup_permissions(&count);
-  std::set<std::string> told;
-  for (const dovrik_perm_rule_t& rule : std::span(rules, count)) {
-    if (strchr(rule.tool, ':')) continue;  // tool servers come and go
-    const char* meant = nullptr;
-    int distance = 3;
-    for (const char* name : known)
-      if (const int d = dovrik_tools_name_distance(rule.tool, name); d < distance)
-        distance = d, meant = name;
-    if (distance == 0 || !told.insert(rule.tool).second) continue;
-    dovrik_out_printf(stderr, "dovrik: there is no tool for the rules permission.%s%s%s\n",
-                      dovrik_text_filtered(rule.tool, false).c_str(),
-                      meant ? "; did you mean permission." : "", meant ? meant : "");
-  }
+  for (const std::string& message : g_rule_faults)
+    dovrik_out_printf(stderr, "dovrik: %s\n", message.c_str());
 }
 
 void dovrik_startup_set_network_policy(dovrik_cli_options_t* options) {
@@ -165,6 +186,7 @@ void dovrik_startup_load_tools(const dovrik_cli_options_t* options) {
   load_lsp_tools(tracker);
   if (tracker) dovrik_init_tracker_end(tracker, "Tools", DOVRIK_INIT_DONE, tools_summary().c_str());
   g_tools_loaded = true;
+  settle_rules();
 }
 
 void dovrik_startup_shutdown() {

@@ -15,7 +15,8 @@ bool dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_
 // Names on standard error what in the configuration doesn't act as it reads.
 void dovrik_startup_report_config();
 
-// Names there the permission rules for tools that don't exist. After the tools are loaded.
+// Names there the permission rules for tools that don't exist, and what has become of them: when
+// the tools are loaded, those that restrict go to the tool with the nearest name.
 void dovrik_startup_report_rules();
 
 // Says where the network tools may go. An environment that switches the network off sets the

@@ -68,7 +68,7 @@ std::string check_line(std::string_view line, std::string_view section,
                        const dovrik_config_t& now) {
   if (line.empty() || line.starts_with('#') || line.starts_with("mcp.server.")) return "";
   if (line.starts_with('[')) return check_section(line);
-  if (line.starts_with("permission.")) return dovrik_config_rule_fault(line);
+  if (dovrik_config_is_rule(line)) return dovrik_config_rule_fault(line);
   const bool in_provider = section.starts_with("[provider ");
   std::string_view key, value;
   if (!dovrik_config_split(line, &key, &value))

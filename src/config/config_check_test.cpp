@@ -49,14 +49,16 @@ int test_config_check() {
        ":6: the value of \"api_mode\" is not understood; it takes chat or responses\n"},
       {"mistyped rules",
        "permission.bash.touch * = deny  # never\npermission.bash.rm *\n"
-       "permision.bash.ls = deny\npermission.bash.gate_timeout_ms = soon\n"
+       "permision.bash.ls = deny\n#permission.bash.ls = deny\npermision.bash.ls = allow\n"
+       "permission.bash.gate_timeout_ms = soon\n"
        "permission.bash.gate_timout_ms = 5\n",
        ":1: \"deny  # never\" is none of allow, ask, must_ask and deny: this rule asks each time, "
        "and refuses where nobody is asked\n"
        ":2: the \"=\" is missing: this rule asks each time, and refuses where nobody is asked\n"
-       ":3: \"permision.bash.ls\" is no setting; did you mean \"permission.\"?\n"
-       ":4: \"soon\" is no number of milliseconds\n"
-       ":5: there is no such timer; this line does nothing\n"},
+       ":3: \"permision\" is taken for \"permission\": this rule holds\n"
+       ":5: \"permision.bash.ls\" is no setting; did you mean \"permission.\"?\n"
+       ":6: \"soon\" is no number of milliseconds\n"
+       ":7: there is no such timer; this line does nothing\n"},
   };
   dovrik_test_plan(std::size(files));
   for (const auto& file : files) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cctype>
 #include <cerrno>
 #include <climits>
 #include <cstdio>
@@ -13,6 +14,7 @@
 #include "config/config.h"
 #include "config/config_store.h"
 #include "config/config_text.h"
+#include "text/edit_match.h"
 
 namespace {
 
@@ -70,6 +72,23 @@ struct entry_t {
   bool lacks_equals;
 };
 
+// The line from the dot of "permission." on; empty when it is no rule.
+std::string_view after_prefix(std::string_view line) {
+  line = dovrik_config_trim(line);
+  const std::string_view word = prefix.substr(0, prefix.size() - 1);
+  const size_t dot = std::min(line.find('.'), line.size());
+  const std::string_view rest = line.substr(dot);
+  if (line.substr(0, dot) == word || rest.empty()) return rest;
+  // What forbids is obeyed also when it is mistyped.
+  const std::string_view decision = line.substr(line.find_last_of("= \t") + 1);
+  if (dot > word.size() + 2 ||
+      !std::all_of(line.begin(), line.begin() + dot, [](unsigned char c) { return isalpha(c); }) ||
+      (decision != "deny" && decision != "ask" && decision != "must_ask"))
+    return {};
+  const int slips = dovrik_match_edit_distance(line.data(), dot, word.data(), word.size());
+  return slips >= 0 && slips < 3 ? rest : std::string_view();
+}
+
 // "touch *" of "touch * deny" and "touch *: deny", which lack their "=".
 std::string_view without_decision(std::string_view line) {
   const size_t blank = line.find_last_of(" \t");
@@ -83,14 +102,14 @@ std::string_view without_decision(std::string_view line) {
 
 bool parse_entry(std::string_view line, entry_t* entry) {
   std::string_view key;
-  line = dovrik_config_trim(line);
-  if (!line.starts_with(prefix)) return false;
+  line = after_prefix(line);
+  if (line.empty()) return false;
   entry->lacks_equals = !dovrik_config_split(line, &key, &entry->value);
   if (entry->lacks_equals) {
     key = without_decision(line);
     entry->value = "";
   }
-  key.remove_prefix(std::min(prefix.size(), key.size()));
+  key.remove_prefix(std::min(size_t(1), key.size()));
   const size_t dot = key.find('.');
   entry->category = dovrik_config_trim(key.substr(0, dot));
   entry->rest = dot == key.npos ? std::string_view() : dovrik_config_trim(key.substr(dot + 1));
@@ -127,9 +146,12 @@ const char* parse_rule(std::string_view line, dovrik_perm_rule_t* rule) {
   if (entry.category.size() >= sizeof(rule->tool) || pattern.size() >= sizeof(rule->pattern))
     return "it is too long";
   entry.category.copy(rule->tool, sizeof(rule->tool) - 1);
+  // Only tool servers have names with capitals.
+  if (!strchr(rule->tool, ':'))
+    for (char& c : rule->tool) c = dovrik_ascii_lower(c);
   pattern.copy(rule->pattern, sizeof(rule->pattern) - 1);
   rule->is_group =
-      is_group(entry.category) || (entry.rest.empty() && entry.category.starts_with("mcp:"));
+      is_group(rule->tool) || (entry.rest.empty() && entry.category.starts_with("mcp:"));
   rule->decision = parse_decision(entry.value);
   return nullptr;
 }
@@ -162,7 +184,7 @@ int dovrik_config_load_permissions(const char* path, dovrik_perm_rule_t** rules,
   if (rc != 0) return rc;
   size_t lines = 0;
   for (std::string_view rest = text; !rest.empty();)
-    lines += dovrik_config_trim(dovrik_config_next_line(&rest)).starts_with(prefix);
+    lines += dovrik_config_is_rule(dovrik_config_next_line(&rest));
   if (lines == 0) return 0;
   auto* list = static_cast<dovrik_perm_rule_t*>(calloc(lines, sizeof(dovrik_perm_rule_t)));
   if (!list) return DOVRIK_ERR_CONFIG_NOMEM;
@@ -176,6 +198,10 @@ int dovrik_config_load_permissions(const char* path, dovrik_perm_rule_t** rules,
   *rules = list;
   *count = used;
   return 0;
+}
+
+bool dovrik_config_is_rule(std::string_view line) {
+  return !after_prefix(line).empty();
 }
 
 std::string dovrik_config_rule_fault(std::string_view line) {
@@ -196,7 +222,10 @@ std::string dovrik_config_rule_fault(std::string_view line) {
   dovrik_perm_rule_t rule;
   if (const char* why = parse_rule(line, &rule))
     return std::string("this rule does nothing: ") + why;
-  if (rule.decision != DOVRIK_PERM_DECISION_UNREADABLE) return "";
+  if (rule.decision != DOVRIK_PERM_DECISION_UNREADABLE)
+    return line.starts_with(prefix) ? ""
+                                    : "\"" + dovrik_config_visible(line.substr(0, line.find('.'))) +
+                                          "\" is taken for \"permission\": this rule holds";
   return (entry.lacks_equals ? "the \"=\" is missing"
                              : quoted() + "is none of allow, ask, must_ask and deny") +
          ": this rule asks each time, and refuses where nobody is asked";

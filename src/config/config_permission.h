@@ -33,7 +33,10 @@ struct dovrik_perm_rule_t {
 int dovrik_config_load_permissions(const char* path, dovrik_perm_rule_t** rules, size_t* count);
 void dovrik_config_free_permissions(dovrik_perm_rule_t* rules);
 
-// What is wrong with a line that begins with "permission."; "" for a sound one.
+// Is the line a rule or a timer? One that restricts may have mistyped the word "permission".
+bool dovrik_config_is_rule(std::string_view line);
+
+// What is wrong with such a line; "" for a sound one.
 std::string dovrik_config_rule_fault(std::string_view line);
 
 // Adds one rule at the end of the file, which is created when missing (its folder is not). The

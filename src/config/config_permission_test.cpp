@@ -46,6 +46,10 @@ int test_config_permission() {
       {"permission.bash.touch * deny", "bash", "touch *", 4, true},
       {"permission.bash.touch *: deny", "bash", "touch *", 4, true},
       {"permission.bash deny", "bash", "*", 4, true},
+      {"permission.Bash.LS = allow", "bash", "LS", 0, true},
+      {"permision.bash.ls = deny", "bash", "ls", 1, true},
+      {"permision.bash.ls = allow", nullptr, nullptr, 0, false},
+      {"#permission.bash.ls = deny", nullptr, nullptr, 0, false},
   };
   dovrik_test_plan(static_cast<int>(std::size(lines)) + 9);
   for (const auto& l : lines) {

@@ -155,7 +155,7 @@ bool has_section(std::string_view text, std::string_view name) {
 // Permission rules and tool servers hold wherever they stand: a section that goes leaves them.
 bool outlives_section(std::string_view line) {
   line = dovrik_config_trim(line);
-  return line.starts_with("permission.") || line.starts_with("mcp.server.");
+  return dovrik_config_is_rule(line) || line.starts_with("mcp.server.");
 }
 
 std::string without_section(std::string_view text, std::string_view name, bool* found) {
