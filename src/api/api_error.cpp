@@ -240,8 +240,8 @@ constexpr struct {
      "JSON string field from a model with thinking/reasoning mode enabled).  Connect directly to "
      "the model endpoint instead of through the proxy, or try disabling streaming: dovrik "
      "--no-stream"},
-    {"requires --jinja",
-     "Start llama-server again with that flag, without which it takes no tools."},
+    {" requires --",
+     "Start the server again with the flags that it names: it takes no tools without."},
     {"failed_generation",
      "The model wrote a call of a tool that its server can't read. Ask again, or choose another "
      "model with --model; in a conversation, /models lists them."},

@@ -861,7 +861,7 @@ void retries(dovrik_worker_t* pool) {
                            R"({"error":{"message":"tools param requires --jinja flag"}})")},
        DOVRIK_ERR_API_INVALID_REQUEST,
        {},
-       "  hint: Start llama-server again"},
+       "  hint: Start the server again"},
       {"a suspended account",
        {dovrik_api_refusal("412 No", R"({"error":{"message":"Account is suspended"}})")},
        DOVRIK_ERR_API_QUOTA_EXHAUSTED,
