@@ -97,8 +97,9 @@ struct attachment_t : dovrik_pack_call_t {
     if (dovrik_mime_classify(mime) >= DOVRIK_MIME_TEXT)
       return answer(
           DOVRIK_ERR_TOOL_SCHEMA,
-          "attach_file: %s is not supported for attachment (supported: image, PDF, audio, video)",
-          mime);
+          "attach_file: %s is not supported for attachment (supported: image, PDF, audio, "
+          "video)%s",
+          mime, strncmp(mime, "text/", 5) == 0 ? "; read_file shows a text" : "");
     size = size_t(status.st_size);
     if (size <= max_upload) return 0;
     return answer(-1, "attach_file: %s: file too large (%zu bytes, ~%s; upload cap %zu MiB)", path,
