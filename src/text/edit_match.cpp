@@ -529,7 +529,7 @@ int search_t::open_regex(const char* flags) {
 // may take minutes or years. In a child it can be ended.
 int search_t::match_apart() {
   constexpr int patience_ms = 10'000;
-  constexpr size_t max_matches = 100'000;
+  constexpr size_t max_matches = 2'000'000;
   const auto send_all = [](int fd, void* user) -> int {
     auto* search = static_cast<search_t*>(user);
     std::string spans;
@@ -552,7 +552,7 @@ int search_t::match_apart() {
                 "location, or leave out references such as \\1 and repeats at the start");
   if (outcome != DOVRIK_ISOLATED_OK) return fail(failed_rc, "regex exec error: exec failed");
   if (bytes == spans.size() * sizeof(span_t))
-    return fail(failed_rc, "regex exec error: more than 100,000 matches; narrow with location");
+    return fail(failed_rc, "regex exec error: more than 2 million matches; narrow with location");
   spans.resize(bytes / sizeof(span_t));
   found_apart_ = std::move(spans);
   apart_ = true;
