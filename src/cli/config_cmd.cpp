@@ -40,8 +40,8 @@ int report_load(int rc) {
 int report_save(const char* command, int rc, const dovrik_config_key_t* key, const char* value) {
   if (rc == 0) return 0;
   if (is_refusal(rc)) {
-    fprintf(stderr, "dovrik %s: invalid value for %s: %s\n", command, key->name,
-            key->sensitive ? "***" : value);
+    fprintf(stderr, "dovrik %s: invalid value for %s: %s; it takes %s\n", command, key->name,
+            key->sensitive ? "***" : value, dovrik_config_values(key).c_str());
     return usage_error;
   }
   fprintf(stderr, "dovrik %s: save failed: %s\n", command, dovrik_config_strerror(rc));

@@ -1,7 +1,9 @@
 #include "config/config_check.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 #include <span>
 #include <string_view>
 
@@ -31,15 +33,6 @@ std::string unknown(std::string_view key) {
          (meant ? std::string("; did you mean \"") + meant + "\"?" : " and does nothing");
 }
 
-// No name, address or key holds a blank and "#", but who writes that means a comment.
-std::string check_comment(std::string_view key, std::string_view value) {
-  for (const char* name : {"api_base", "api_key", "api_key_env", "model", "provider"})
-    if (key == name && (value.find(" #") != value.npos || value.find("\t#") != value.npos))
-      return "the value of \"" + std::string(key) +
-             "\" goes on to the end of its line; put the comment above it";
-  return "";
-}
-
 // `now` holds what counts instead of a value that does nothing.
 std::string check_plain(std::string_view key, std::string_view value, const dovrik_config_t& now) {
   const dovrik_config_key_t* row = dovrik_config_key_find(std::string(key).c_str());
@@ -47,7 +40,7 @@ std::string check_plain(std::string_view key, std::string_view value, const dovr
   dovrik_config_t scratch;
   dovrik_config_defaults(&scratch);
   if (dovrik_config_set_value(row, &scratch, std::string(value).c_str()) == 0)
-    return check_comment(key, value);
+    return dovrik_config_doubt(key, value);
   const std::string fault = "the value of \"" + std::string(key) + "\" does nothing",
                     takes = "; it takes " + dovrik_config_values(row);
   if (row->type == DOVRIK_CONFIG_STRING) return fault + takes;  // it may hold a key
@@ -77,7 +70,7 @@ std::string check_line(std::string_view line, std::string_view section,
   if (in_provider && dovrik_config_is_provider_setting(key)) {
     const char* takes = value.empty() ? nullptr : dovrik_config_provider_takes(key, value);
     return takes ? "the value of \"" + std::string(key) + "\" is not understood; it takes " + takes
-                 : check_comment(key, value);
+                 : dovrik_config_doubt(key, value);
   }
   if (dovrik_config_key_find(std::string(key).c_str()))
     return quoted(key) + " does nothing in " + dovrik_config_visible(section) +
@@ -86,6 +79,18 @@ std::string check_line(std::string_view line, std::string_view section,
 }
 
 }  // namespace
+
+std::string dovrik_config_doubt(std::string_view key, std::string_view value) {
+  const std::string_view names[] = {"api_base", "api_key", "api_key_env", "model", "provider"};
+  if (std::find(std::begin(names), std::end(names), key) == std::end(names) || value.size() < 2)
+    return "";
+  const std::string subject = "the value of \"" + std::string(key) + "\" ";
+  if (value.find(" #") != value.npos || value.find("\t#") != value.npos)
+    return subject + "goes on to the end of its line; put the comment above it";
+  if (value.front() == value.back() && (value.front() == '"' || value.front() == '\''))
+    return subject + "is taken with its quotes; leave them out";
+  return "";
+}
 
 std::vector<std::string> dovrik_config_check(const char* path) {
   if (!path) path = dovrik_config_path();

@@ -2,9 +2,14 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 // One message a line, like `FILE:12: "sandbox" does nothing in [provider a]; …`, then the same for
 // the project's settings file and for variables of the environment. A null path means the
 // configuration file; of one that can't be read nothing is said.
 std::vector<std::string> dovrik_config_check(const char* path);
+
+// What a name, an address or a key holds that was hardly meant: quotes around it, a comment behind
+// it. "" for any other value.
+std::string dovrik_config_doubt(std::string_view key, std::string_view value);

@@ -7,6 +7,7 @@
 
 #include "base/strutils.h"
 #include "config/config.h"
+#include "config/config_check.h"
 #include "config/runtime_config.h"
 #include "shell/repl_endpoint.h"
 #include "shell/repl_state.h"
@@ -91,10 +92,13 @@ void set(setting_t key, const char* value) {
                       "Use /provider %s   (sets active provider and applies its endpoint/key/model "
                       "in this session).\n",
                       shown.c_str());
+  else if (const std::string doubt = dovrik_config_doubt(key->name, value); !doubt.empty())
+    dovrik_out_printf(stdout, "Not saved: %s\n", doubt.c_str());
   else if (dovrik_config_is_endpoint_key(key->name))
     report_endpoint(key, "saved", dovrik_config_set_and_save(nullptr, config(), key->name, value));
   else if (dovrik_config_set_value(key, config(), value) != 0)
-    dovrik_out_printf(stdout, "Invalid value for %s: %s\n", key->name, shown.c_str());
+    dovrik_out_printf(stdout, "Invalid value for %s: %s  (it takes %s)\n", key->name, shown.c_str(),
+                      dovrik_config_values(key).c_str());
   else
     dovrik_slash_config_report(key, "saved");
 }
