@@ -6,6 +6,8 @@
 #include <charconv>
 #include <span>
 
+#include "base/base64.h"
+#include "base/time.h"
 #include "platform/socket_address.h"
 
 namespace {
@@ -14,17 +16,36 @@ struct named_t {
   uint16_t number;
   const char* name;
   // The fields of a type's data: 1, 2, 4 a number of so many bytes; a, A an IPv4, IPv6 address;
-  // n a name; s a string; w a word. To the end: S strings; q one string; x bytes in hexadecimal.
+  // n a name; s a string; w a word; t a type; d a date; h, H counted bytes in hexadecimal, base 32.
+  // To the end: S strings; q one string; x, b bytes in hexadecimal, Base64; T a set of types.
   const char* form = nullptr;
 };
 
 constexpr named_t types[] = {
-    {1, "A", "a"},          {2, "NS", "n"},          {5, "CNAME", "n"},  {6, "SOA", "nn44444"},
-    {12, "PTR", "n"},       {15, "MX", "2n"},        {16, "TXT", "S"},   {28, "AAAA", "A"},
-    {33, "SRV", "222n"},    {35, "NAPTR", "22sssn"}, {39, "DNAME", "n"}, {41, "OPT"},
-    {43, "DS", "211x"},     {44, "SSHFP", "11x"},    {46, "RRSIG"},      {47, "NSEC"},
-    {48, "DNSKEY", "211x"}, {50, "NSEC3"},           {51, "NSEC3PARAM"}, {52, "TLSA", "111x"},
-    {251, "IXFR"},          {252, "AXFR"},           {255, "ANY"},       {257, "CAA", "1wq"},
+    {1, "A", "a"},
+    {2, "NS", "n"},
+    {5, "CNAME", "n"},
+    {6, "SOA", "nn44444"},
+    {12, "PTR", "n"},
+    {15, "MX", "2n"},
+    {16, "TXT", "S"},
+    {28, "AAAA", "A"},
+    {33, "SRV", "222n"},
+    {35, "NAPTR", "22sssn"},
+    {39, "DNAME", "n"},
+    {41, "OPT"},
+    {43, "DS", "211x"},
+    {44, "SSHFP", "11x"},
+    {46, "RRSIG", "t114dd2nb"},
+    {47, "NSEC", "nT"},
+    {48, "DNSKEY", "211b"},
+    {50, "NSEC3", "112hHT"},
+    {51, "NSEC3PARAM", "112h"},
+    {52, "TLSA", "111x"},
+    {251, "IXFR"},
+    {252, "AXFR"},
+    {255, "ANY"},
+    {257, "CAA", "1wq"},
 };
 constexpr named_t classes[] = {{1, "IN"}, {3, "CH"}, {4, "HS"}, {254, "NONE"}, {255, "ANY"}};
 constexpr named_t rcodes[] = {{0, "NOERROR"}, {1, "FORMERR"}, {2, "SERVFAIL"}, {3, "NXDOMAIN"},
@@ -57,6 +78,7 @@ std::string absolute(const std::string& name) {
 }
 
 constexpr const char* lower_digits = "0123456789abcdef";
+constexpr const char* upper_digits = "0123456789ABCDEF";
 
 void append_hex(std::string* text, std::string_view bytes, const char* before, const char* digits) {
   for (const uint8_t byte : bytes)
@@ -69,8 +91,46 @@ void append_quoted(std::string* text, std::string_view bytes) {
   text->push_back('"');
 }
 
-// With a blank before it.
-void append_field(std::string* text, char field, dovrik_dns_reader_t& in) {
+void append_base32(std::string* text, std::string_view bytes) {
+  uint32_t bits = 0;
+  int held = 0;
+  for (const uint8_t byte : bytes) {
+    bits = bits << 8 | byte;
+    for (held += 8; held >= 5; held -= 5)
+      text->push_back("0123456789ABCDEFGHIJKLMNOPQRSTUV"[bits >> (held - 5) & 31]);
+  }
+  if (held > 0) text->push_back("0123456789ABCDEFGHIJKLMNOPQRSTUV"[bits << (5 - held) & 31]);
+}
+
+// False for data that is empty, which no text stands for.
+bool append_base64(std::string* text, std::string_view bytes) {
+  const dovrik_arena_scope_t scratch;
+  const char* digits = dovrik_base64_encode(scratch, bytes.data(), bytes.size(), false);
+  text->append(digits ? digits : "");
+  return digits && *digits;
+}
+
+void append_date(std::string* text, uint32_t seconds) {
+  char date[16];
+  tm parts;
+  dovrik_time_strftime(date, sizeof date, "%Y%m%d%H%M%S", dovrik_time_gmtime(seconds, &parts));
+  text->append(date);
+}
+
+// Each window tells of 256 types, a bit for each up to the last that is there.
+bool append_types(std::string* text, dovrik_dns_reader_t& in) {
+  for (int window, last = -1; in.left(); last = window) {
+    window = in.number(1);
+    const std::string_view bits = in.bytes(in.number(1));
+    if (window <= last || bits.empty() || bits.size() > 32 || !bits.back()) return false;
+    for (size_t bit = 0; bit < 8 * bits.size(); bit++)
+      if (bits[bit / 8] << bit % 8 & 128) *text += ' ' + dovrik_dns_type_name(window * 256 + bit);
+  }
+  return true;
+}
+
+// With a blank before it. False where the data has no such text.
+bool append_field(std::string* text, char field, dovrik_dns_reader_t& in) {
   switch (field) {
     case 'a':
     case 'A':
@@ -92,11 +152,32 @@ void append_field(std::string* text, char field, dovrik_dns_reader_t& in) {
       append_quoted(text, in.bytes(in.left()));
       break;
     case 'x':
-      append_hex(text, in.bytes(in.left()), " ", "0123456789ABCDEF");
+      append_hex(text, in.bytes(in.left()), " ", upper_digits);
+      break;
+    case 'b':
+      text->push_back(' ');
+      return append_base64(text, in.bytes(in.left()));
+    case 'h':
+    case 'H': {
+      const std::string_view bytes = in.bytes(in.number(1));
+      text->append(bytes.empty() ? " -" : " ");
+      if (field == 'h') return append_hex(text, bytes, "", upper_digits), true;
+      append_base32(text, bytes);
+      return !bytes.empty();
+    }
+    case 't':
+      *text += ' ' + dovrik_dns_type_name(in.number(2));
+      break;
+    case 'T':
+      return append_types(text, in);
+    case 'd':
+      text->push_back(' ');
+      append_date(text, in.number(4));
       break;
     default:
       *text += ' ' + std::to_string(in.number(field - '0'));
   }
+  return true;
 }
 
 std::string header_of(const dovrik_dns_msg_t& msg) {
@@ -160,14 +241,15 @@ std::string dovrik_dns_rdata_to_text(const dovrik_dns_msg_t& msg, const dovrik_d
   if (const named_t* type = find(types, rr.type); type && type->form) {
     dovrik_dns_reader_t in(msg, rr);
     std::string expanded;  // a pointer means nothing outside its message
+    bool fits = true;
     for (const char field : std::string_view(type->form)) {
       dovrik_dns_reader_t before = in;
-      append_field(&text, field, in);
+      fits &= append_field(&text, field, in);
       if (generic && field == 'n') expanded += dovrik_dns_name_encode(before.name());
       if (generic && field != 'n') expanded += before.bytes(in.at() - before.at());
     }
-    if (in.ok() && !in.left() && !generic) return text.substr(1);
-    if (in.ok() && !in.left()) bytes = expanded;
+    if (fits && in.ok() && !in.left() && !generic) return text.substr(1);
+    if (generic && in.ok() && !in.left()) bytes = expanded;
   }
   text = "\\# " + std::to_string(bytes.size());
   append_hex(&text, bytes, " ", lower_digits);
