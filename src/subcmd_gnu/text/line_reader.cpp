@@ -3,9 +3,21 @@
 #include <algorithm>
 #include <climits>
 
+#include "base/byte_count.h"
+
 namespace {
 
 constexpr size_t block_size = 128 << 10;
+
+// std::replace takes a byte at a time, which is half the work of searching a binary file.
+void replace_nuls(char* at, char* end, char with) {
+  for (; end - at >= 16; at += 16) {
+    const dovrik_bytes16_t bytes = dovrik_bytes16_load(at);
+    const dovrik_bytes16_t replaced = bytes | (dovrik_bytes16_t(bytes == 0) & uint8_t(with));
+    memcpy(at, &replaced, sizeof replaced);
+  }
+  std::replace(at, end, '\0', with);
+}
 
 }  // namespace
 
@@ -48,9 +60,9 @@ std::string_view dovrik_line_reader_t::next(size_t keep) {
     }
     char* const fresh = buffer_ + filled_;
     filled_ += n;
-    if (splits_at_nul_ && memchr(fresh, 0, n)) {
+    if (void* const nul = splits_at_nul_ ? memchr(fresh, 0, n) : nullptr) {
       saw_nul_ = true;
-      std::replace(fresh, fresh + n, '\0', line_end_);
+      replace_nuls(static_cast<char*>(nul), fresh + n, line_end_);
     }
     if (const void* last = memrchr(fresh, line_end_, n))
       given_ = static_cast<const char*>(last) + 1 - buffer_;
