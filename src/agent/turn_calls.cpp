@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "agent/compact/file_snapshots.h"
 #include "agent/turn_batch.h"
 #include "agent/turn_output.h"
 #include "agent/turn_services.h"
@@ -125,8 +126,10 @@ void note_effects(dovrik_turn_t* turn, const dovrik_turn_call_t& call,
   }
   if (result.is_error) return;
   note_files(turn, call, args);
-  if (result.display_preview && changes)
-    turn->work->add_diff(dovrik_text_filtered(result.display_preview, false));
+  if (!result.display_preview || !changes) return;
+  const std::string diff = dovrik_text_filtered(result.display_preview, false);
+  turn->work->add_diff(diff);
+  dovrik_snapshots_note_diff(turn->context, diff);
 }
 
 // --- Suggestions: shown to the user, answered without a tool ---

@@ -663,10 +663,18 @@ void dovrik_context_note_file(dovrik_context_t* context, const char* path,
   file->read |= how == DOVRIK_NOTED_READ;
   file->listed |= how == DOVRIK_NOTED_LISTED;
   file->touches++;
+  if (how == DOVRIK_NOTED_MODIFIED || how == DOVRIK_NOTED_REPLACED)
+    file->first_line = file->line_count = 0;
   if (how == DOVRIK_NOTED_READ || how == DOVRIK_NOTED_REPLACED) file->stale = false;
   const file_state_t now = look_at(path);
   file->size = now.size;
   file->mtime_ns = now.mtime_ns;
+}
+
+void dovrik_context_note_lines(dovrik_context_t* context, const char* path, int first, int count) {
+  if (!context) return;
+  for (dovrik_context_file_t& file : context->files)
+    if (strcmp(file.path, path) == 0) file.first_line = first, file.line_count = count;
 }
 
 const dovrik_context_file_t* dovrik_context_files(const dovrik_context_t* context, size_t* count) {

@@ -162,7 +162,8 @@ struct dovrik_context_file_t {
   bool modified, read, listed;
   bool stale;  // somebody else changed it since; ends when a tool reads it or replaces it whole
   int touches;
-  int64_t size, mtime_ns;  // as last noted or refreshed; -1: missing
+  int first_line, line_count;  // of the last change; 0: unknown
+  int64_t size, mtime_ns;      // as last noted or refreshed; -1: missing
 };
 enum dovrik_context_touch_t {
   DOVRIK_NOTED_MODIFIED,
@@ -172,6 +173,8 @@ enum dovrik_context_touch_t {
 };
 void dovrik_context_note_file(dovrik_context_t* context, const char* path,
                               dovrik_context_touch_t how);
+// Where in a noted file the last change was.
+void dovrik_context_note_lines(dovrik_context_t* context, const char* path, int first, int count);
 const dovrik_context_file_t* dovrik_context_files(const dovrik_context_t* context, size_t* count);
 void dovrik_context_clear_files(dovrik_context_t* context);
 

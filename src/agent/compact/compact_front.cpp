@@ -157,7 +157,7 @@ int dovrik_compact_replace_old(dovrik_compactor_t* c, size_t end,
     if (size >= old_size) return DOVRIK_ERR_CONTEXT_NOTHING;
     const size_t tail = bytes_between(context, end, dovrik_context_message_count(context));
     const int count = c->config->compact.restore_file_count;
-    snapshots = dovrik_snapshots_take(
+    snapshots = dovrik_snapshots_take_changes(
         context, c->config, count > 0 ? count : 5,
         std::min(snapshot_budget(c, room, size + tail), (old_size - size) / 2));
   }

@@ -3,12 +3,14 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <cstdio>
+#include <cstring>
 #include <optional>
-#include <string_view>
 #include <tuple>
 
 #include "agent/harness.h"
 #include "base/arena.h"
+#include "base/split.h"
 #include "state/context.h"
 #include "state/prompt_file.h"
 #include "tools/files/read_paths.h"
@@ -16,7 +18,7 @@
 
 namespace {
 
-constexpr size_t file_max = 51200;
+constexpr size_t file_max = 51200, searched_max = 4 << 20;
 constexpr size_t frame_max = 150;  // mark, fences and the note of a cut, without the path
 
 // One that nothing in the text can close.
@@ -36,28 +38,47 @@ bool may_show(const dovrik_harness_config_t* config, const char* path) {
          dovrik_tools_perm_may_read(&ctx, path, nullptr);
 }
 
-std::optional<dovrik_snapshot_t> take(const dovrik_harness_config_t* config,
-                                      const std::string& path, size_t bytes) {
-  struct stat info;
-  const size_t frame = frame_max + path.size();
-  if (bytes < 2 * frame || lstat(path.c_str(), &info) != 0 || !S_ISREG(info.st_mode) ||
-      !may_show(config, path.c_str()))
-    return {};
-  const dovrik_arena_scope_t arena;
-  const char* text =
-      dovrik_prompt_file_read(path.c_str(), std::min(file_max, bytes - frame), arena);
-  if (!text || !*text) return {};
+std::optional<dovrik_snapshot_t> make(const std::string& path, const std::string& title,
+                                      std::string_view text, const struct stat& info,
+                                      size_t bytes) {
   const std::string fence = fence_for(text);
-  std::string message = DOVRIK_SNAPSHOT_MARK + path + "]\n" + fence + "\n" + text + "\n" + fence;
-  if (message.size() > bytes) return {};
+  std::string message =
+      DOVRIK_SNAPSHOT_MARK + title + "]\n" + fence + "\n" + std::string(text) + "\n" + fence;
+  if (text.empty() || message.size() > bytes) return {};
   return dovrik_snapshot_t{path, info.st_mtime, std::move(message)};
 }
 
-}  // namespace
+std::optional<dovrik_snapshot_t> take_start(const dovrik_context_file_t& file,
+                                            const struct stat& info, size_t bytes) {
+  const std::string path = file.path;
+  const dovrik_arena_scope_t arena;
+  const size_t frame = frame_max + path.size();
+  const char* text = dovrik_prompt_file_read(file.path, std::min(file_max, bytes - frame), arena);
+  return make(path, path, text ?: "", info, bytes);
+}
 
-std::vector<dovrik_snapshot_t> dovrik_snapshots_take(const dovrik_context_t* context,
-                                                     const dovrik_harness_config_t* config,
-                                                     int count, size_t bytes) {
+std::optional<dovrik_snapshot_t> take_change(const dovrik_context_file_t& file,
+                                             const struct stat& info, size_t bytes) {
+  constexpr int around = 15;  // lines
+  if (!file.modified || file.stale || file.line_count == 0) return {};
+  const dovrik_arena_scope_t arena;
+  std::string_view rest = dovrik_prompt_file_read(file.path, searched_max, arena) ?: "";
+  const int first = std::max(1, file.first_line - around);
+  const int last = file.first_line + file.line_count - 1 + around;
+  std::string text;
+  int number = 1;
+  for (; number <= last && !rest.empty(); number++) {
+    const std::string_view line = dovrik_take_until(&rest, '\n');
+    if (number >= first) text.append(text.empty() ? "" : "\n").append(line);
+  }
+  const std::string path = file.path;
+  return make(path, path + ", lines " + std::to_string(first) + " to " + std::to_string(number - 1),
+              text, info, bytes);
+}
+
+std::vector<dovrik_snapshot_t> take(const dovrik_context_t* context,
+                                    const dovrik_harness_config_t* config, int count, size_t bytes,
+                                    decltype(take_start)* take_file) {
   size_t noted;
   const dovrik_context_file_t* files = dovrik_context_files(context, &noted);
   std::vector<const dovrik_context_file_t*> order;
@@ -71,12 +92,42 @@ std::vector<dovrik_snapshot_t> dovrik_snapshots_take(const dovrik_context_t* con
     if (std::ssize(snapshots) >= count) break;
     // The hook may guard a file against reading, and has no say here.
     if (config->hook_pre && !file->read) continue;
-    std::optional<dovrik_snapshot_t> snapshot = take(config, file->path, bytes);
+    struct stat info;
+    if (bytes < 2 * (frame_max + strlen(file->path)) || lstat(file->path, &info) != 0 ||
+        !S_ISREG(info.st_mode) || !may_show(config, file->path))
+      continue;
+    std::optional<dovrik_snapshot_t> snapshot = take_file(*file, info, bytes);
     if (!snapshot) continue;
     bytes -= snapshot->message.size();
     snapshots.push_back(std::move(*snapshot));
   }
   return snapshots;
+}
+
+}  // namespace
+
+std::vector<dovrik_snapshot_t> dovrik_snapshots_take(const dovrik_context_t* context,
+                                                     const dovrik_harness_config_t* config,
+                                                     int count, size_t bytes) {
+  return take(context, config, count, bytes, take_start);
+}
+
+std::vector<dovrik_snapshot_t> dovrik_snapshots_take_changes(const dovrik_context_t* context,
+                                                             const dovrik_harness_config_t* config,
+                                                             int count, size_t bytes) {
+  return take(context, config, count, bytes, take_change);
+}
+
+void dovrik_snapshots_note_diff(dovrik_context_t* context, std::string_view diff) {
+  std::string path;
+  while (!diff.empty()) {
+    const std::string line(dovrik_take_until(&diff, '\n'));
+    int first, count = 1;
+    if (line.starts_with("+++ "))
+      path = line.substr(4);
+    else if (sscanf(line.c_str(), "@@ -%*[0-9,] +%9d,%9d @@", &first, &count) >= 1)
+      dovrik_context_note_lines(context, path.c_str(), first, std::max(count, 1));
+  }
 }
 
 void dovrik_snapshot_note_seen(const dovrik_snapshot_t& snapshot, dovrik_context_t* context,

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 struct dovrik_context_t;
@@ -22,6 +23,15 @@ struct dovrik_snapshot_t {
 std::vector<dovrik_snapshot_t> dovrik_snapshots_take(const dovrik_context_t* context,
                                                      const dovrik_harness_config_t* config,
                                                      int count, size_t bytes);
+
+// The same for the lines around the last change of each file that the agent has changed, where they
+// are known: a whole file, or its beginning, says little of the work.
+std::vector<dovrik_snapshot_t> dovrik_snapshots_take_changes(const dovrik_context_t* context,
+                                                             const dovrik_harness_config_t* config,
+                                                             int count, size_t bytes);
+
+// Learns from a unified diff where in the noted files something was changed.
+void dovrik_snapshots_note_diff(dovrik_context_t* context, std::string_view diff);
 
 // For a snapshot that went into the conversation: the file counts as read.
 void dovrik_snapshot_note_seen(const dovrik_snapshot_t& snapshot, dovrik_context_t* context,

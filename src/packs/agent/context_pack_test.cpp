@@ -59,6 +59,26 @@ void test_modified_files() {
                  "with a hook, only what it has let be read");
 }
 
+void test_restored_lines() {
+  std::string text = "/* licence */\n";
+  for (int i = 2; i <= 300; i++) text += "line " + std::to_string(i) + "\n";
+  dovrik_test_write_file("source.c", text);
+  dovrik_test_write_file("other.c", text);
+  dovrik_test_turn_t turn(
+      {{.calls = {{"read_file", R"({"file_path":"source.c"})"},
+                  {"read_file", R"({"file_path":"other.c"})"}}},
+       {.calls = {{"edit_file",
+                   R"({"file_path":"source.c","old_string":"line 200","new_string":"new"})"}}},
+       {.text = "done"}});
+  turn.run("change a line");
+  const auto snapshots =
+      dovrik_snapshots_take_changes(turn.session->context, &turn.config, 5, 10000);
+  dovrik_test_ok(snapshots.size() == 1 &&
+                     has(snapshots[0].message, "/source.c, lines 182 to 218]") &&
+                     has(snapshots[0].message, "\nline 199\nnew\nline 201\n"),
+                 "after a summary the lines around a change are shown, not a licence");
+}
+
 void test_answers() {
   const struct {
     const char *label, *tool, *arguments, *expected;
@@ -89,9 +109,10 @@ void test_answers() {
 }  // namespace
 
 int test_context_pack() {
-  dovrik_test_plan(7);
+  dovrik_test_plan(8);
   dovrik_tools_register_builtins();
   test_modified_files();
+  test_restored_lines();
   test_answers();
   return dovrik_test_done();
 }
