@@ -65,6 +65,7 @@ void dovrik_harness_config_apply(dovrik_harness_config_t* config, const dovrik_c
                      .essence_verify = s.compact_essence_verify,
                      .preemptive = s.compact_preemptive,
                      .double_buffer = s.compact_double_buffer,
+                     .chose_double_buffer = s.chose_double_buffer,
                      .checkpoint_at = s.compact_checkpoint_at,
                      .swap_at = s.compact_swap_at,
                      .tier1_pct = s.compact_tier1_pct,

@@ -31,6 +31,7 @@ struct dovrik_compact_opts_t {
   bool essence_verify;
   bool preemptive;
   bool double_buffer;
+  bool chose_double_buffer;  // else not where the endpoint is local
   int checkpoint_at;
   int swap_at;
   int tier1_pct, tier2_pct, tier3_pct, tier4_pct;

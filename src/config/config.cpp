@@ -112,7 +112,8 @@ constexpr dovrik_config_key_t keys[] = {
     KEY(compact_preemptive, BOOL, LIVE, COMPACTION, CHANGED,
         "Preemptive trigger after assistant/tool results (default true)"),
     KEY(compact_double_buffer, BOOL, LIVE, COMPACTION, CHANGED,
-        "Double-buffer pre-computed summary (default true)"),
+        "Double-buffer pre-computed summary (default true; where the endpoint is local, only when "
+        "set)"),
     KEY(compact_checkpoint_at, INT, LIVE, COMPACTION, CHANGED,
         "Checkpoint trigger percentage (default 55)"),
     KEY(compact_swap_at, INT, LIVE, COMPACTION, CHANGED, "Swap trigger percentage (default 80)"),
@@ -261,6 +262,11 @@ int format_string(const char* value, bool for_people, bool secret, bool is_url, 
   return fits || masked ? 0 : -EOVERFLOW;
 }
 
+// What it does where nobody has set it depends on the endpoint.
+bool is_double_buffer(const dovrik_config_key_t* key) {
+  return key->offset == offsetof(dovrik_config_t, compact_double_buffer);
+}
+
 }  // namespace
 
 void dovrik_config_defaults(dovrik_config_t* config) {
@@ -327,6 +333,7 @@ int dovrik_config_set_value(const dovrik_config_key_t* key, dovrik_config_t* con
       break;
   }
   if (rc == 0) dovrik_config_keep_plain(key, config);
+  if (rc == 0 && is_double_buffer(key)) config->chose_double_buffer = true;
   return rc;
 }
 
@@ -391,6 +398,7 @@ void dovrik_config_copy_value(const dovrik_config_key_t* key, dovrik_config_t* t
                                                         : sizeof(int32_t);
   memcpy(reinterpret_cast<char*>(to) + key->offset,
          reinterpret_cast<const char*>(from) + key->offset, size);
+  if (is_double_buffer(key)) to->chose_double_buffer = from->chose_double_buffer;
 }
 
 void dovrik_config_keep_plain(const dovrik_config_key_t* key, dovrik_config_t* config) {

@@ -119,6 +119,8 @@ struct dovrik_config_t {
   bool key_withheld;      // the exported one, from a gateway that nobody has chosen
   char key_variable[64];  // the provider's api_key_env, where its key comes from there
 
+  bool chose_double_buffer;  // compact_double_buffer was set, whichever way
+
   // The values of the plain keys, for providers that have none of their own.
   struct {
     int32_t context_limit;

@@ -78,7 +78,7 @@ int test_config_file() {
        "[provider p]\nmodel = b\nno_tls = true\n"},
       {"a value that was refused is not lost", "timeout_ms = 5s\n", "timeout_ms = 5s\n"},
   };
-  dovrik_test_plan(static_cast<int>(std::size(files)) + 13);
+  dovrik_test_plan(static_cast<int>(std::size(files)) + 14);
 
   dovrik_config_t config, loaded;
   dovrik_config_defaults(&config);
@@ -124,6 +124,13 @@ int test_config_file() {
   dovrik_config_load_file("config", &loaded);
   dovrik_test_ok(loaded.timeout_ms == 5 && strcmp(loaded.api_base, "http://file") == 0,
                  "saving one key saves nothing else");
+  const dovrik_config_key_t* ahead = dovrik_config_key_find("compact_double_buffer");
+  const bool unset = !loaded.chose_double_buffer;
+  dovrik_config_set_value(ahead, &config, "true");
+  dovrik_config_save_key("config", ahead, &config);
+  dovrik_config_load_file("config", &loaded);
+  dovrik_test_ok(unset && loaded.chose_double_buffer,
+                 "a default stays a choice where that makes a difference");
 
   write("config", "[provider y]\nmodel = section\n" + read("config"));
   dovrik_config_save_key("config", dovrik_config_key_find("mouse"), &config);

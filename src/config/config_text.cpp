@@ -177,7 +177,9 @@ std::string dovrik_config_render(const dovrik_config_t* config, std::string_view
       char value[4200], usual[4200];
       dovrik_config_format_value(&key, config, 0, value, sizeof(value));
       dovrik_config_format_value(&key, &defaults, 0, usual, sizeof(usual));
-      if (!key.always_written && strcmp(value, usual) == 0) continue;
+      const bool chosen = config->chose_double_buffer &&
+                          key.offset == offsetof(dovrik_config_t, compact_double_buffer);
+      if (!key.always_written && !chosen && strcmp(value, usual) == 0) continue;
       text.append(key.name).append(" = ").append(value).append("\n");
       written = true;
     }

@@ -133,6 +133,17 @@ int dovrik_netpolicy_host_is_private(const char* host) {
   return 0;
 }
 
+bool dovrik_netpolicy_host_sounds_local(std::string_view host) {
+  const std::string name(host);
+  in_addr v4;
+  in6_addr v6;
+  if (inet_pton(AF_INET, name.c_str(), &v4) == 1)
+    return dovrik_netpolicy_ipv4_is_private(v4.s_addr);
+  if (inet_pton(AF_INET6, name.c_str(), &v6) == 1) return dovrik_netpolicy_ipv6_is_private(&v6);
+  return host.find('.') == host.npos || host.ends_with(".localhost") || host.ends_with(".local") ||
+         host.ends_with(".lan") || host.ends_with(".internal");
+}
+
 int dovrik_netpolicy_host_allowed(const char* host) {
   if (policy.allowlist.empty()) return 1;
   if (!host) return 0;

@@ -6,6 +6,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 struct sockaddr;
 
@@ -28,6 +29,9 @@ int dovrik_netpolicy_address_is_private(const sockaddr* address);  // of either 
 
 // 1 when the literal or any address of the name is private, or when the name does not resolve.
 int dovrik_netpolicy_host_is_private(const char* host);
+
+// Does the name alone say that the host stands here or beside this one? Asks no name server.
+bool dovrik_netpolicy_host_sounds_local(std::string_view host);
 
 // 1 when the allowlist is empty or one of its patterns matches the whole host.
 int dovrik_netpolicy_host_allowed(const char* host);

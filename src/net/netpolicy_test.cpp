@@ -53,7 +53,7 @@ int test_netpolicy() {
       {too_long.c_str() + 14, "any.where", 0},
       {too_long.c_str(), "any.where", 0},
   };
-  dovrik_test_plan(std::size(addresses) + std::size(lists) + 2);
+  dovrik_test_plan(std::size(addresses) + std::size(lists) + 3);
   for (const auto& c : addresses)
     dovrik_test_ok(dovrik_netpolicy_host_is_private(c.address) == c.is_private, c.address);
   for (const auto& c : lists) {
@@ -62,6 +62,12 @@ int test_netpolicy() {
   }
 
   const std::string unresolvable(64, 'x');  // longer than a label may be: no server is asked
+  dovrik_test_ok(dovrik_netpolicy_host_sounds_local("localhost") &&
+                     dovrik_netpolicy_host_sounds_local("192.168.1.7") &&
+                     dovrik_netpolicy_host_sounds_local("::1") &&
+                     !dovrik_netpolicy_host_sounds_local("8.8.8.8") &&
+                     !dovrik_netpolicy_host_sounds_local("api.example.org"),
+                 "a name may say by itself that the host is near");
   dovrik_test_ok(dovrik_netpolicy_host_is_private("localhost") &&
                      dovrik_netpolicy_host_is_private(unresolvable.c_str()),
                  "names are private when their addresses are, or unknown");

@@ -14,6 +14,8 @@
 #include "api/api_capability.h"
 #include "base/arena.h"
 #include "base/io_interrupt.h"
+#include "net/netpolicy.h"
+#include "net/url.h"
 #include "state/context.h"
 #include "state/session.h"
 
@@ -120,10 +122,19 @@ bool swap_checkpoint(dovrik_compactor_t* c, bool wait) {
   return dovrik_compact_replace_old(c, end, {.summary = summary.c_str(), .automatic = true}) == 0;
 }
 
-void start_checkpoint(dovrik_compactor_t* c) {
+// A server of one's own mostly keeps what it has computed for one conversation only: a summary made
+// ahead would cost the next request all of that.
+bool may_summarise_ahead(const dovrik_compactor_t* c) {
   const dovrik_compact_opts_t& options = c->config->compact;
-  if (!options.double_buffer || upkeep(c)->checkpoint || breaker_is_open(c) ||
-      fill(c).percent < or_default(options.checkpoint_at, 55))
+  dovrik_url_t url;
+  return options.double_buffer && (options.chose_double_buffer ||
+                                   (dovrik_url_parse(c->config->api->api_base ?: "", &url) == 0 &&
+                                    !dovrik_netpolicy_host_sounds_local(url.host)));
+}
+
+void start_checkpoint(dovrik_compactor_t* c) {
+  if (upkeep(c)->checkpoint || breaker_is_open(c) ||
+      fill(c).percent < or_default(c->config->compact.checkpoint_at, 55) || !may_summarise_ahead(c))
     return;
   const size_t end = tail_start(c, 0);
   if (dovrik_compact_old_bytes(c, end) >= bytes_of(c, fill(c).room / 5))

@@ -46,6 +46,7 @@ struct long_work_t : dovrik_test_turn_t {
     config.max_rounds = rounds + 1;
     config.stop_auto_continue = false;
     config.presenter = &silent;
+    config.compact.chose_double_buffer = true;
     silent.info_msg = [](const char*, int, void*) {};
   }
   ~long_work_t() { dovrik_context_drop_checkpoint(session->context); }
