@@ -52,6 +52,10 @@ dovrik_compact_kind_t compact(dovrik_turn_t* turn, dovrik_compact_occasion_t occ
            dovrik_context_message_count(turn->context), tokens,
            dovrik_context_fill(turn->context).used, tiers[outcome.kind]);
   dovrik_turn_info(turn, 0, text);
+  if (outcome.kind >= DOVRIK_COMPACT_PLACEHOLDER)
+    dovrik_turn_info(turn, 1,
+                     "Older messages were dropped without a summary. What is left of them: your "
+                     "requests, the open todo items and the names of the changed files.");
   if (outcome.cut_prompt)
     dovrik_turn_info(turn, 1,
                      "The prompt does not fit the model's context window: only its beginning and "

@@ -73,6 +73,7 @@ std::string summary_message(const dovrik_compactor_t* c, std::string_view body, 
   std::string text = std::string(heading) + "\n" + dovrik_excerpt(body, room / 8);
   const std::string written = text;
   text.append("\n\n").append(own_part);
+  text += "\n[The messages below are newer: what is called next here may be done by now.]";
   if (!is_new) text += "\n[Earlier conversation removed to free context.]";
   const auto fill_in = [&](std::string_view name, const char* value, const char* fallback) {
     if (!task_state || !section(written, name).empty()) return;
@@ -130,29 +131,44 @@ size_t snapshot_budget(const dovrik_compactor_t* c, size_t room, size_t taken) {
   return std::min(room / 10, roomy - std::min(roomy, taken));
 }
 
+size_t room_bytes(const dovrik_context_t* context) {
+  const dovrik_context_fill_t fill = dovrik_context_fill(context);
+  return static_cast<size_t>(static_cast<double>(fill.room) * fill.bytes_per_token);
+}
+
+// The messages of the front but for the snapshots. An empty `fresh` keeps the last summary.
+std::vector<std::string> front_texts(const dovrik_compactor_t* c, size_t end,
+                                     std::string_view fresh, bool task_state) {
+  const size_t room = room_bytes(c->context);
+  const std::string_view first = user_text(c->context, 0);
+  const std::string_view last = first.starts_with(heading) ? models_part(first) : "";
+  std::vector<std::string> texts = earlier_requests(c, end, room);
+  texts.insert(texts.begin(),
+               summary_message(c, fresh.empty() ? last : fresh, !fresh.empty(), task_state, room));
+  if (c->prompt < end)
+    texts.push_back(dovrik_excerpt(
+        dovrik_compact_text_of(*dovrik_context_message(c->context, c->prompt)), room / 5));
+  return texts;
+}
+
+size_t size_of(const std::vector<std::string>& texts) {
+  size_t size = 0;
+  for (const std::string& text : texts) size += text.size();
+  return size;
+}
+
 }  // namespace
 
 int dovrik_compact_replace_old(dovrik_compactor_t* c, size_t end,
                                const dovrik_compact_front_t& front) {
   dovrik_context_t* context = c->context;
-  const dovrik_context_fill_t fill = dovrik_context_fill(context);
-  const auto room = static_cast<size_t>(static_cast<double>(fill.room) * fill.bytes_per_token);
   const std::string fresh(models_part(front.summary ?: ""));
-  const std::string_view first = user_text(context, 0);
-  const std::string_view last = first.starts_with(heading) ? models_part(first) : "";
-
-  std::vector<std::string> texts = earlier_requests(c, end, room);
-  texts.insert(texts.begin(), summary_message(c, fresh.empty() ? last : fresh, !fresh.empty(),
-                                              front.task_state, room));
+  std::vector<std::string> texts = front_texts(c, end, fresh, front.task_state);
   const bool moves_prompt = c->prompt < end;
-  if (moves_prompt)
-    texts.push_back(dovrik_excerpt(
-        dovrik_compact_text_of(*dovrik_context_message(context, c->prompt)), room / 5));
-  size_t size = 0;
-  for (const std::string& text : texts) size += text.size();
 
   std::vector<dovrik_snapshot_t> snapshots;
   if (front.automatic) {
+    const size_t room = room_bytes(context), size = size_of(texts);
     const size_t old_size = bytes_between(context, 0, end);
     if (size >= old_size) return DOVRIK_ERR_CONTEXT_NOTHING;
     const size_t tail = bytes_between(context, end, dovrik_context_message_count(context));
@@ -186,6 +202,13 @@ size_t dovrik_compact_old_bytes(const dovrik_compactor_t* c, size_t end) {
       bytes += dovrik_context_message_bytes(c->context, i);
   }
   return bytes;
+}
+
+size_t dovrik_compact_gain(const dovrik_compactor_t* c, size_t end) {
+  const std::string usual(room_bytes(c->context) / 16, '.');
+  const size_t before = bytes_between(c->context, 0, end);
+  const size_t after = size_of(front_texts(c, end, usual, true));
+  return dovrik_compact_old_bytes(c, end) > 0 ? before - std::min(before, after) : 0;
 }
 
 bool dovrik_context_summary_is_structured(const char* text) {

@@ -29,6 +29,9 @@ int dovrik_compact_replace_old(dovrik_compactor_t* compactor, size_t end,
 // The bytes before `end` that this would get rid of: all but the prompt and an earlier front.
 size_t dovrik_compact_old_bytes(const dovrik_compactor_t* compactor, size_t end);
 
+// The bytes that the conversation would lose by it, with a new summary of the usual length.
+size_t dovrik_compact_gain(const dovrik_compactor_t* compactor, size_t end);
+
 // Is it the text of a summary message, with more than its heading?
 bool dovrik_context_summary_is_structured(const char* text);
 

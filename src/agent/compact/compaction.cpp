@@ -18,6 +18,7 @@
 #include "net/url.h"
 #include "state/context.h"
 #include "state/session.h"
+#include "term/view.h"
 
 namespace {
 
@@ -57,19 +58,29 @@ bool breaker_is_open(const dovrik_compactor_t* c) {
   return upkeep(c)->failed_summaries >= or_default(c->config->compact.circuit_breaker, 3);
 }
 
-size_t tail_start(const dovrik_compactor_t* c, int tokens, size_t divisor = 1) {
-  return dovrik_compact_tail_start(c->context,
-                                   bytes_of(c, dovrik_compact_tail_tokens(c, tokens) / divisor));
+size_t tail_start(const dovrik_compactor_t* c, int tokens, double share = 1) {
+  const auto most = static_cast<double>(dovrik_compact_tail_tokens(c, tokens));
+  return dovrik_compact_tail_start(c->context, bytes_of(c, static_cast<size_t>(most * share)));
 }
 
-// Less than this is not worth the server's cache, which every change voids.
+// Every compaction voids what the server has computed, so it must make room for a good while.
 size_t worthwhile_gain(const dovrik_compactor_t* c) {
-  return bytes_of(c, std::min(fill(c).room / 5, fill(c).used / 3));
+  return bytes_of(c, fill(c).room / 4);
 }
 
-bool is_worth_a_summary(const dovrik_compactor_t* c, size_t end) {
-  const size_t bytes = dovrik_compact_old_bytes(c, end);
-  return bytes > 0 && bytes >= bytes_of(c, fill(c).used / 8);
+// There is hardly room for an answer: then any gain will do.
+bool is_urgent(const dovrik_compactor_t* c) {
+  return fill(c).percent >= tier_mark(c->config->compact, 4);
+}
+
+// Where the longest tail begins beside which a summary pays; 0 when there is none.
+size_t summary_end(const dovrik_compactor_t* c, int tokens, double share) {
+  for (constexpr double step = 0.125; share >= step; share -= step)
+    if (const size_t end = tail_start(c, tokens, share);
+        dovrik_compact_gain(c, end) >= worthwhile_gain(c))
+      return end;
+  const size_t end = dovrik_compact_tail_start(c->context, 0);
+  return dovrik_compact_gain(c, end) >= (is_urgent(c) ? 1 : worthwhile_gain(c)) ? end : 0;
 }
 
 int counted(dovrik_context_t* context, int rc) {
@@ -98,9 +109,28 @@ int settle(dovrik_compactor_t* c, dovrik_summary_call_t* call) {
   return call->rc;
 }
 
+// Tells the user what takes so long. Subagents may run on threads, and have no say there.
+class summary_sign_t {
+ public:
+  explicit summary_sign_t(const dovrik_compactor_t* c) : shown_(!c->session->parent) {
+    if (shown_) dovrik_view_footer_state(2, "summary");
+  }
+  ~summary_sign_t() {
+    if (shown_) dovrik_view_footer_state(1, nullptr);
+  }
+  summary_sign_t(const summary_sign_t&) = delete;
+  summary_sign_t& operator=(const summary_sign_t&) = delete;
+
+ private:
+  bool shown_;
+};
+
 int summarize(dovrik_compactor_t* c, size_t end, bool automatic) {
   dovrik_summary_call_t call(c, end);
-  call.run(dovrik_interrupt_current());
+  {
+    const summary_sign_t sign(c);
+    call.run(dovrik_interrupt_current());
+  }
   if (const int rc = settle(c, &call)) return rc;
   return dovrik_compact_replace_old(c, end,
                                     {.summary = call.summary.c_str(), .automatic = automatic});
@@ -115,7 +145,12 @@ bool collect_checkpoint(dovrik_compactor_t* c, bool wait) {
 }
 
 bool swap_checkpoint(dovrik_compactor_t* c, bool wait) {
-  if (!collect_checkpoint(c, wait)) return false;
+  if (!upkeep(c)->checkpoint) return false;
+  if (wait) {
+    const summary_sign_t sign(c);
+    collect_checkpoint(c, true);
+  }
+  if (!collect_checkpoint(c, false)) return false;
   const std::string summary = dovrik_checkpoint_result(c->context, false)->summary;
   const size_t end = upkeep(c)->checkpoint_end;
   dovrik_context_drop_checkpoint(c->context);
@@ -136,9 +171,7 @@ void start_checkpoint(dovrik_compactor_t* c) {
   if (upkeep(c)->checkpoint || breaker_is_open(c) ||
       fill(c).percent < or_default(c->config->compact.checkpoint_at, 55) || !may_summarise_ahead(c))
     return;
-  const size_t end = tail_start(c, 0);
-  if (dovrik_compact_old_bytes(c, end) >= bytes_of(c, fill(c).room / 5))
-    dovrik_checkpoint_start(c, end);
+  if (const size_t end = summary_end(c, 0, 1)) dovrik_checkpoint_start(c, end);
 }
 
 // --- The tiers ---
@@ -154,22 +187,18 @@ size_t thin_out(dovrik_compactor_t* c, int tokens, size_t least) {
 class climb_t {
  public:
   climb_t(dovrik_compactor_t* c, int tokens, dovrik_compact_outcome_t* outcome)
-      : c_(c),
-        tokens_(tokens),
-        outcome_(outcome),
-        goal_(dovrik_context_byte_size(c->context) - worthwhile_gain(c)) {}
+      : c_(c), tokens_(tokens), outcome_(outcome) {}
 
   void from(int tier) {
-    if (tier == 1 && prune(worthwhile_gain(c_)) && has_room()) return;
-    if (swap(true) && has_room()) return;
+    // What leaps beyond the room, as after a change to a smaller model, may fit with less of every
+    // result.
+    if ((tier == 1 || tier == 4) && prune(worthwhile_gain(c_)) && !is_too_full(c_)) return;
+    if (swap(true) && !is_too_full(c_)) return;
     if (tier <= 2 && ask_model(DOVRIK_COMPACT_SUMMARY, 1) && !is_too_full(c_)) return;
-    if (tier <= 3 && ask_model(DOVRIK_COMPACT_SHORT_TAIL, 4) && !is_too_full(c_)) return;
-    if (dovrik_is_interrupted()) return;
-    if (tier <= 3 && prune(1) && has_room()) return;
-    // Where little is old, the bulk is new and must stay: then the rest goes only when it has to.
-    if (tier == 4 || tier_reached(c_) == 4 ||
-        is_worth_a_summary(c_, dovrik_compact_tail_start(c_->context, 0)))
-      drop();
+    const bool summarised = ask_model(DOVRIK_COMPACT_SHORT_TAIL, 0.25);
+    if (dovrik_is_interrupted() || (summarised && !is_urgent(c_))) return;
+    if (!summarised) drop();
+    if (is_urgent(c_)) cut_new();
   }
 
   bool prune(size_t least) {
@@ -190,25 +219,28 @@ class climb_t {
     return true;
   }
 
-  bool has_room() const {
-    return !is_too_full(c_) && dovrik_context_byte_size(c_->context) <= goal_;
-  }
-
-  bool ask_model(dovrik_compact_kind_t kind, size_t tail_divisor) {
-    const size_t end = tail_start(c_, tokens_, tail_divisor);
-    if (breaker_is_open(c_) || dovrik_is_interrupted() || !is_worth_a_summary(c_, end))
-      return false;
+  bool ask_model(dovrik_compact_kind_t kind, double tail_share) {
+    if (breaker_is_open(c_) || dovrik_is_interrupted()) return false;
+    const size_t end = summary_end(c_, tokens_, tail_share);
+    if (end == 0) return false;
     const int rc = summarize(c_, end, true);
     outcome_->failure = rc == DOVRIK_ERR_CONTEXT_NOTHING ? 0 : rc;
     return rc == 0 && note(kind);
   }
 
+  // Where no summary is to be had.
   void drop() {
+    if (is_urgent(c_)) prune(1);
+    const size_t end = summary_end(c_, tokens_, 0.25);
     const bool essence = c_->config->compact.tier4_essence;
-    if (dovrik_compact_replace_old(c_, dovrik_compact_tail_start(c_->context, 0),
-                                   {.task_state = essence, .automatic = true}) == 0)
+    if (end > 0 &&
+        dovrik_compact_replace_old(c_, end, {.task_state = essence, .automatic = true}) == 0)
       note(essence ? DOVRIK_COMPACT_ESSENCE : DOVRIK_COMPACT_PLACEHOLDER);
-    if (tier_reached(c_) == 4) store_new_results(fill(c_).room / 8);
+  }
+
+  // Where the bulk is what the model has not seen.
+  void cut_new() {
+    store_new_results(fill(c_).room / 8);
     if (fill(c_).percent < 100) return;
     const size_t prompt_bytes = dovrik_context_message_bytes(c_->context, c_->prompt);
     if (dovrik_compact_squeeze(c_->context, bytes_of(c_, fill(c_).room / 5)))
@@ -219,7 +251,6 @@ class climb_t {
   dovrik_compactor_t* c_;
   int tokens_;
   dovrik_compact_outcome_t* outcome_;
-  size_t goal_;  // bytes
 };
 
 void check_fill(dovrik_compactor_t* c, bool may_wait, dovrik_compact_outcome_t* outcome) {
@@ -358,7 +389,7 @@ size_t dovrik_compact_tail_tokens(const dovrik_compactor_t* c, int tokens) {
   const auto prompt =
       static_cast<size_t>(static_cast<double>(dovrik_context_message_bytes(c->context, c->prompt)) /
                           now.bytes_per_token);
-  return std::min({static_cast<size_t>(wanted), now.room * 2 / 5, now.used / 2,
+  return std::min({static_cast<size_t>(wanted), now.room / 3, now.used / 2,
                    now.room * 9 / 20 - std::min(prompt, now.room / 5)});
 }
 

@@ -250,6 +250,41 @@ void test_grown_overhead() {
   dovrik_test_ok(work.run("again") == 0, "with the options of then it goes on");
 }
 
+// What was said in a large window, before a small one: long results go first, and what is still too
+// long is summarised whole.
+void test_smaller_model() {
+  {
+    long_work_t work(9, 100000);
+    work.result_bytes = 9000;
+    work.run("We decide: spaces, not tabs.");
+    work.server.enforce_window(8000);
+    work.api.context_tokens = 8000;
+    const int rc = work.run("and now?");
+    dovrik_test_ok(rc == 0 && work.server.refusals() == 0 && work.summaries == 0 &&
+                       has(work.own_requests().back(), "spaces, not tabs"),
+                   "what long results have crowded out stays word for word");
+  }
+  long_work_t work(0, 100000);
+  work.api.context_bytes_per_token = 4;
+  for (int i = 0; i < 40; i++) {
+    const std::string text = "Decision " + std::to_string(i) + "." + std::string(1900, 'a');
+    const dovrik_api_message_t answer = {.role = DOVRIK_API_ROLE_ASSISTANT,
+                                         .content = text.c_str()};
+    dovrik_context_add_user(work.session->context, "and?");
+    dovrik_context_add(work.session->context, &answer);
+  }
+  work.server.enforce_window(8000);
+  work.api.context_tokens = 8000;
+  const int rc = work.run("and now?");
+  std::string seen;
+  for (const std::string& request : work.server.requests()) seen += request;
+  int decisions = 0;
+  for (int i = 0; i < 40; i++) decisions += has(seen, "Decision " + std::to_string(i) + ".");
+  dovrik_test_ok(rc == 0 && work.server.refusals() == 0 && work.summaries > 1 && decisions == 40 &&
+                     has(work.own_requests().back(), "use tabs"),
+                 "nothing that was said is dropped without having been in a summary");
+}
+
 // Ten exchanges that fill 60% of the room and that pruning cannot shorten.
 void fill_with_talk(long_work_t* work) {
   work->api.context_bytes_per_token = 4;
@@ -322,7 +357,7 @@ void test_body_limit() {
 }  // namespace
 
 int test_compaction() {
-  dovrik_test_plan(22);
+  dovrik_test_plan(24);
   dovrik_test_register_tool("bulk", true, [](const std::string& x, auto*) {
     return (x + std::string(std::stoul(x), 'x')).substr(0, std::stoul(x));
   });
@@ -332,6 +367,7 @@ int test_compaction() {
   test_refusals();
   test_pruned_results();
   test_grown_overhead();
+  test_smaller_model();
   test_checkpoint();
   test_zones();
   test_body_limit();

@@ -1,6 +1,7 @@
 #include "agent/compact/summary_call.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <span>
 
@@ -12,11 +13,13 @@
 #include "api/api_capability.h"
 #include "base/arena.h"
 #include "base/io_interrupt.h"
+#include "base/utf8.h"
 #include "text/excerpt.h"
 
 namespace {
 
-constexpr size_t result_max = 1500;
+constexpr size_t result_max = 1500;  // when there is more than one request can hold
+constexpr size_t pieces_max = 8, piece_min = 256;
 constexpr int halvings_max = 5;
 
 constexpr char system_text[] =
@@ -34,6 +37,10 @@ constexpr char request_text[] =
     "Do not include generic chat filler. Do not claim work was completed unless the conversation "
     "proves it.\n"
     "Output only the summary text, with short labeled sections if useful.";
+
+constexpr char more_text[] =
+    "\nThe conversation went on after this part; its newest messages stay as they are, beside your "
+    "summary. Under Next Action say what was under way where this part ends.";
 
 // Results and arguments keep `detail` bytes, what user and model said ten times as much.
 std::string as_text(const dovrik_context_t* context, size_t from, size_t to, size_t detail) {
@@ -53,12 +60,21 @@ std::string as_text(const dovrik_context_t* context, size_t from, size_t to, siz
   return text;
 }
 
-// Less of every message is better than nothing of some.
+// Everything as long as it fits. Less of every message is better than nothing of some.
 std::string history_within(const dovrik_context_t* context, size_t from, size_t to, size_t bytes) {
-  std::string text;
-  for (size_t detail = result_max; detail > 80; detail /= 2) {
-    text = as_text(context, from, to, detail);
-    if (text.size() <= bytes) break;
+  size_t least = 80, most = bytes;
+  std::string text = as_text(context, from, to, most);
+  if (text.size() <= bytes) return text;
+  text = as_text(context, from, to, least);
+  while (most > least + least / 4) {
+    const auto detail = static_cast<size_t>(sqrt(static_cast<double>(least * most)));
+    std::string longer = as_text(context, from, to, detail);
+    if (longer.size() > bytes) {
+      most = detail;
+    } else {
+      least = detail;
+      text = std::move(longer);
+    }
   }
   return dovrik_excerpt(text, bytes);
 }
@@ -100,18 +116,34 @@ dovrik_summary_call_t::dovrik_summary_call_t(const dovrik_compactor_t* compactor
 
   const dovrik_api_message_t* first = dovrik_context_message(context, 0);
   const bool follows = first && dovrik_context_summary_is_structured(first->content);
-  if (follows) given_ = "[earlier summary]\n" + (first->content + std::string("\n"));
+  if (follows) earlier_ = first->content;
   if (const auto* prompt = dovrik_context_message(context, compactor->prompt))
-    given_ += "[the request being worked on]\n" +
-              dovrik_excerpt(dovrik_compact_text_of(*prompt), bytes_of(fill.room / 5)) + "\n";
+    prompt_ = dovrik_excerpt(dovrik_compact_text_of(*prompt), bytes_of(fill.room / 5));
+  goes_on_ = end < dovrik_context_message_count(context);
   const size_t share = bytes_of(dovrik_context_window(context) * 3 / 5);
-  const size_t taken = given_.size() + sizeof system_text + sizeof request_text;
-  history_ = history_within(context, follows, end, share - std::min(share, taken));
+  const size_t taken = earlier_.size() + prompt_.size() + sizeof system_text + sizeof request_text;
+  piece_ = std::max({share - std::min(share, taken), share / 8, piece_min});
+  history_ = as_text(context, follows, end, result_max);
+  history_ = history_within(context, follows, end,
+                            history_.size() <= piece_ ? piece_ : pieces_max * piece_);
 }
 
-std::string dovrik_summary_call_t::question() const {
-  return given_ + history_ + "\n" + request_text + "\nWrite at most " +
-         std::to_string(limit_ * 2 / 5) + " words.";
+// Ends with a line where it can.
+size_t dovrik_summary_call_t::piece_end(size_t from) const {
+  if (history_.size() - from <= piece_) return history_.size();
+  const size_t line = history_.rfind('\n', from + piece_ - 1);
+  return line != history_.npos && line >= from + piece_ / 2
+             ? line + 1
+             : from + dovrik_utf8_safe_len_n(&history_[from], history_.size() - from, piece_);
+}
+
+std::string dovrik_summary_call_t::question(size_t from, size_t to) const {
+  std::string text;
+  if (!earlier_.empty()) text += "[earlier summary]\n" + earlier_ + "\n";
+  if (!prompt_.empty()) text += "[the request being worked on]\n" + prompt_ + "\n";
+  text.append(history_, from, to - from).append("\n").append(request_text);
+  if (goes_on_ || to < history_.size()) text += more_text;
+  return text + "\nWrite at most " + std::to_string(limit_ * 2 / 5) + " words.";
 }
 
 int dovrik_summary_call_t::ask(const std::string& question, std::string* reply) {
@@ -140,20 +172,36 @@ int dovrik_summary_call_t::ask(const std::string& question, std::string* reply) 
   return 0;
 }
 
+// Piece by piece, each with the summary of those before. A window that nobody told us may be far
+// smaller than we think.
+int dovrik_summary_call_t::summarize() {
+  int halvings = 0;
+  for (size_t from = 0, to;; from = to) {
+    to = piece_end(from);
+    int code = ask(question(from, to), &summary);
+    while (code == DOVRIK_ERR_API_CONTEXT_OVERFLOW && halvings++ < halvings_max) {
+      const auto bytes = static_cast<double>(question(from, to).size() + sizeof system_text);
+      refused_tokens = static_cast<size_t>(bytes / bytes_per_token_) + limit_;
+      piece_ = std::max((to - from) / 2, piece_min);
+      history_ = history_.substr(0, from) + dovrik_excerpt(&history_[from], pieces_max * piece_);
+      to = piece_end(from);
+      code = ask(question(from, to), &summary);
+    }
+    if (code != 0) return code;
+    if (to == history_.size()) {
+      if (!wants_essence_ || has_essence(summary)) return 0;
+      std::string second;
+      const int again =
+          ask(question(from, to) + " Use all five headings, and leave none empty.", &second);
+      if (again == 0 && has_essence(second)) summary = std::move(second);
+      return again == DOVRIK_ERR_API_INTERRUPTED ? again : 0;
+    }
+    earlier_ = summary;
+  }
+}
+
 void dovrik_summary_call_t::run(int* cancel) {
   const dovrik_interrupt_scope_t bound(cancel);
   api_.cancel_flag = cancel;
-  rc = ask(question(), &summary);
-  // A window that nobody told us may be far smaller than we think.
-  for (int i = 0; i < halvings_max && rc == DOVRIK_ERR_API_CONTEXT_OVERFLOW; i++) {
-    const auto bytes = static_cast<double>(question().size() + sizeof system_text);
-    refused_tokens = static_cast<size_t>(bytes / bytes_per_token_) + limit_;
-    history_ = dovrik_excerpt(history_, history_.size() / 2);
-    rc = ask(question(), &summary);
-  }
-  if (rc != 0 || !wants_essence_ || has_essence(summary)) return;
-  std::string second;
-  const int again = ask(question() + " Use all five headings, and leave none empty.", &second);
-  if (again == DOVRIK_ERR_API_INTERRUPTED) rc = again;
-  if (again == 0 && has_essence(second)) summary = std::move(second);
+  rc = summarize();
 }

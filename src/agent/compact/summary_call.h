@@ -25,13 +25,18 @@ class dovrik_summary_call_t {
 
  private:
   int ask(const std::string& question, std::string* reply);
-  std::string question() const;
+  std::string question(size_t from, size_t to) const;
+  size_t piece_end(size_t from) const;
+  int summarize();
 
   std::string api_base_, api_key_, model_;
   dovrik_api_config_t api_;
   dovrik_api_request_t options_ = {};
-  std::string given_;    // the last summary and the prompt, never cut
+  std::string earlier_;  // the last summary; never cut, like the prompt
+  std::string prompt_;
   std::string history_;  // the other messages
+  size_t piece_;         // as many bytes of them fit one request
+  bool goes_on_;         // the conversation has newer messages
   size_t limit_;         // tokens of the reply
   double bytes_per_token_;
   bool wants_essence_;

@@ -72,7 +72,6 @@ void compact_and_tell(dovrik_context_t* context, const char* tier, const char* p
 
 int ask_model(dovrik_session_t* session) {
   const dovrik_interrupt_scope_t bound(&session->interrupt);
-  dovrik_footer_set_state(DOVRIK_FOOTER_WAITING, nullptr);
   const int rc = dovrik_context_compact_summarize(session->context, 0);
   dovrik_footer_set_state(DOVRIK_FOOTER_READY, nullptr);
   return rc;
