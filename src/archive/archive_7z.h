@@ -16,6 +16,7 @@ struct dovrik_7z_entry_t {
   uint32_t crc32;
   bool has_crc;
   bool is_dir;
+  bool is_link;          // its data is the target; it is extracted as a file
   int64_t mtime;         // 0 when it is missing or before 1970
   int32_t folder_index;  // -1 without data
   uint64_t offset;       // in what the folder decodes to

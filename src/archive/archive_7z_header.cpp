@@ -1,5 +1,7 @@
 #include "archive/archive_7z_header.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <bit>
 #include <cerrno>
@@ -158,7 +160,7 @@ void read_substreams(cursor_t& in, streams_t* streams) {
     for (uint64_t left = folder.member_count, offset = 0; left > 0 && !in.error; left--) {
       const uint64_t size = left > 1 ? in.number() : folder.size - offset;
       in.require(size <= folder.size - offset, malformed);
-      streams->shares.push_back({"", size, crc, summed, false, 0, index, offset});
+      streams->shares.push_back({"", size, crc, summed, false, false, 0, index, offset});
       offset += size;
       unsummed += !summed;
     }
@@ -232,6 +234,12 @@ void set_mtime(entry_t& entry, uint64_t ticks) {
   entry.mtime = ticks < epoch ? 0 : (ticks - epoch) / per_second;
 }
 
+void set_attributes(entry_t& entry, uint64_t bits) {
+  constexpr uint64_t folder = 0x10, has_mode = 0x8000;  // a mode of Unix is in the upper half
+  entry.is_dir = bits & folder;
+  entry.is_link = (bits & has_mode) && S_ISLNK(bits >> 16);
+}
+
 std::span<entry_t> read_files(cursor_t& in, dovrik_arena_t* arena, const streams_t& streams) {
   const size_t count = in.count(max_members);
   entry_t* first = dovrik_arena_array<entry_t>(arena, count);
@@ -252,8 +260,7 @@ std::span<entry_t> read_files(cursor_t& in, dovrik_arena_t* arena, const streams
       is_file = property.bits(std::count(no_data.begin(), no_data.end(), true));
     if (id == id_name) read_names(property, arena, entries);
     if (id == id_mtime) read_values(property, entries, 8, set_mtime);
-    if (id == id_attributes)
-      read_values(property, entries, 4, [](entry_t& e, uint64_t bits) { e.is_dir = bits & 0x10; });
+    if (id == id_attributes) read_values(property, entries, 4, set_attributes);
     in.require(!property.error, property.error);
   }
 
@@ -264,7 +271,8 @@ std::span<entry_t> read_files(cursor_t& in, dovrik_arena_t* arena, const streams
     } else if (in.require(next < streams.shares.size(), malformed)) {
       const entry_t named = entry;
       entry = streams.shares[next++];
-      entry.name = named.name, entry.mtime = named.mtime, entry.is_dir = named.is_dir;
+      entry.name = named.name, entry.mtime = named.mtime, entry.is_dir = named.is_dir,
+      entry.is_link = named.is_link;
     }
   }
   return entries;

@@ -1,5 +1,7 @@
 #include "archive/archive_zip.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <memory>
@@ -28,6 +30,7 @@ constexpr int malformed = DOVRIK_ERR_ARCHIVE_FORMAT;
 constexpr int cut = DOVRIK_ERR_ARCHIVE_READ;
 constexpr int unsupported = DOVRIK_ERR_ARCHIVE_METHOD;
 constexpr size_t zip64_locator_size = 20;
+constexpr uint32_t made_by_unix = 3;
 
 bool has_signature(const dovrik_zip_t& zip, uint64_t offset, uint32_t signature) {
   uint8_t word[4];
@@ -81,6 +84,7 @@ int read_entry(dovrik_source_t* in, dovrik_arena_t* arena, entry_t* entry) {
       .dos_time = u16(12),
       .dos_date = u16(14),
       .is_dir = last == '/' || last == '\\' || (u32(38) & 0x10),
+      .is_link = u16(4) >> 8 == made_by_unix && S_ISLNK(u32(38) >> 16),
       .is_readable = !(u16(8) & DOVRIK_ZIP_FLAG_ENCRYPTED) &&
                      std::max({u32(20), u32(24), u32(42)}) != dovrik_zip_escape,
       .local_offset = u32(42),

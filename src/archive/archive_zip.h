@@ -16,6 +16,7 @@ struct dovrik_zip_entry_t {
   uint64_t compressed_size, uncompressed_size;
   uint32_t dos_time, dos_date;
   bool is_dir;
+  bool is_link;      // its data is the target; it is extracted as a file
   bool is_readable;  // needs neither a password nor ZIP64
   uint32_t local_offset;
 };

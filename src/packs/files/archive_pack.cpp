@@ -129,9 +129,9 @@ bool dovrik_archive_left_out_t::unless(bool allowed, const std::string& name) {
   return allowed;
 }
 
-std::string dovrik_archive_left_out_t::note(const char* why) const {
+std::string dovrik_archive_left_out_t::note(const char* why, const char* verb) const {
   if (count_ == 0) return "";
-  return "\nLeft out " + std::to_string(count_) + ", " + why + ':' + names_ +
+  return '\n' + std::string(verb) + ' ' + std::to_string(count_) + ", " + why + ':' + names_ +
          (count_ > max_named ? "\nand " + std::to_string(count_ - max_named) + " more" : "");
 }
 

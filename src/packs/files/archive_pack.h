@@ -27,12 +27,13 @@ int dovrik_archive_resolve(const dovrik_pack_call_t& call, const char* tool, con
                            const char* written, int (*check)(const char*, const char**),
                            std::string* path);
 
-// What a call has left out for one reason.
+// What a call has left out or changed for one reason.
 class dovrik_archive_left_out_t {
  public:
   bool unless(bool allowed, const std::string& name);  // returns `allowed`
   size_t count() const { return count_; }
-  std::string note(const char* why) const;  // further lines for the result, or ""
+  // Further lines for the result, "VERB COUNT WHY:" and the names; or "".
+  std::string note(const char* why, const char* verb = "Left out") const;
 
  private:
   size_t count_ = 0;

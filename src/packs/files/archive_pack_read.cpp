@@ -33,6 +33,7 @@ struct member_t {
   const char* link = nullptr;
   uint32_t method = DOVRIK_ZIP_STORED;
   const char* obstacle = nullptr;  // why it can't be extracted
+  bool loses_link = false;         // it becomes a file
 };
 
 // An open archive of any family.
@@ -95,9 +96,9 @@ class reader_t {
     uint32_t count = 0;
     const dovrik_zip_entry_t* first = dovrik_zip_list(zip_, &count);
     for (const dovrik_zip_entry_t& e : std::span(first, count))
-      members.push_back({e.name, e.is_dir ? kind_t::folder : kind_t::file, e.uncompressed_size,
-                         nullptr, e.method,
-                         e.is_readable ? nullptr : "encryption and ZIP64 are not supported"});
+      members.push_back(
+          {e.name, e.is_dir ? kind_t::folder : kind_t::file, e.uncompressed_size, nullptr, e.method,
+           e.is_readable ? nullptr : "encryption and ZIP64 are not supported", e.is_link});
     return rc;
   }
 
@@ -106,7 +107,10 @@ class reader_t {
     uint32_t count = 0;
     const dovrik_7z_entry_t* first = dovrik_7z_list(seven_, &count);
     for (const dovrik_7z_entry_t& e : std::span(first, count))
-      members.push_back({e.name, e.is_dir ? kind_t::folder : kind_t::file, e.size});
+      members.push_back({.name = e.name,
+                         .kind = e.is_dir ? kind_t::folder : kind_t::file,
+                         .size = e.size,
+                         .loses_link = e.is_link});
     return rc;
   }
 
@@ -260,7 +264,10 @@ int dovrik_tool_archive_extract(const call_t& call) {
     rc = -errno;
 
   const size_t count = archive.members.size() - left_out.count();
-  const std::string note = left_out.note("which may not be written");
+  dovrik_archive_left_out_t links;
+  for (const member_t& member : archive.members) links.unless(!member.loses_link, member.name);
+  const std::string note = left_out.note("which may not be written") +
+                           links.note("but a file that holds its target", "Made no link of");
   if (rc)
     return call.answer(-1, "archive_extract: extraction failed (error %d): %s%s%s%s", rc,
                        dovrik_printable(watch.failed).c_str(), watch.cause ? ": " : "",

@@ -119,8 +119,17 @@ int test_archive_tools() {
     project.call(create, R"({"source":["a","d/"],"archive_path":"r)" + suffix + "\"}");
     dovrik_test_ok(comes_back(suffix), suffix.c_str());
   }
-  if (dovrik_tools_command_on_path("7z"))
-    dovrik_test_ok(project.shell("7z a r.7z a d/f d/hollow") && comes_back(".7z"), ".7z");
+  const bool has_7z = dovrik_tools_command_on_path("7z");
+  const auto tells_of_link = [&](const std::string& archive) {
+    const std::string said = project.call(
+        extract, R"({"dest_dir":"links","overwrite":true,"archive_path":")" + archive + "\"}");
+    return said.find("Made no link of 1, but a file that holds its target:\nd/link") != said.npos;
+  };
+  if (has_7z)
+    dovrik_test_ok(project.shell("7z a r.7z a d/f d/hollow && 7z a -snl l.7z d/link d/f && "
+                                 "7z a -snl l.zip d/link d/f") &&
+                       comes_back(".7z") && tells_of_link("l.7z") && tells_of_link("l.zip"),
+                   ".7z");
   else
     dovrik_test_skip(".7z", "7z(1) not available");
   project.run(cases);
