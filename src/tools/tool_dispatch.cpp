@@ -16,6 +16,7 @@
 #include "base/arena.h"
 #include "base/json.h"
 #include "base/json_scan.h"
+#include "base/split.h"
 #include "base/strutils.h"
 #include "base/utf8.h"
 #include "tools/permission/sandbox_walls.h"
@@ -464,7 +465,7 @@ int road_t::obey_pre_hook(int status, const char* out, const char* err) {
     return refuse(DENY, "HOOK_DENIED",
                   "Operator-configured PreToolUse hook blocked this call.  Try a different tool or "
                   "argument shape.",
-                  ("hook_pre denied: " + clip(reason, 992)).c_str());
+                  ("hook_pre denied: " + clip(dovrik_trimmed(reason, " \t\r\n"), 992)).c_str());
   }
   const bool asks = decision == "ask";
   if (asks && !dovrik_tools_gate_available(ctx))
