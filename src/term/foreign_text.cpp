@@ -281,14 +281,24 @@ std::string dovrik_text_filtered(std::string_view text, bool colors) {
   return out;
 }
 
+bool dovrik_text_is_invisible(uint32_t cp) {
+  // Control characters, line separators, interlinear marks, and what Unicode lists as
+  // Default_Ignorable_Code_Point or Bidi_Control. U+FE0F only picks the look of an emoji.
+  constexpr uint32_t ranges[][2] = {
+      {0x00, 0x1F},     {0x7F, 0x9F},       {0xAD, 0xAD},       {0x34F, 0x34F},    {0x61C, 0x61C},
+      {0x115F, 0x1160}, {0x17B4, 0x17B5},   {0x180B, 0x180F},   {0x200B, 0x200F},  {0x2028, 0x202E},
+      {0x2060, 0x206F}, {0x3164, 0x3164},   {0xFE00, 0xFE0E},   {0xFEFF, 0xFEFF},  {0xFFA0, 0xFFA0},
+      {0xFFF0, 0xFFFB}, {0x1BCA0, 0x1BCA3}, {0x1D173, 0x1D17A}, {0xE0000, 0xE0FFF}};
+  return std::any_of(std::begin(ranges), std::end(ranges),
+                     [cp](const auto& range) { return cp >= range[0] && cp <= range[1]; });
+}
+
 std::string dovrik_text_spelled_out(std::string_view text) {
   std::string out;
   for (size_t n; !text.empty(); text.remove_prefix(n)) {
     uint32_t cp = 0;
     n = dovrik_utf8_decode(text.data(), text.size(), &cp);
-    const bool control = cp < 0xA0 && !is_plain(static_cast<char>(cp));
-    const bool reorders = (cp >= 0x202A && cp <= 0x202E) || (cp >= 0x2066 && cp <= 0x2069);
-    if (!control && !reorders) {
+    if (cp == '\n' || cp == '\t' || !dovrik_text_is_invisible(cp)) {
       out.append(text, 0, n);
     } else if (text != "\r" && !text.starts_with("\r\n")) {
       char name[16];

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -22,8 +23,12 @@ void dovrik_text_filter(dovrik_text_filter_t* filter, std::string_view text, std
 // The same for a text that is complete.
 std::string dovrik_text_filtered(std::string_view text, bool colors);
 
-// For text that the user is asked to judge, where nothing may be hidden: what the filter would take
-// away, or what reorders a line, is named instead, as "<U+001B>". The CR of a line end just goes.
+// Does the character show as nothing, or move or reorder what is around it? Tabs and line feeds
+// count.
+bool dovrik_text_is_invisible(uint32_t cp);
+
+// For text that the user is asked to judge, where nothing may be hidden: invisible characters are
+// named, as "<U+001B>". The CR of a line end just goes.
 std::string dovrik_text_spelled_out(std::string_view text);
 
 struct dovrik_text_style_t {

@@ -105,7 +105,10 @@ int check_styles() {
 }  // namespace
 
 int test_foreign_text() {
-  dovrik_test_plan(5);
+  dovrik_test_plan(6);
+  dovrik_test_ok(dovrik_text_spelled_out("r\u200Bm\u2069 \U000E0061é ⚠\uFE0F\t\r\n") ==
+                     "r<U+200B>m<U+2069> <U+E0061>é ⚠\uFE0F\t\n",
+                 "what shows as nothing is named where somebody judges a text");
   test_filter();
   dovrik_test_pty terminal(24, 80, check_styles);
   const int wrong = terminal.finish();

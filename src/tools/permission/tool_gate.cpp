@@ -22,6 +22,7 @@
 #include "platform/fileio.h"
 #include "platform/process.h"
 #include "platform/shim.h"
+#include "term/foreign_text.h"
 #include "term/line_input.h"
 #include "term/output.h"
 #include "term/picker.h"
@@ -40,16 +41,10 @@ constexpr int slice_ms = 100;
 
 std::timed_mutex terminal_lock;
 
-// Characters that show as nothing, pass for a blank, or move or reorder what is around them.
-bool is_invisible(uint32_t cp) {
-  constexpr uint32_t ranges[][2] = {
-      {0x00, 0x1F},       {0x7F, 0xA0},      {0xAD, 0xAD},     {0x34F, 0x34F},   {0x61C, 0x61C},
-      {0x115F, 0x1160},   {0x1680, 0x1680},  {0x17B4, 0x17B5}, {0x180B, 0x180F}, {0x2000, 0x200F},
-      {0x2028, 0x202F},   {0x205F, 0x206F},  {0x2800, 0x2800}, {0x3000, 0x3000}, {0x3164, 0x3164},
-      {0xFE00, 0xFE0E},   {0xFEFF, 0xFEFF},  {0xFFA0, 0xFFA0}, {0xFFF0, 0xFFFB}, {0x1BCA0, 0x1BCA3},
-      {0x1D173, 0x1D17A}, {0xE0000, 0xE0FFF}};
-  return std::any_of(std::begin(ranges), std::end(ranges),
-                     [cp](const auto& range) { return cp >= range[0] && cp <= range[1]; });
+// To the eye a blank, to a shell part of a word.
+bool passes_for_blank(uint32_t cp) {
+  return cp == 0xA0 || cp == 0x1680 || (cp >= 0x2000 && cp <= 0x200A) || cp == 0x202F ||
+         cp == 0x205F || cp == 0x2800 || cp == 0x3000;
 }
 
 // The model's text on one line. Line feeds separate commands and stay visible, invisible characters
@@ -68,7 +63,7 @@ std::string line_of(std::string_view text) {
     uint32_t cp = 0;
     const std::string_view one = text.substr(0, dovrik_utf8_decode(text.data(), text.size(), &cp));
     marks = dovrik_utf8_cp_width(cp) == 0 ? marks + 1 : 0;
-    if (!is_invisible(cp) && marks <= max_marks) {
+    if (!dovrik_text_is_invisible(cp) && !passes_for_blank(cp) && marks <= max_marks) {
       line += cp == 0xFFFD ? "\uFFFD" : one;
       text.remove_prefix(one.size());
       continue;
