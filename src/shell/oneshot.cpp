@@ -33,18 +33,25 @@ namespace {
 
 // All of standard input, NUL-terminated. 0, else the result of the run.
 int read_stdin(dovrik_buffer_t* text) {
+  constexpr size_t max = 64 << 20;  // more than any model reads
   char block[65536];
   for (;;) {
     const ssize_t got = read(STDIN_FILENO, block, sizeof block);
     if (got == 0) break;
+    if (dovrik_is_interrupted()) return DOVRIK_ERR_API_INTERRUPTED;
+    if (text->size() > max) {
+      fputs(
+          "dovrik: standard input is longer than 64 MiB, and no model reads that much. Put it into "
+          "a file and name that in the prompt.\n",
+          stderr);
+      return 1;
+    }
     if (got > 0) {
       text->append({block, static_cast<size_t>(got)});
     } else if (errno != EINTR) {
       fprintf(stderr, "[oneshot] stdin read failed at %zu bytes: %s.\n", text->size(),
               strerror(errno));
       return 1;
-    } else if (dovrik_is_interrupted()) {
-      return DOVRIK_ERR_API_INTERRUPTED;
     }
   }
   const size_t size = text->size();
