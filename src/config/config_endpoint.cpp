@@ -1,7 +1,9 @@
 #include "config/config_endpoint.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <functional>
 #include <mutex>
 #include <set>
 
@@ -58,18 +60,32 @@ bool take(const char* option, const char* value, char (&field)[N]) {
   return true;
 }
 
+// All keys that were named. Never freed: threads may still send one while the program exits.
+struct keys_t {
+  std::mutex mutex;
+  std::set<std::string, std::less<>> all;
+};
+
+keys_t& keys() {
+  static auto& kept = *new keys_t;
+  return kept;
+}
+
 }  // namespace
 
 void dovrik_config_say_key(dovrik_endpoint_t* said, const char* key) {
-  // Never freed: threads may still send one while the program exits.
-  static auto& kept = *new std::set<std::string>;
-  static std::mutex mutex;
-  said->long_key = nullptr;
-  if (strlen(key) >= sizeof(said->api_key)) {
-    const std::lock_guard lock(mutex);
-    said->long_key = kept.insert(key).first->c_str();
-  }
+  const std::lock_guard lock(keys().mutex);
+  const std::string& kept = *keys().all.emplace(key).first;
+  said->long_key = kept.size() >= sizeof(said->api_key) ? kept.c_str() : nullptr;
   snprintf(said->api_key, sizeof(said->api_key), "%s", key);
+}
+
+bool dovrik_config_holds_key(std::string_view text) {
+  constexpr size_t least = 16;
+  const std::lock_guard lock(keys().mutex);
+  return std::any_of(keys().all.begin(), keys().all.end(), [text](const std::string& key) {
+    return key.size() >= least && text.find(key) != text.npos;
+  });
 }
 
 void dovrik_config_decide(dovrik_config_t* config) {
@@ -79,6 +95,10 @@ void dovrik_config_decide(dovrik_config_t* config) {
   from.model = choose([said](int origin) { return *said[origin].model != 0; });
   from.api_key =
       choose([said](int origin) { return *said[origin].api_key || said[origin].no_key; });
+  {
+    const std::lock_guard lock(keys().mutex);
+    for (const dovrik_endpoint_t& source : config->said) keys().all.emplace(source.api_key);
+  }
   strcpy(config->api_base, said[from.api_base].api_base);
   strcpy(config->model, said[from.model].model);
   // OPENAI_API_KEY is exported for other programs and other servers.

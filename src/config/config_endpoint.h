@@ -42,6 +42,10 @@ struct dovrik_endpoint_t {
 // Sets the key of a source. Tokens of option and environment may have thousands of bytes.
 void dovrik_config_say_key(dovrik_endpoint_t* said, const char* key);
 
+// Does the text hold a key that any source has named? Such a text is as secret, whatever it is
+// called. Keys too short to be told from an ordinary word don't count.
+bool dovrik_config_holds_key(std::string_view text);
+
 // Fills the endpoint fields of the record, and their origins, from what the sources say.
 void dovrik_config_decide(dovrik_config_t* config);
 

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cctype>
 #include <climits>
 #include <cstdlib>
 #include <cstring>
@@ -17,6 +18,8 @@
 #include "base/io_interrupt.h"
 #include "base/json.h"
 #include "base/split.h"
+#include "base/strutils.h"
+#include "config/config_endpoint.h"
 #include "config/config_provider.h"
 #include "platform/shim.h"
 #include "tools/permission/sandbox_guard.h"
@@ -96,6 +99,23 @@ bool is_blocked(text_t name, const words_t& own, bool logs_in = false) {
   return sounds_secret(name) && (!logs_in || has(name, {"API_KEY", "OPENAI", "ANTHROPIC"}));
 }
 
+// How people call secrets of their own. A call may use such a name for something else, as in
+// SORT_KEY, so this is for what we have inherited.
+bool is_called_secret(text_t name) {
+  std::string upper(name);
+  for (char& c : upper) c = char(toupper(static_cast<unsigned char>(c)));
+  for (const text_t end : {"_KEY", "_KEYS", "_PASS", "_PAT", "_AUTH", "_CREDS"})
+    if (upper.ends_with(end)) return true;
+  return sounds_secret(upper) || upper == "MYSQL_PWD";
+}
+
+// Is "NAME=VALUE" kept from a program?
+bool is_withheld(text_t entry, const words_t& own, bool logs_in) {
+  const text_t name = entry.substr(0, entry.find('='));
+  return is_blocked(name, own, logs_in) || (!logs_in && is_called_secret(name)) ||
+         dovrik_config_holds_key(entry);
+}
+
 bool env_passthrough() {
   static const bool on = dovrik_tools_switched_on("DOVRIK_BASH_ENV_PASSTHROUGH");
   return on;
@@ -126,7 +146,7 @@ char** dovrik_bash_build_env(dovrik_arena_t* arena, const dovrik_confinement_t& 
     const size_t length = entry.find('=');
     if (length != entry.npos) {
       const std::string name(entry.substr(0, length));
-      if (length > 127 || (!env_passthrough() && is_blocked(name, own, needs.logs_in)) ||
+      if (length > 127 || (!env_passthrough() && is_withheld(entry, own, needs.logs_in)) ||
           dovrik_json_object_get(extra, name.c_str()))
         continue;
     }

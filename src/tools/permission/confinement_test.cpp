@@ -10,6 +10,7 @@
 #include "base/arena.h"
 #include "base/json.h"
 #include "config/config.h"
+#include "config/config_endpoint.h"
 #include "config/config_provider.h"
 #include "selftest/tap.h"
 
@@ -44,14 +45,15 @@ std::string values(const dovrik_confinement_t& needs,
 }  // namespace
 
 int test_confinement() {
-  dovrik_test_plan(std::size(names) + 5);
+  dovrik_test_plan(std::size(names) + 7);
   for (const auto& c : names)
     dovrik_test_ok(dovrik_bash_env_name_blocked(c.name) == c.blocked, c.name);
 
   const dovrik_arena_scope_t arena;
   dovrik_json_t* extra = nullptr;
-  dovrik_json_parse(R"({"POLICY_A":"new","LD_PRELOAD":"x","X_SECRET":"x","A=B":"x","N":1})", arena,
-                    &extra);
+  dovrik_json_parse(
+      R"({"POLICY_A":"new","SORT_KEY":"k","LD_PRELOAD":"x","X_SECRET":"x","A=B":"x","N":1})", arena,
+      &extra);
   setenv("POLICY_A", "old", 1);
   setenv("GH_TOKEN", "for git", 1);
   setenv("OPENAI_API_KEY", "for the model", 1);
@@ -60,7 +62,7 @@ int test_confinement() {
   strcpy(provider.name, "other");
   strcpy(provider.api_key_env, "POLICY_B");
   dovrik_config_save_provider(nullptr, &provider);
-  dovrik_test_ok(values({.env = extra}, {"POLICY_A"}) == "new|",
+  dovrik_test_ok(values({.env = extra}, {"POLICY_A", "SORT_KEY"}) == "new|k|",
                  "the call's variables replace ours");
   dovrik_test_ok(values({.env = extra}, {"LD_PRELOAD", "X_SECRET", "A", "N"}) == "",
                  "but are no way past the rules");
@@ -69,8 +71,18 @@ int test_confinement() {
   dovrik_test_ok(
       values({.logs_in = true}, {"GH_TOKEN", "OPENAI_API_KEY", "POLICY_B"}) == "for git|",
       "who logs in gets tokens, but no model's key");
+  setenv("Work_Key", "ours", 1);
+  setenv("POLICY_C", "https://u:the-key-of-this-run@host", 1);
+  dovrik_endpoint_t said = {};
+  dovrik_config_say_key(&said, "the-key-of-this-run");
+  dovrik_test_ok(values({}, {"Work_Key", "POLICY_C"}) == "",
+                 "a secret is known by how people call it, and the model's key by its value");
+  dovrik_test_ok(values({.logs_in = true}, {"Work_Key", "POLICY_C"}) == "ours|",
+                 "which nobody gets");
   dovrik_test_ok(values({}, {"TMPDIR"}) != "", "there is always a folder for temporary files");
-  for (const char* name : {"POLICY_A", "POLICY_B", "GH_TOKEN", "OPENAI_API_KEY"}) unsetenv(name);
+  for (const char* name :
+       {"POLICY_A", "POLICY_B", "POLICY_C", "GH_TOKEN", "OPENAI_API_KEY", "Work_Key"})
+    unsetenv(name);
   unlink(dovrik_config_path());
   return dovrik_test_done();
 }
