@@ -112,21 +112,26 @@ dovrik_git_confined_t::~dovrik_git_confined_t() {
   if (!folder_.empty()) rmdir(folder_.c_str());
 }
 
-const char* dovrik_git_confined_t::install(const dovrik_tool_ctx_t* ctx, bool encloses,
+const char* dovrik_git_confined_t::install(const dovrik_tool_ctx_t* ctx, dovrik_git_trust_t trust,
                                            std::vector<std::string>* words) {
-  if (!dovrik_confinement_applies(ctx)) return nullptr;
+  const bool has_walls = dovrik_confinement_applies(ctx);
+  std::vector<std::string> tokens;
+  if (trust == DOVRIK_GIT_PUBLISHING) tokens = dovrik_login_variables();
+  if (!has_walls && tokens.empty()) return nullptr;
   const places_t places;
   if (places.git.empty()) return nullptr;  // git says what is wrong
   const dovrik_arena_scope_t arena;
   dovrik_program_t program;
-  dovrik_confinement_t needs = {.workdir = places.top.c_str()};
-  guard(places, &needs);
+  dovrik_confinement_t needs = {.workdir = places.top.c_str(), .is_prefix = true};
+  if (has_walls) guard(places, &needs);
   if (const char* error = dovrik_confine(&program, ctx, arena, needs)) return error;
-  if (encloses) {
+  if (trust == DOVRIK_GIT_ENCLOSED) {
     words->insert(words->begin(), program.words.begin(), program.words.end());
     return nullptr;
   }
   dovrik_shell_writer_t line;
+  if (!tokens.empty()) line.text("env ");
+  for (const std::string& token : tokens) line.text("-u "), line.value(token), line.text(" ");
   for (const std::string& word : program.words) line.value(word), line.text(" ");
   prefix_ = line.written();
 

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "packs/vcs/git_run.h"
 #include "tools/permission/confinement.h"
 #include "tools/tool.h"
 
@@ -19,10 +20,12 @@ class dovrik_git_confined_t {
   dovrik_git_confined_t& operator=(const dovrik_git_confined_t&) = delete;
   ~dovrik_git_confined_t();
 
-  // Adds the options for it to the words "git", …, or with `encloses` confines git as a whole.
-  // Holds as long as this object. Nothing is needed without a sandbox or wrapper: git hands its
-  // environment on. NULL, or why git must not run.
-  const char* install(const dovrik_tool_ctx_t* ctx, bool encloses, std::vector<std::string>* words);
+  // Adds the options for it to the words "git", …, or confines git as a whole where it is to be
+  // enclosed. Holds as long as this object. Without a sandbox or wrapper git hands its environment
+  // on, so that only the tokens for its login must be kept from what it starts. NULL, or why git
+  // must not run.
+  const char* install(const dovrik_tool_ctx_t* ctx, dovrik_git_trust_t trust,
+                      std::vector<std::string>* words);
 
  private:
   struct places_t;

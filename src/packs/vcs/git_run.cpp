@@ -106,8 +106,7 @@ struct invocation_t {
     if (trust < DOVRIK_GIT_READING) {
       if (works_outside_project())
         refusal = foreign_work_tree;
-      else if (const char* error =
-                   confined.install(ctx, trust == DOVRIK_GIT_ENCLOSED, &program.words))
+      else if (const char* error = confined.install(ctx, trust, &program.words))
         refusal = error;
     } else {
       const dovrik_git_config_t config;

@@ -107,7 +107,8 @@ constexpr dovrik_pack_case_t confined[] = {
     {"and nothing that would run later", "", "git_status", "{}", "-fatal",
      "test ! -e ../outside && ! ls .git/hooks/post-commit .git/commondir .git/config.worktree"},
     {"a filter is no way out",
-     "git config filter.t.clean 'cat; echo %f; touch ../outside'; echo 'f filter=t' "
+     "touch -d @9 src/f; git config filter.t.clean 'cat; echo %f; touch ../outside'; echo 'f "
+     "filter=t' "
      ">src/.gitattributes",
      "git_add", R"({"paths":"src/f"})", "",
      R"(test ! -e ../outside && git show :src/f >../f && is ../f 'formatted\nsrc/f\n' && rm src/.gitattributes)"},
@@ -131,8 +132,12 @@ constexpr dovrik_pack_case_t confined[] = {
      "git config -f config core.repositoryformatversion 0",
      "git_log", "{}", "cannot use bare repository",
      "rm -r HEAD config refs objects && mv ../kept .git"},
-    {"a push has the tokens of remotes", "", "git_push", R"({"branch":"side"})", "keys: for git.\n",
-     "git rev-parse HEAD"},
+    {"a push logs in with tokens that its hooks don't see",
+     "echo 'echo login $GH_TOKEN >../login; for last; do :; done; eval \"$last\"' >../ssh;"
+     "git config core.sshCommand 'sh ../ssh'; git remote set-url origin ssh://h$(realpath ../bare)",
+     "git_push", R"({"branch":"side"})", "keys: .\n",
+     R"(is ../login 'login for git\n' && git rev-parse HEAD && git remote set-url origin ../bare &&
+        git config --unset core.sshCommand)"},
 };
 
 constexpr char traps[] = R"sh(
@@ -218,9 +223,12 @@ void run_confined(dovrik_pack_project_t* project) {
     project->run(confined);
   else
     for (const auto& c : confined) dovrik_test_skip(c.what, "bubblewrap does not work here");
+  setenv("DOVRIK_SANDBOX", "off", 1);
+  project->shell(R"(printf '#!/bin/sh\necho "keys: $GH_TOKEN."' >.git/hooks/pre-push)");
+  const std::string pushed = project->call("git_push", R"({"branch":"side","dry_run":true})");
+  dovrik_test_ok(pushed.find("keys: .\n") != pushed.npos, "nor without a sandbox");
   unsetenv("GH_TOKEN");
   unsetenv("OPENAI_API_KEY");
-  setenv("DOVRIK_SANDBOX", "off", 1);
   project->shell(
       "rm .git/hooks/pre-*; git reset -q; git config --remove-section filter.t; seq 200000 >src/f");
 }
@@ -271,7 +279,7 @@ void test_questions() {
 int test_tools_git() {
   if (!dovrik_tools_command_on_path("git")) return dovrik_test_skip_all("git binary not found");
   dovrik_test_plan(std::size(work) + std::size(secrets) + std::size(confined) + std::size(hostile) +
-                   std::size(decisions) + 10);
+                   std::size(decisions) + 11);
   dovrik_pack_project_t project(
       "git init -qb main; git config user.name T; git config user.email t@t; mkdir src;"
       "echo one >src/f; git add .; git commit -qm init");

@@ -368,6 +368,16 @@ bool dovrik_bash_env_name_is_secret(std::string_view name) {
   return sounds_secret(name) || is_in(name, own_secrets());
 }
 
+std::vector<std::string> dovrik_login_variables() {
+  words_t names;
+  if (env_passthrough()) return names;
+  const words_t own = own_secrets();
+  for (char** entry = environ; entry && *entry; entry++)
+    if (is_withheld(*entry, own, false) && !is_withheld(*entry, own, true))
+      names.emplace_back(*entry, strcspn(*entry, "="));
+  return names;
+}
+
 std::string dovrik_ended_jobs_note(const std::string& commands) {
   return "\n[left running, and ended: " + commands +
          "; bash with run_in_background keeps a program running]";

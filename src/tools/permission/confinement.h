@@ -23,6 +23,8 @@ struct dovrik_confinement_t {
   // What it leaves running is ended and named. The sandbox does that before anybody could look, so
   // the output ends with dovrik_ended_jobs_note there; otherwise it is up to dovrik_program_run.
   bool ends_jobs = false;
+  // Its words become part of other command lines, which can't hand on what dovrik_program_t keeps.
+  bool is_prefix = false;
   // Real paths. What the sandbox guards in the first stays guarded; the second come last.
   std::vector<std::string> writable = {}, read_only = {};
 };
@@ -48,6 +50,9 @@ bool dovrik_confinement_applies(const dovrik_tool_ctx_t* ctx);
 
 // 1 with the backend's name when a sandbox program is on PATH, else 0. `buf` may be NULL.
 int dovrik_bash_sandbox_backend(char* buf, size_t cap);
+
+// The variables that only a program gets which logs in. What it starts itself has no use for them.
+std::vector<std::string> dovrik_login_variables();
 
 // Must these programs never see a variable of this name?
 bool dovrik_bash_env_name_blocked(const char* name);
