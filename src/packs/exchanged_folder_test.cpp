@@ -1,6 +1,10 @@
 // A folder that gives way to a link between the decision about a call and its work: the hook, which
 // runs in between, makes the exchange.
+// needs: bubblewrap
+#include <cstring>
+
 #include "packs/pack_testing.h"
+#include "tools/permission/confinement.h"
 
 namespace {
 
@@ -32,6 +36,7 @@ constexpr struct {
     {"archive_list", R"({"archive_path":"d/t.tar"})"},
     {"parallel", R"({"command":"echo {}","inputs":["x"],"joblog":"d/log"})"},
     {"parallel", R"({"command":"echo {}","inputs":["x"],"results_dir":"d/results"})"},
+    {"bash", R"({"command":"echo x >f","workdir":"d"})"},  // in the sandbox
     {"pdf_create", R"({"path":"d/new.pdf","text":"x"})"},
     {"read_file", R"({"file_path":"d/f"})"},
     {"hex_dump", R"({"file_path":"d/f"})"},
@@ -52,6 +57,12 @@ int test_exchanged_folder() {
       "tar cf ../out/t.tar -C ../out theirs");
   setenv("DOVRIK_SEARCH_FILES_NO_RG", "1", 1);
   for (const auto& c : calls) {
+    const bool needs_walls = strcmp(c.tool, "bash") == 0;
+    setenv("DOVRIK_SANDBOX", needs_walls ? "auto" : "off", 1);
+    if (needs_walls && !dovrik_confinement_applies(&project.ctx)) {
+      dovrik_test_skip(c.tool, "bubblewrap does not work here");
+      continue;
+    }
     const auto call = [&](const char* hook) {
       project.ctx.hook_pre = hook;
       project.shell(
@@ -68,6 +79,7 @@ int test_exchanged_folder() {
     if (!safe) fprintf(stderr, "%s\n", answer.c_str());
     dovrik_test_ok(safe, (c.tool + std::string(" ") + c.arguments).c_str());
   }
+  setenv("DOVRIK_SANDBOX", "off", 1);
   unsetenv("DOVRIK_SEARCH_FILES_NO_RG");
   return dovrik_test_done();
 }

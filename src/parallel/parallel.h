@@ -14,6 +14,8 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/shim.h"
+
 enum {
   DOVRIK_ERR_PARALLEL_NOMEM = -1061,  // also: more jobs than can be counted
   DOVRIK_ERR_PARALLEL_INTERRUPTED = -1063,
@@ -30,6 +32,7 @@ struct dovrik_parallel_shell_t {
   const char* program = "/bin/sh";  // looked up on PATH, unless it has a "/"
   std::vector<const char*> words = {"sh", "-c"};
   char* const* envp = nullptr;
+  std::span<const dovrik_fd_t> kept = {};  // descriptors that it gets, under their numbers
 };
 
 // The strings stay the caller's.

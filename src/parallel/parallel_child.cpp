@@ -92,7 +92,7 @@ dovrik_parallel_outcome_t dovrik_parallel_child_t::run(const dovrik_parallel_att
   const bool is_signed = attempt.command.starts_with('-') || attempt.command.starts_with('+');
   const std::string shielded = is_signed ? " " + attempt.command : "";
   argv.insert(argv.end(), {is_signed ? shielded.c_str() : attempt.command.c_str(), nullptr});
-  const dovrik_proc_opts_t opts = {0, attempt.shell.envp, nullptr};
+  const dovrik_proc_opts_t opts = {0, attempt.shell.envp, nullptr, attempt.shell.kept};
   dovrik_proc_t* proc;
   running_t job;
   int in, out, err;

@@ -122,18 +122,20 @@ struct spawn_plan_t {
 };
 
 int dovrik_platform_spawn_actions(const char* path, char* const* argv, bool use_path,
-                                  const char* cwd, char* const* envp,
+                                  const dovrik_proc_opts_t& opts,
                                   std::span<const dovrik_spawn_action_t> actions, int* pid) {
   spawn_plan_t plan(POSIX_SPAWN_SETSID);
   for (const auto& action : actions)
     if (const int error = plan.add(action)) return fail(error);
-  if (cwd)
-    if (const int error = posix_spawn_file_actions_addchdir_np(&plan.actions, cwd))
+  for (const dovrik_fd_t& fd : opts.kept)  // to itself: it is no longer close-on-exec there
+    if (const int error = plan.add(duplicate(fd.get(), fd.get()))) return fail(error);
+  if (opts.cwd)
+    if (const int error = posix_spawn_file_actions_addchdir_np(&plan.actions, opts.cwd))
       return fail(error);
   const auto spawn = use_path ? posix_spawnp : posix_spawn;
+  char* const* environment = opts.envp ? opts.envp : environ;
   pid_t child;
-  if (const int error =
-          spawn(&child, path, &plan.actions, &plan.attributes, argv, envp ? envp : environ))
+  if (const int error = spawn(&child, path, &plan.actions, &plan.attributes, argv, environment))
     return fail(error);
   *pid = child;
   return 0;
@@ -166,8 +168,8 @@ int spawn_piped(const char* path, char* const* argv, bool use_path, const dovrik
   const dovrik_spawn_action_t actions[] = {stdin_null, duplicate(output.write_end.get(), 1),
                                            opts.stderr_mode == 1 ? duplicate(1, 2) : stderr_null};
   const size_t count = opts.stderr_mode == 2 ? 2 : 3;
-  if (dovrik_platform_spawn_actions(path, argv, use_path, opts.cwd, opts.envp,
-                                    std::span(actions, count), &proc->pid) != 0)
+  if (dovrik_platform_spawn_actions(path, argv, use_path, opts, std::span(actions, count),
+                                    &proc->pid) != 0)
     return -1;
   proc->stdout_fd = output.read_end.release();
   *out = proc.release();
@@ -300,8 +302,8 @@ int dovrik_platform_proc_spawn_bidi(const char* path, char* const* argv, bool us
   const dovrik_spawn_action_t actions[] = {duplicate(input.read_end.get(), 0),
                                            duplicate(output.write_end.get(), 1),
                                            duplicate(errors.write_end.get(), 2)};
-  if (dovrik_platform_spawn_actions(path, argv, use_path, opts ? opts->cwd : nullptr,
-                                    opts ? opts->envp : nullptr, actions, &proc->pid) != 0)
+  if (dovrik_platform_spawn_actions(path, argv, use_path, opts ? *opts : dovrik_proc_opts_t{},
+                                    actions, &proc->pid) != 0)
     return -1;
   *stdin_w = input.write_end.release();
   *stdout_r = output.read_end.release();
@@ -324,8 +326,8 @@ int dovrik_platform_proc_spawn_bg(const char* path, char* const* argv, bool use_
       keep_stdin ? duplicate(input.read_end.get(), 0) : stdin_null,
       {OPEN, 0, 1, log_path, O_WRONLY | (append ? O_APPEND : O_TRUNC), 0},
       duplicate(1, 2)};
-  if (dovrik_platform_spawn_actions(path, argv, use_path, opts ? opts->cwd : nullptr,
-                                    opts ? opts->envp : nullptr, actions, pid) != 0)
+  if (dovrik_platform_spawn_actions(path, argv, use_path, opts ? *opts : dovrik_proc_opts_t{},
+                                    actions, pid) != 0)
     return -1;
   if (keep_stdin) *stdin_w = input.write_end.release();
   return 0;
@@ -346,8 +348,9 @@ int dovrik_platform_proc_spawn_sh(const char* command, const char** env_names,
                                            duplicate(output.write_end.get(), 1),
                                            stderr_null,
                                            {CLOSE_FROM, 3, 0, nullptr, 0, 0}};
-  if (dovrik_platform_spawn_actions("/bin/sh", const_cast<char* const*>(argv), false, nullptr,
-                                    envp.data(), actions, pid) != 0)
+  if (dovrik_platform_spawn_actions("/bin/sh", const_cast<char* const*>(argv), false,
+                                    {.stderr_mode = 0, .envp = envp.data(), .cwd = nullptr},
+                                    actions, pid) != 0)
     return -1;
   *stdin_w = input.write_end.release();
   *stdout_r = output.read_end.release();
@@ -407,8 +410,8 @@ void dovrik_platform_leave_output(int fd) {
   const char* const argv[] = {"sh", "-c", "cat <&3 &", nullptr};
   const dovrik_spawn_action_t actions[] = {duplicate(fd, 3), stdin_null, stdout_null, stderr_null};
   int pid;
-  if (dovrik_platform_spawn_actions("/bin/sh", const_cast<char* const*>(argv), false, nullptr,
-                                    nullptr, actions, &pid) == 0)
+  if (dovrik_platform_spawn_actions("/bin/sh", const_cast<char* const*>(argv), false, {}, actions,
+                                    &pid) == 0)
     while (waitpid(pid, nullptr, 0) < 0 && errno == EINTR) {
     }
 }

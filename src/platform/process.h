@@ -8,8 +8,11 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
+
+#include "platform/shim.h"
 
 // One spawned child. Exactly one of dovrik_platform_proc_wait, _kill, _capture or _capture_bidi
 // consumes the handle.
@@ -23,6 +26,8 @@ struct dovrik_proc_opts_t {
   int stderr_mode;    // 1 into standard output, 2 inherited, else /dev/null
   char* const* envp;  // NULL: the current environment
   const char* cwd;    // NULL: inherited
+  // Descriptors that the child keeps, under their numbers.
+  std::span<const dovrik_fd_t> kept = {};
 };
 
 // ---- Spawning. `use_path` searches PATH for `path`.

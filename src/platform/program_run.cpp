@@ -7,8 +7,10 @@ dovrik_program_result_t dovrik_program_run(const dovrik_program_t& program) {
   for (const std::string& word : program.words) argv.push_back(const_cast<char*>(word.c_str()));
   argv.push_back(nullptr);
   const auto buffer = std::make_unique_for_overwrite<char[]>(program.cap);
-  const dovrik_proc_opts_t spawn = {
-      .stderr_mode = program.drops_errors ? 0 : 1, .envp = program.environment, .cwd = nullptr};
+  const dovrik_proc_opts_t spawn = {.stderr_mode = program.drops_errors ? 0 : 1,
+                                    .envp = program.environment,
+                                    .cwd = nullptr,
+                                    .kept = program.kept};
   dovrik_program_result_t result;
   dovrik_proc_t* child = nullptr;
   result.started = dovrik_platform_proc_spawn_opts(argv[0], argv.data(), true, &spawn, &child) == 0;

@@ -14,8 +14,9 @@ struct dovrik_program_t {
   int timeout_ms = 0;                     // 0: none
   dovrik_proc_line_fn line_fn = nullptr;  // sees every line, also beyond the cap
   void* user = nullptr;
-  bool drops_errors = false;  // for output that is parsed
-  bool ends_jobs = false;     // what the program leaves running lives on otherwise
+  bool drops_errors = false;           // for output that is parsed
+  bool ends_jobs = false;              // what the program leaves running lives on otherwise
+  std::vector<dovrik_fd_t> kept = {};  // descriptors that it gets, under their numbers
 };
 
 struct dovrik_program_result_t {

@@ -240,7 +240,7 @@ struct command_t {
   }
 
   dovrik_proc_opts_t opts() const {
-    return {.stderr_mode = 0, .envp = program.environment, .cwd = workdir};
+    return {.stderr_mode = 0, .envp = program.environment, .cwd = workdir, .kept = program.kept};
   }
 
   std::string start_error() const {

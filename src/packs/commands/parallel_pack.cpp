@@ -150,7 +150,7 @@ int dovrik_tool_parallel(const dovrik_json_t* args, dovrik_arena_t* arena, dovri
   dovrik_program_t shell = {.words = {"/bin/sh", "-c"}};
   if (const char* error = dovrik_confine(&shell, ctx, arena))
     return dovrik_tools_answer(arena, out_text, -1, "parallel: %s", error);
-  request.opts.shell = {shell.words[0].c_str(), {}, shell.environment};
+  request.opts.shell = {shell.words[0].c_str(), {}, shell.environment, shell.kept};
   for (const std::string& word : shell.words) request.opts.shell.words.push_back(word.c_str());
   const std::unique_ptr<dovrik_parallel_opts_t, decltype(&dovrik_parallel_opts_free)> opts(
       dovrik_parallel_opts_new(&request.opts), dovrik_parallel_opts_free);

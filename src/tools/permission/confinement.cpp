@@ -1,5 +1,6 @@
 #include "tools/permission/confinement.h"
 
+#include <fcntl.h>
 #include <strings.h>
 #include <sys/prctl.h>
 #include <unistd.h>
@@ -21,6 +22,7 @@
 #include "base/strutils.h"
 #include "config/config_endpoint.h"
 #include "config/config_provider.h"
+#include "platform/linkless.h"
 #include "platform/shim.h"
 #include "tools/permission/sandbox_guard.h"
 #include "tools/permission/tool_paths.h"
@@ -209,22 +211,61 @@ bool can_sandbox(const std::string& bwrap) {
   return usable;
 }
 
-// Shows a folder in the sandbox, unless it does not exist or belongs to the system.
-bool bind_folder(words_t& words, const char* path, bool writable = true) {
-  char real[PATH_MAX];
-  if (!dovrik_platform_realpath(path, real) ||
-      std::find(std::begin(system_dirs), std::end(system_dirs), text_t(real)) !=
-          std::end(system_dirs))
-    return false;
-  append(words, {writable ? "--bind" : "--ro-bind", real, real});
-  return true;
+// Older ones bind paths only.
+bool takes_descriptors(const std::string& bwrap) {
+  static std::mutex lock;
+  static std::string asked;
+  static bool takes;
+  const std::lock_guard hold(lock);
+  if (asked == bwrap) return takes;
+  const dovrik_program_t help = {.words = {bwrap, "--help"}, .cap = 65536, .timeout_ms = 5000};
+  takes = dovrik_program_run(help).output.find("--bind-fd") != text_t::npos;
+  asked = bwrap;
+  return takes;
 }
+
+// "" when there is no such place, or when it belongs to the system.
+std::string real_place(text_t path) {
+  char real[PATH_MAX];
+  return dovrik_platform_realpath(std::string(path).c_str(), real) &&
+                 std::find(std::begin(system_dirs), std::end(system_dirs), text_t(real)) ==
+                     std::end(system_dirs)
+             ? real
+             : "";
+}
+
+// Shows places in the sandbox. They go there as descriptors where it takes them: it would look up a
+// path anew, and a command that still runs may have put a link there since.
+class mounts_t {
+ public:
+  mounts_t(words_t* words, std::vector<dovrik_fd_t>* kept) : words_(*words), kept_(kept) {}
+
+  // All take real paths. False when it is "", missing or no longer free of links.
+  bool open(const std::string& place) {
+    if (!bind("--bind", place)) return false;
+    writable.push_back(place);
+    return true;
+  }
+  bool bind(const std::string& how, const std::string& place) {
+    dovrik_fd_t fd(dovrik_linkless_open(place.c_str(), O_PATH));
+    if (!fd) return false;
+    append(words_, {how + (kept_ ? "-fd" : ""), kept_ ? std::to_string(fd.get()) : place, place});
+    if (kept_) kept_->push_back(std::move(fd));
+    return true;
+  }
+
+  words_t writable = {};  // what was opened
+
+ private:
+  words_t& words_;
+  std::vector<dovrik_fd_t>* kept_;
+};
 
 // The model picks the folder: outside the project it is writable only when the user was asked about
 // it, or every folder would be.
 bool may_write(const char* workdir, const dovrik_tool_ctx_t* ctx) {
   if (!workdir || !*workdir) return true;
-  const int scope = dovrik_tools_path_write_scope(workdir, nullptr);
+  const int scope = dovrik_tools_path_entry_scope(workdir, nullptr);
   return scope == 0 || scope == SCRATCH_SAFE ||
          (ctx && ctx->perm.mode == DOVRIK_PERMISSION_MODE_ASK && !ctx->perm.auto_approve);
 }
@@ -240,14 +281,6 @@ std::vector<text_t> opened_folders() {
 }
 
 enum { SANDBOXED, NO_SANDBOX, REFUSED, UNOPENED, UNGUARDED };
-
-// The folders that these words make writable.
-words_t writable_folders(const words_t& words, size_t from) {
-  words_t folders;
-  for (size_t i = from; i + 1 < words.size(); i++)
-    if (words[i] == "--bind") folders.push_back(words[i + 1]);
-  return folders;
-}
 
 // Runs a program and then looks who else is left; only in a sandbox, which has processes of its
 // own.
@@ -268,27 +301,31 @@ done 2>/dev/null
 exit $code)sh";
 }
 
-int dovrik_bash_sandbox_argv(words_t& words, const dovrik_confinement_t& needs,
-                             const dovrik_tool_ctx_t* ctx) {
-  const char* workdir = needs.workdir;
+int dovrik_bash_sandbox_argv(words_t& words, dovrik_program_t* program,
+                             const dovrik_confinement_t& needs, const dovrik_tool_ctx_t* ctx) {
   const std::string bwrap = dovrik_bash_find_bwrap();
   if (bwrap.empty() || !can_sandbox(bwrap)) return NO_SANDBOX;
   begin_sandbox(words, bwrap);
-  if (!bind_folder(words, workdir && *workdir ? workdir : ".", may_write(workdir, ctx)))
+  mounts_t mounts(&words, needs.is_prefix || !takes_descriptors(bwrap) ? nullptr : &program->kept);
+  // A real path stays the same unless somebody has put a link there.
+  const bool is_chosen = needs.workdir && *needs.workdir;
+  const std::string workdir = real_place(is_chosen ? needs.workdir : ".");
+  if (is_chosen && workdir != needs.workdir) return REFUSED;
+  if (!(may_write(needs.workdir, ctx) ? mounts.open(workdir) : mounts.bind("--ro-bind", workdir)))
     return REFUSED;
   char scratch[PATH_MAX];
-  if (dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0 && bind_folder(words, scratch))
+  if (dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0 && mounts.open(real_place(scratch)))
     append(words, {"--setenv", "TMPDIR", scratch});
-  const size_t chosen = words.size();
+  const size_t chosen = mounts.writable.size();
   for (const text_t folder : opened_folders())
-    if (!bind_folder(words, std::string(folder).c_str())) return UNOPENED;
+    if (!mounts.open(real_place(folder))) return UNOPENED;
   for (const std::string& folder : needs.writable)
-    if (!bind_folder(words, folder.c_str())) return REFUSED;
+    if (!mounts.open(folder)) return REFUSED;
   dovrik_sandbox_guard_t guarded;
-  if (!dovrik_sandbox_guarded_places(writable_folders(words, 0), writable_folders(words, chosen),
-                                     &guarded))
-    return UNGUARDED;
-  for (const std::string& folder : guarded.pinned) append(words, {"--bind", folder, folder});
+  const words_t by_choice(mounts.writable.begin() + ptrdiff_t(chosen), mounts.writable.end());
+  if (!dovrik_sandbox_guarded_places(mounts.writable, by_choice, &guarded)) return UNGUARDED;
+  for (const std::string& folder : guarded.pinned)
+    if (!mounts.bind("--bind", folder)) return REFUSED;
   for (const words_t& places : {guarded.read_only, needs.read_only})
     for (const std::string& place : places) append(words, {"--ro-bind", place, place});
   if (needs.ends_jobs) append(words, {"--setenv", "DOVRIK_SANDBOXED", "1"});
@@ -328,15 +365,15 @@ bool add_wrapper(words_t& words, text_t text) {
 }
 
 // What stands in front of the program, nothing for a plain run. NULL, or why it can't run.
-const char* build_prefix(words_t& words, const dovrik_confinement_t& needs,
-                         const dovrik_tool_ctx_t* ctx) {
+const char* build_prefix(words_t& words, dovrik_program_t* program,
+                         const dovrik_confinement_t& needs, const dovrik_tool_ctx_t* ctx) {
   if (*wrapper())
     return add_wrapper(words, wrapper())
                ? nullptr
                : "DOVRIK_BASH_WRAP too long (exceeds buffer or token limit)";
   const int mode = sandbox_mode(ctx);
   if (mode == DOVRIK_SANDBOX_OFF) return nullptr;
-  const int result = dovrik_bash_sandbox_argv(words, needs, ctx);
+  const int result = dovrik_bash_sandbox_argv(words, program, needs, ctx);
   if (result == SANDBOXED) return nullptr;
   if (result == REFUSED) return "bash sandbox argv setup failed";
   if (result == UNOPENED)
@@ -400,7 +437,7 @@ bool dovrik_confinement_applies(const dovrik_tool_ctx_t* ctx) {
 const char* dovrik_confine(dovrik_program_t* program, const dovrik_tool_ctx_t* ctx,
                            dovrik_arena_t* arena, const dovrik_confinement_t& needs) {
   words_t words;
-  if (const char* error = needs.is_harmless ? nullptr : build_prefix(words, needs, ctx))
+  if (const char* error = needs.is_harmless ? nullptr : build_prefix(words, program, needs, ctx))
     return error;
   program->environment = dovrik_bash_build_env(arena, needs);
   if (!program->environment) return "out of memory";

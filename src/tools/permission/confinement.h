@@ -16,7 +16,7 @@
 struct dovrik_confinement_t {
   // It runs nothing that the model could have written: no sandbox, but this environment.
   bool is_harmless = false;
-  const char* workdir = nullptr;       // the folder that it works in; NULL: ours
+  const char* workdir = nullptr;       // the real path of the folder that it works in; NULL: ours
   const dovrik_json_t* env = nullptr;  // an object of further variables
   // It logs in to other repositories: it gets the tokens for that, but never a model's key.
   bool logs_in = false;
