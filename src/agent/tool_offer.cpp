@@ -56,7 +56,7 @@ void make_room(tools_t* tools) {
   static constexpr struct {
     int place;
     const char* folder;
-  } systems[] = {{DOVRIK_PLACE_SVN, ".svn"}, {DOVRIK_PLACE_GIT, ".git"}};
+  } systems[] = {{DOVRIK_PLACE_SVN, ".svn/wc.db"}, {DOVRIK_PLACE_GIT, ".git"}};
   for (const auto& system : systems) {
     if (tools->size() <= DOVRIK_TOOL_OFFER_MAX) return;
     if (exists_above(system.folder)) continue;

@@ -11,12 +11,14 @@
 
 #include "base/arena.h"
 #include "base/url_escape.h"
+#include "packs/vcs/git_run.h"
 #include "packs/vcs/secret_hunks.h"
 #include "packs/vcs/vcs_command.h"
 #include "packs/web/web_connect.h"
 #include "tools/permission/confinement.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_permission.h"
+#include "tools/permission/tool_touches.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 
@@ -55,11 +57,11 @@ std::string scheme_of(const std::string& url) {
   return scheme;
 }
 
-// Holds servers that the call names against the policy for the web tools. 0, or the result.
+// Holds the servers that the call chooses against the policy for the web tools. 0, or the result.
 int admit_servers(const call_t& call, const std::string& tool) {
-  for (const std::string& url : queried_urls(call.args)) {
+  for (const auto& [kind, url] : dovrik_tools_touches(dovrik_tools_find(tool.c_str()), call.args)) {
+    if (kind != DOVRIK_TOUCH_FETCH) continue;
     const std::string scheme = scheme_of(url);
-    if (url.starts_with("^/") || scheme == "file") continue;
     if (scheme != "http" && scheme != "https" && scheme != "svn")
       return call.answer(DENY, "%s: %s:// would start a program; use http, https or svn",
                          tool.c_str(), scheme.c_str());
@@ -184,14 +186,45 @@ std::string local_place(const std::string& url) {
 }
 
 // A URL leads svn to wherever the model likes: to a repository on this machine, or to a server.
-void list_urls(const dovrik_json_t* args, dovrik_touches_t* out) {
-  for (const std::string& url : queried_urls(args))
-    if (url.starts_with("^/"))
-      list_own_server(out);
-    else if (scheme_of(url) == "file")
-      out->add(DOVRIK_TOUCH_READ_ALL, local_place(file_of(url)));
-    else
-      out->add(DOVRIK_TOUCH_FETCH, file_of(url));
+void list_url(const std::string& url, dovrik_touches_t* out) {
+  if (url.starts_with("^/"))
+    list_own_server(out);
+  else if (scheme_of(url) == "file")
+    out->add(DOVRIK_TOUCH_READ_ALL, local_place(url));
+  else
+    out->add(DOVRIK_TOUCH_FETCH, url);
+}
+
+// Has the user chosen the working copy that the path lies in? That is the one in which dovrik was
+// started. Commands, archives and clones can bring others along, which name any server they like.
+bool lies_in_own_copy(const std::string& path) {
+  char here[DOVRIK_PATH_CAP], real[DOVRIK_PATH_CAP];
+  if (dovrik_tools_path_normalize(".", here) != 0) return false;
+  for (std::string folder = path; !folder.empty(); folder.resize(folder.rfind('/'))) {
+    if (access((folder + "/.svn/wc.db").c_str(), F_OK) != 0) continue;
+    if (dovrik_tools_path_normalize(folder.c_str(), real) != 0 ||
+        !dovrik_tools_path_in_folder(here, real))
+      return false;
+    return access((folder + "/.git").c_str(), F_OK) != 0 ||
+           dovrik_git_run({"ls-files", "--", folder + "/.svn"}).text.empty();
+  }
+  return true;  // in none: svn says so
+}
+
+// Adds the servers that svn asks about these files without being told.
+void list_servers(const dovrik_json_t* args, const char* key, dovrik_touches_t* out) {
+  words_t targets = dovrik_vcs_paths(args, key);
+  if (targets.empty()) targets = {"."};
+  for (const std::string& target : targets) {
+    const std::string file = dovrik_svn_is_url(target) ? "" : file_of(target);
+    char real[DOVRIK_PATH_CAP];
+    if (file.empty() || dovrik_tools_path_normalize(file.c_str(), real) != 0 ||
+        (lies_in_own_copy(real) && lies_in_own_copy(dovrik_tools_path_as_written(file.c_str()))))
+      continue;
+    std::string url = run_as_written({"info", "--show-item=url", "--", file + "@"}, local_ms).text;
+    url.resize(url.find_last_not_of("\r\n") + 1);
+    if (dovrik_svn_is_url(url)) list_url(url, out);
+  }
 }
 
 // ---- Reading
@@ -212,11 +245,20 @@ bool has_remote_peg(const dovrik_json_t* args, const char* key) {
 }
 
 void list_queried(const dovrik_json_t* args, dovrik_touches_t* out) {
-  list_urls(args, out);
-  if (is_remote(dovrik_tools_arg_str(args, "revision")) || *dovrik_tools_arg_str(args, "change") ||
-      dovrik_pack_flag(args, "show_updates") || has_remote_peg(args, "path") ||
-      has_remote_peg(args, "old") || has_remote_peg(args, "new"))
-    list_own_server(out);
+  for (const std::string& url : queried_urls(args))
+    list_url(url.starts_with("^/") ? url : file_of(url), out);
+  if (!is_remote(dovrik_tools_arg_str(args, "revision")) &&
+      !*dovrik_tools_arg_str(args, "change") && !dovrik_pack_flag(args, "show_updates") &&
+      !has_remote_peg(args, "path") && !has_remote_peg(args, "old") && !has_remote_peg(args, "new"))
+    return;
+  list_own_server(out);
+  for (const char* key : {"path", "old", "new"}) list_servers(args, key, out);
+}
+
+// A log is always the server's.
+void list_log(const dovrik_json_t* args, dovrik_touches_t* out) {
+  list_queried(args, out);
+  list_servers(args, "path", out);
 }
 
 // With "old" and "new" svn compares any files, versioned or not; "path" then counts from them.
@@ -443,6 +485,15 @@ void list_changed(const dovrik_json_t* args, dovrik_touches_t* out) {
   list_targets(args, "paths", DOVRIK_TOUCH_WRITE, out);
 }
 
+void list_committed(const dovrik_json_t* args, dovrik_touches_t* out) {
+  list_servers(args, "paths", out);
+}
+
+void list_updated(const dovrik_json_t* args, dovrik_touches_t* out) {
+  list_changed(args, out);
+  list_servers(args, "paths", out);
+}
+
 // svn_diff shows what was added.
 void list_added(const dovrik_json_t* args, dovrik_touches_t* out) {
   list_targets(args, "paths", DOVRIK_TOUCH_READ_ALL, out);
@@ -455,8 +506,10 @@ void list_deleted(const dovrik_json_t* args, dovrik_touches_t* out) {
 void list_copied(const dovrik_json_t* args, dovrik_touches_t* out) {
   dovrik_touches_t from, to;
   list_targets(args, "src", DOVRIK_TOUCH_READ_ALL, &from);
-  if (is_remote(dovrik_tools_arg_str(args, "revision")) || has_remote_peg(args, "src"))
+  if (is_remote(dovrik_tools_arg_str(args, "revision")) || has_remote_peg(args, "src")) {
     list_own_server(out);
+    list_servers(args, "src", out);
+  }
   for (const std::string& target : dovrik_vcs_paths(args, "dst"))
     if (!dovrik_svn_is_url(target)) to.add(DOVRIK_TOUCH_WRITE, file_of(target_to_make(target)));
   out->items.insert(out->items.end(), from.items.begin(), from.items.end());
@@ -538,7 +591,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
-        .touches = {.list = list_queried, .others = "path"},
+        .touches = {.list = list_log, .others = "path"},
     },
     {
         .name = "svn_info",
@@ -643,7 +696,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .risk_level = DOVRIK_RISK_WRITE,
         .preview = dovrik_vcs_preview<committed>,
         .permission_group = "edit",
-        .touches = {.others = "paths"},
+        .touches = {.list = list_committed, .others = "paths"},
     },
     {
         .name = "svn_update",
@@ -665,7 +718,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .check_permission = must_ask,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "edit",
-        .touches = {.list = list_changed, .others = "paths"},
+        .touches = {.list = list_updated, .others = "paths"},
     },
     {
         .name = "svn_move",

@@ -62,6 +62,13 @@ constexpr struct {
     {"svn_info", R"({"path":"file:///srv/%6bey.pem"})", DENY, DOVRIK_PERMISSION_MODE_ASK},
     {"svn_info", R"({"path":"^/trunk"})", 0, DOVRIK_PERMISSION_MODE_PLAN},
     {"svn_status", R"({"show_updates":true})", 0, DOVRIK_PERMISSION_MODE_PLAN},
+    // A working copy in this one names a repository of its own, which is a secret here.
+    {"svn_log", "{}", 0, DOVRIK_PERMISSION_MODE_PLAN},
+    {"svn_info", R"({"path":"theirs"})", 0, DOVRIK_PERMISSION_MODE_PLAN},
+    {"svn_info", R"({"path":"theirs@1"})", DENY, DOVRIK_PERMISSION_MODE_PLAN},
+    {"svn_log", R"({"path":["theirs/link/..","f"]})", DENY, DOVRIK_PERMISSION_MODE_PLAN},
+    {"svn_update", R"({"paths":"theirs"})", DENY},
+    {"write_file", R"({"file_path":"new/.svn/wc.db","content":""})", MUST_ASK},
     {"svn_add", R"({"paths":["f","key.pem@"]})", DENY},
     {"svn_add", R"({"paths":"key.pem@2x"})", 0},
     {"svn_copy", R"({"src":"key.pem@1","dst":"g"})", DENY},
@@ -100,7 +107,9 @@ int test_tools_svn() {
   if (!dovrik_tools_command_on_path("svn")) return dovrik_test_skip_all("svn binary not found");
   dovrik_test_plan(std::size(work) + std::size(decisions) + std::size(reaching));
   dovrik_pack_project_t project(
-      "svnadmin create ../repo && svn co -q file://$(realpath ../repo) .");
+      "svnadmin create ../repo && svn co -q file://$(realpath ../repo) . && "
+      "svnadmin create ../id.pem && svn co -q file://$(realpath ../id.pem) theirs && "
+      "mkdir d theirs/d && ln -s ../d theirs/link");
   for (const auto& c : decisions)
     dovrik_test_ok(project.decide(c.tool, c.arguments, c.mode) == c.answer, c.arguments);
   for (const auto& c : reaching)

@@ -379,7 +379,7 @@ const char* build_prefix(words_t& words, dovrik_program_t* program,
   if (result == UNOPENED)
     return "bash sandbox argv setup failed: DOVRIK_SANDBOX_BIND_RW names a folder that is missing "
            "or belongs to the system";
-  if (result == UNGUARDED) return "the sandbox can't guard a .git or .dovrik that is a link";
+  if (result == UNGUARDED) return "the sandbox can't guard a .git, .dovrik or .svn that is a link";
   if (mode == DOVRIK_SANDBOX_ON)
     return "bash sandbox requested but bwrap is not available or usable";
   static std::atomic<bool> warned;

@@ -15,6 +15,7 @@
 #include "platform/shim.h"
 #include "tools/permission/git_places.h"
 #include "tools/permission/tool_paths.h"
+#include "tools/tool_output.h"
 
 namespace {
 
@@ -123,8 +124,10 @@ bool dovrik_sandbox_guarded_places(const paths_t& writable, const paths_t& by_ch
   std::set<std::string> trees;
   for (const std::string& folder : folders) {
     const bool is_home = std::count(homes.begin(), homes.end(), folder);
-    for (const char* name : {"/.git", "/.dovrik"}) {
+    for (const std::string name : {"/.git", "/.dovrik", "/.svn"}) {
       const std::string path = folder + name;
+      // An empty .svn would only puzzle people who have no use for it.
+      if (name == "/.svn" && !exists(path) && !dovrik_tools_command_on_path("svn")) continue;
       if (is_home && lies_in(folder, writable)) {
         mount_points.provide(path);
         if (readlink(path.c_str(), real, sizeof real) >= 0) return false;

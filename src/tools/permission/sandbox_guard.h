@@ -3,7 +3,8 @@
 //
 // These are .git and .dovrik, what else git takes commands from (git_places.h), the folders on
 // PATH, and the user's configuration. All of .git is meant: besides hooks and config, files such as
-// commondir and the index tell git where to find further ones.
+// commondir and the index tell git where to find further ones. So is .svn, which tells the svn
+// tools what server to ask.
 #pragma once
 
 #include <string>
@@ -20,8 +21,8 @@ struct dovrik_sandbox_guard_t {
 // writable `by_choice` stays writable but for its hooks and config.
 //
 // A folder that is missing in the working directory or the project's root gets an empty one to
-// mount on, until the program ends. False when .git or .dovrik can't be guarded: a mount does not
-// keep a link from being replaced.
+// mount on, until the program ends. False when one of .git, .dovrik and .svn can't be guarded: a
+// mount does not keep a link from being replaced.
 bool dovrik_sandbox_guarded_places(const std::vector<std::string>& writable,
                                    const std::vector<std::string>& by_choice,
                                    dovrik_sandbox_guard_t* out);

@@ -30,6 +30,9 @@ constexpr text_t tmp_advice =
 constexpr text_t git_advice =
     ".git is read-only for commands. Use the git tools, or the user can start dovrik with "
     "DOVRIK_SANDBOX_BIND_RW=.git.";
+constexpr text_t svn_advice =
+    ".svn is read-only for commands. Use the svn tools, or the user can start dovrik with "
+    "DOVRIK_SANDBOX_BIND_RW=.svn.";
 constexpr text_t write_advice =
     "this place is read-only for commands. They write in the working directory and in $TMPDIR: "
     "point caches and the like there, or the user can start dovrik with "
@@ -51,7 +54,7 @@ constexpr text_t no_server[] = {"econnrefused", "connection refused", "couldn't 
 constexpr text_t this_machine[] = {"127.0.0.1", "localhost", "::1"};
 constexpr text_t no_file[] = {"no such file", "enoent",      "not found",   "can't open",
                               "cannot open",  "cannot find", "can't cd to", "does not exist"};
-constexpr text_t read_only[] = {"read-only file system", "erofs"};
+constexpr text_t read_only[] = {"read-only file system", "erofs", "readonly database"};
 constexpr text_t no_folder = "enoent: no such file or directory, mkdir";  // npm, of its cache
 
 template <class Words>
@@ -80,9 +83,9 @@ class walls_t {
   bool stand() const { return sandbox_.is_on; }
   bool hide_network() const { return stand() && !sandbox_.has_network; }
   bool hide_tmp() const { return stand() && !is_opened("/tmp"); }
-  bool guard_git() const {
+  bool guard(const char* folder) const {
     const auto& opened = sandbox_.writable;
-    return stand() && std::find(opened.begin(), opened.end(), real_path(".git")) == opened.end();
+    return stand() && std::find(opened.begin(), opened.end(), real_path(folder)) == opened.end();
   }
   const std::vector<std::string>& opened() const { return sandbox_.writable; }
 
@@ -136,7 +139,9 @@ void judge_output(const walls_t& walls, const dovrik_tool_result_t& result, advi
     const bool misses_cache = line.find(no_folder) != line.npos && line.find(home) != line.npos &&
                               line.find(here) == line.npos;
     if (misses_cache || has_any(line, read_only))
-      advice->add(walls.guard_git() && line.find(".git") != line.npos ? git_advice : write_advice);
+      advice->add(walls.guard(".git") && line.find(".git") != line.npos  ? git_advice
+                  : walls.guard(".svn") && line.find("svn") != line.npos ? svn_advice
+                                                                         : write_advice);
   }
   const bool timed_out = text_t(result.truncation_kind ?: "") == "timeout" ||
                          output.find("(timed out)") != output.npos;
@@ -158,12 +163,15 @@ std::string dovrik_sandbox_briefing(const dovrik_tool_ctx_t* ctx) {
   std::string text =
       "Sandbox: commands write only in the working directory and the scratch directory";
   for (const std::string& folder : walls.opened()) text += ", " + folder;
-  if (walls.guard_git()) text += "; .git is read-only";
+  const bool has_svn = access(".svn/wc.db", F_OK) == 0 && walls.guard(".svn");
+  if (walls.guard(".git")) text += "; .git is read-only";
+  if (has_svn) text += "; .svn is read-only";
   if (walls.hide_tmp()) text += "; each command has an empty /tmp of its own";
   if (walls.hide_network())
     text += "; they have no network, and none reaches a server that another one has started";
   text += ".\nSo keep temporary files in the scratch directory";
-  if (walls.guard_git()) text += ", change the repository with the git tools";
+  if (walls.guard(".git")) text += ", change the repository with the git tools";
+  if (has_svn) text += ", the working copy with the svn tools";
   if (walls.hide_network())
     text +=
         ", start a server and ask it in one command, and leave what needs the network to the user, "

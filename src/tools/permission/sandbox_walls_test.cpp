@@ -46,6 +46,8 @@ constexpr struct {
      "$TMPDIR"},
     {"the repository", command, "{}",
      "fatal: Unable to create '/p/.git/index.lock': Read-only file system\n", "", "git tools"},
+    {"a working copy", command, "{}", "svn: E200031: attempt to write a readonly database\n", "",
+     "svn tools"},
     {"a cache at home", command, "{}", "/home/u/.cache/x: Read-only file system\n", "",
      "BIND_RW=FOLDER"},
     {"an ordinary failure", command, "{}", "a.c:1: error: x\n[exit code: 1]", "", ""},

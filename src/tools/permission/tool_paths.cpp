@@ -34,8 +34,13 @@ constexpr const char* system_paths[] = {
     "/dev",  "/dev/*",  "/private/dev", "/private/dev/*", "/root", "/root/*",
 };
 
-// Also what has dovrik itself start commands: tool servers, and the projects whose hooks may act.
-constexpr const char* runs_later[] = {"*/.git", "*/.git/*", "*/.dovrik/settings.json",
+// Also what has dovrik itself start commands: tool servers, and the projects whose hooks may act. A
+// working copy names the server that the svn tools ask without a question.
+constexpr const char* runs_later[] = {"*/.git",
+                                      "*/.git/*",
+                                      "*/.svn",
+                                      "*/.svn/*",
+                                      "*/.dovrik/settings.json",
                                       "*/.config/dovrik/mcp.json",
                                       "*/.config/dovrik/confirmed-projects"};
 
@@ -191,6 +196,11 @@ int dovrik_tools_path_normalize(const char* path, char out[DOVRIK_PATH_CAP]) {
   return 0;
 }
 
+std::string dovrik_tools_path_as_written(const char* path) {
+  std::string whole;
+  return make_absolute(path, &whole) ? without_dots(whole) : "";
+}
+
 int dovrik_tools_path_normalize_entry(const char* path, char out[DOVRIK_PATH_CAP]) {
   std::string_view whole = path ? path : "";
   while (whole.size() > 1 && whole.back() == '/') whole.remove_suffix(1);
@@ -225,9 +235,7 @@ bool dovrik_tools_path_is_secret(const char* path) {
   char real[DOVRIK_PATH_CAP];
   if (dovrik_tools_path_normalize(path, real) != 0) return false;
   if (trail) trail->emplace_back(real);
-  std::string written;
-  return is_secret(real) || (make_absolute(path, &written) &&
-                             dovrik_secret_is_unreadable(without_dots(written).c_str()));
+  return is_secret(real) || dovrik_secret_is_unreadable(dovrik_tools_path_as_written(path).c_str());
 }
 
 int dovrik_tools_path_check_write(const char* path, const char** reason) {

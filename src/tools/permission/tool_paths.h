@@ -23,6 +23,9 @@ int dovrik_tools_path_normalize(const char* path, char out[DOVRIK_PATH_CAP]);
 
 // The same for the entry itself, which unlink() and rename() mean: a final link is not followed.
 int dovrik_tools_path_normalize_entry(const char* path, char out[DOVRIK_PATH_CAP]);
+// The absolute path as a program has it that takes dots out of the text and looks at no link.
+// "" for "~" without a home and for what is too long.
+std::string dovrik_tools_path_as_written(const char* path);
 // Is the path the folder or something below it? Both are normalised.
 bool dovrik_tools_path_in_folder(std::string_view path, std::string_view folder);
 
@@ -63,8 +66,8 @@ int dovrik_tools_path_check_symlink(const char* target, const char* link_path, c
 int dovrik_tools_path_write_scope(const char* abs_path, const dovrik_tool_ctx_t* ctx);
 // The same for a normalised path, which is taken as it is: it may be a link.
 int dovrik_tools_path_entry_scope(const char* real, const dovrik_tool_ctx_t* ctx);
-// Does what is written here run later without a question? So it is below .git and with a project's
-// settings. Takes a normalised path.
+// Does what is written here run later without a question, or send svn to a server? So it is below
+// .git and .svn, and with a project's settings. Takes a normalised path.
 bool dovrik_tools_path_runs_later(const char* real);
 // The same for places that are such by a link, by git's configuration or by what lies beside them.
 // Looks at the disk.
