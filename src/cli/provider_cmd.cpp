@@ -259,13 +259,15 @@ void print_sandbox(const dovrik_config_t* config) {
   dovrik_out_printf(stdout, "  sandbox:   %s (%s) ", word, source);
   dovrik_tool_ctx_t ctx = {};
   ctx.sandbox = mode;
+  const dovrik_sandbox_t sandbox = dovrik_sandbox_now(&ctx);
   if (mode == DOVRIK_SANDBOX_OFF)
     dovrik_out_puts(stdout,
                     "— bash runs with no OS sandbox\n             commands can change any file of "
                     "yours; set sandbox=on for bwrap (Linux)\n");
   else if (dovrik_bash_sandbox_backend(backend, sizeof backend))
-    dovrik_out_printf(stdout, "→ ACTIVE (%s)\n             commands: %s, read-only home\n", backend,
-                      dovrik_sandbox_now(&ctx).has_network ? "network" : "no network");
+    dovrik_out_printf(stdout, "→ %s (%s)\n             commands: %s, read-only home\n",
+                      sandbox.can_start ? "ACTIVE" : "bash will REFUSE to run", backend,
+                      sandbox.has_network ? "network" : "no network");
   else if (mode == DOVRIK_SANDBOX_ON)
     dovrik_out_puts(stdout, "→ bash will REFUSE to run (no backend on this platform)\n");
   else
@@ -317,7 +319,7 @@ int choose_target(call_t call, dovrik_config_t* config) {
 int run_doctor(call_t call) {
   dovrik_config_t config;
   if (const int code = choose_target(call, &config)) return code;
-  dovrik_startup_report_config();
+  dovrik_startup_report_config(config);
   const dovrik_provider_probe_t probe(config);
   if (*config.provider)
     printf("Doctor: [provider %s]\n", config.provider);

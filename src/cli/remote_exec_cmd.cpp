@@ -116,7 +116,7 @@ int dovrik_cli_remote_exec_main(const dovrik_subcmd_call_t& call) {
   if (const int code = parse_request(request, arena, &tool)) return code;
 
   if (!dovrik_startup_confirm_project(call.options, call.config)) return internal;
-  dovrik_startup_report_config();
+  dovrik_startup_report_config(*call.config);
   dovrik_startup_load_tools(call.options);
   dovrik_startup_report_rules();
   dovrik_tool_ctx_t ctx = context_for(call);

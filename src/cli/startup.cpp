@@ -29,6 +29,7 @@
 #include "term/init_tracker.h"
 #include "term/output.h"
 #include "term/terminal.h"
+#include "tools/permission/confinement.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/tool_registry.h"
 
@@ -150,8 +151,13 @@ bool dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_
   return dovrik_startup_settle(config, options);
 }
 
-void dovrik_startup_report_config() {
-  for (const std::string& message : dovrik_config_check(nullptr))
+void dovrik_startup_report_config(const dovrik_config_t& config) {
+  std::vector<std::string> messages = dovrik_config_check(nullptr);
+  dovrik_tool_ctx_t ctx = {};
+  ctx.sandbox = config.sandbox;
+  for (const std::string& complaint : dovrik_sandbox_now(&ctx).complaints)
+    messages.push_back(dovrik_text_filtered(complaint, false));
+  for (const std::string& message : messages)
     dovrik_out_printf(stderr, "dovrik: %s\n", message.c_str());
 }
 

@@ -13,7 +13,7 @@ struct dovrik_config_t;
 bool dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_config_t* config);
 
 // Names on standard error what in the configuration doesn't act as it reads.
-void dovrik_startup_report_config();
+void dovrik_startup_report_config(const dovrik_config_t& config);
 
 // Names there the permission rules for tools that don't exist, and what has become of them: when
 // the tools are loaded, those that restrict go to the tool with the nearest name.

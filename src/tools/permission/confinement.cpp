@@ -271,9 +271,7 @@ bool may_write(const char* workdir, const dovrik_tool_ctx_t* ctx) {
 }
 
 bool network_allowed() {
-  const char* value = getenv("DOVRIK_SANDBOX_ALLOW_NET");
-  const text_t word = value ? value : "";
-  return word == "1" || word == "true" || word == "on";
+  return dovrik_parse_bool(getenv("DOVRIK_SANDBOX_ALLOW_NET")) == 1;
 }
 
 std::vector<text_t> opened_folders() {
@@ -426,7 +424,18 @@ dovrik_sandbox_t dovrik_sandbox_now(const dovrik_tool_ctx_t* ctx) {
   const std::string bwrap = mode == DOVRIK_SANDBOX_AUTO ? dovrik_bash_find_bwrap() : "";
   if (mode == DOVRIK_SANDBOX_AUTO && (bwrap.empty() || !can_sandbox(bwrap))) return {};
   dovrik_sandbox_t sandbox = {.is_on = true, .has_network = network_allowed()};
-  for (const text_t folder : opened_folders()) sandbox.writable.emplace_back(folder);
+  const char* network = getenv("DOVRIK_SANDBOX_ALLOW_NET");
+  if (network && dovrik_parse_bool(network) < 0)
+    sandbox.complaints.push_back(std::string("DOVRIK_SANDBOX_ALLOW_NET takes 1 or 0, so \"") +
+                                 network + "\" does nothing");
+  for (const text_t folder : opened_folders()) {
+    sandbox.writable.emplace_back(folder);
+    if (!real_place(folder).empty()) continue;
+    sandbox.can_start = false;
+    sandbox.complaints.push_back("no command can start, for DOVRIK_SANDBOX_BIND_RW names " +
+                                 std::string(folder) +
+                                 ", which is missing or belongs to the system");
+  }
   return sandbox;
 }
 

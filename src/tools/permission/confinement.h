@@ -42,6 +42,9 @@ struct dovrik_sandbox_t {
   bool is_on = false;
   bool has_network = false;
   std::vector<std::string> writable = {};  // what the user opened besides the working directory
+  bool can_start = true;                   // not where a folder to be opened is missing
+  std::vector<std::string> complaints =
+      {};  // a sentence for each value that doesn't do what it says
 };
 dovrik_sandbox_t dovrik_sandbox_now(const dovrik_tool_ctx_t* ctx);
 
