@@ -12,7 +12,8 @@ namespace {
 using entry_t = dovrik_pdf_xref_entry_t;
 
 constexpr int64_t object_limit = 1000000;
-constexpr size_t table_limit = size_t{64} << 20, tail_size = 65536, section_limit = 4096;
+constexpr size_t table_limit = size_t{64} << 20, section_limit = 4096;
+constexpr int64_t short_tail = 1024, long_tail = 65536;
 
 int damaged(const char* why) {
   return dovrik_pdf_fail(DOVRIK_ERR_PDF_XREF, "the file is damaged: %s", why);
@@ -141,9 +142,13 @@ int read_section(dovrik_pdf_doc_t* doc, int64_t offset, dovrik_pdf_value_t* trai
 
 int find_newest(dovrik_pdf_doc_t* doc, int64_t* offset) {
   std::string tail;
-  const int64_t from = std::max<int64_t>(0, doc->file_size - tail_size);
-  if (const int rc = dovrik_pdf_read_range(doc, from, tail_size, &tail)) return rc;
-  const size_t keyword = tail.rfind("startxref");
+  size_t keyword = tail.npos;
+  // As a rule it is in the last line but two.
+  for (const int64_t size : {short_tail, long_tail}) {
+    const int64_t from = std::max<int64_t>(0, doc->file_size - size);
+    if (const int rc = dovrik_pdf_read_range(doc, from, size, &tail)) return rc;
+    if ((keyword = tail.rfind("startxref")) != tail.npos) break;
+  }
   if (keyword == tail.npos) return damaged("\"startxref\" is missing, as when a file is cut short");
   std::string_view rest = std::string_view(tail).substr(keyword + 9);
   if (!dovrik_pdf_parse_uint(&rest, offset) || *offset <= 0 || *offset >= doc->file_size)
