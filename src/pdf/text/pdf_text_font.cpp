@@ -73,6 +73,11 @@ int dovrik_pdf_font_t::load_composite(const value_t& dict) {
   const auto glyphs =
       descendants.is_dict() ? descendants : dovrik_pdf_array_get(doc_, descendants, 0);
   if (glyphs.error) return glyphs.error;
+  // Other encodings have their way to the glyphs outside the file.
+  if (two_bytes_ || encoding.is_dict())
+    collection_ = dovrik_pdf_collection(dovrik_pdf_string(
+        doc_,
+        dovrik_pdf_dict_get(doc_, dovrik_pdf_dict_get(doc_, glyphs, "CIDSystemInfo"), "Ordering")));
   descriptor_ = dovrik_pdf_dict_get(doc_, glyphs, "FontDescriptor");
   if (vertical_) {
     const auto step = dovrik_pdf_array_get(doc_, dovrik_pdf_dict_get(doc_, glyphs, "DW2"), 1);
@@ -223,6 +228,14 @@ std::u32string dovrik_pdf_font_t::encoded_text(uint8_t code) {
   return code < ' ' ? U"" : U"?";
 }
 
+std::u32string dovrik_pdf_font_t::composite_text(std::string_view code_bytes) const {
+  if (codes_are_utf16_) return dovrik_pdf_utf16_decode(code_bytes);
+  if (!collection_) return {};
+  const uint32_t cid = to_cid_.to_cid(dovrik_pdf_code(code_bytes));
+  const char32_t character = dovrik_pdf_collection_character(*collection_, cid);
+  return std::u32string(character != 0, character);
+}
+
 dovrik_pdf_char_t dovrik_pdf_font_t::work_out(std::string_view code_bytes) {
   const uint32_t code = dovrik_pdf_code(code_bytes);
   std::u32string text;
@@ -230,9 +243,7 @@ dovrik_pdf_char_t dovrik_pdf_font_t::work_out(std::string_view code_bytes) {
   bool mapped = to_unicode_.to_unicode(code, &text) && text != std::u32string(1, 0) &&
                 (composite_ || !text.empty());
   if (!mapped) {
-    text = !composite_        ? encoded_text(code)
-           : codes_are_utf16_ ? dovrik_pdf_utf16_decode(code_bytes)
-                              : U"";
+    text = composite_ ? composite_text(code_bytes) : encoded_text(code);
     mapped = !text.empty();
   }
   dovrik_pdf_char_t result;

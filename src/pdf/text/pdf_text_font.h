@@ -3,7 +3,7 @@
 //
 // A code means what the font's ToUnicode map says; failing that, in a simple font, what its
 // /Differences name, then what its encoding holds, which the file names or the embedded font brings
-// along. Each code is worked out when it is first shown.
+// along; in a composite font, what its collection has. Each code is worked out when first shown.
 #pragma once
 
 #include <array>
@@ -13,6 +13,7 @@
 
 #include "pdf/file/pdf_object.h"
 #include "pdf/text/pdf_cmap.h"
+#include "pdf/text/pdf_collection.h"
 #include "pdf/text/pdf_encoding.h"
 
 struct dovrik_pdf_char_t {
@@ -52,6 +53,7 @@ class dovrik_pdf_font_t {
   std::u32string named_text(const glyph_names_t& names, uint8_t code) const;
   char32_t decode(uint8_t code) const;
   std::u32string encoded_text(uint8_t code);
+  std::u32string composite_text(std::string_view code_bytes) const;
   dovrik_pdf_char_t work_out(std::string_view code_bytes);
 
   dovrik_pdf_doc_t* doc_ = nullptr;
@@ -76,6 +78,7 @@ class dovrik_pdf_font_t {
   bool composite_ = false, vertical_ = false;
   bool two_bytes_ = false, codes_are_utf16_ = false;
   dovrik_pdf_cmap_t to_cid_;
+  const dovrik_pdf_collection_t* collection_ = nullptr;
 
   std::array<std::unique_ptr<dovrik_pdf_char_t>, 256> by_byte_;
   std::unordered_map<uint32_t, dovrik_pdf_char_t> by_long_code_;

@@ -86,6 +86,9 @@ constexpr struct {
      "<0001000200030004001000110012>", "fifj😀\ufffda_c\n"},
     {"glyph numbers are no letters", "/Subtype/Type0/Encoding/Identity-H", "", "<00410042>",
      "\ufffd\ufffd\n"},
+    {"unless they are those of a known collection",
+     "/Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</CIDSystemInfo<</Ordering(Japan1)>>>>]",
+     "", "<0022034b20c0ffff>", "Aあ倢\ufffd\n"},
     {"codes that are Unicode", "/Subtype/Type0/Encoding/UniJIS-UCS2-H", "", "<65e5672c>", "日本\n"},
     {"/W",
      "/Subtype/Type0/Encoding/Identity-H/ToUnicode 6 0 R/DescendantFonts[<</DW 100/W[1[500]2 3 "
