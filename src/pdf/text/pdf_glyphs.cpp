@@ -10,6 +10,7 @@
 #include "pdf/file/pdf_metadata.h"
 #include "pdf/file/pdf_page.h"
 #include "pdf/file/pdf_stream.h"
+#include "pdf/text/pdf_accent.h"
 
 // What the pages of a document share. Dictionaries are known by where their text is.
 struct dovrik_pdf_text_cache_t {
@@ -86,6 +87,47 @@ struct page_run_t {
   std::unordered_map<const char*, form_t> forms = {};
   size_t form_bytes = 0, work = 0, text_bytes = 0, steps = 0;
   std::string string = {};
+  // The glyph shown last, of which only the place counts, and an accent that waits for its letter.
+  dovrik_pdf_glyph_t last = {}, accent = {};
+  dovrik_pdf_char_t accent_character = {};
+
+  static bool is_over(const dovrik_pdf_glyph_t& accent, const dovrik_pdf_glyph_t& letter) {
+    const auto centre = dovrik_pdf_offset(letter.x, letter.y, letter.dx, letter.dy,
+                                          accent.x + accent.width * accent.dx / 2,
+                                          accent.y + accent.width * accent.dy / 2);
+    return centre.along > 0 && centre.along < letter.width && std::abs(centre.across) < letter.size;
+  }
+
+  void show(const dovrik_pdf_glyph_t& glyph) {
+    if (glyph.character->accent || accent_character.accent) [[unlikely]]
+      return show_accented(glyph);
+    last = glyph;
+    sink->show(glyph);
+  }
+
+  void show_accented(dovrik_pdf_glyph_t glyph) {
+    dovrik_pdf_char_t joined = *glyph.character;
+    if (accent_character.accent && is_over(accent, glyph) &&
+        dovrik_pdf_add_accent(&joined.text, accent_character.accent)) {
+      accent_character.accent = 0;
+      glyph.character = &joined;
+    }
+    end_accent();
+    if (!joined.accent) {
+      last = glyph;
+      sink->show(glyph);
+    } else if (!is_over(glyph, last) || !sink->add_accent(joined.accent)) {
+      accent_character = std::move(joined);
+      accent = glyph;
+      accent.character = &accent_character;
+    }
+  }
+
+  // No letter has come for it.
+  void end_accent() {
+    if (accent_character.accent) sink->show(last = accent);
+    accent_character.accent = 0;
+  }
 
   int index_names(const value_t& dict, cache_t::names_t** out) {
     if (dict.error) return dict.error;
@@ -176,7 +218,7 @@ class interpreter_t {
       case op_code("Q"): restore(); break;
       case op_code("cm"): state_.matrix = matrix_operand({}).then(state_.matrix); break;
       case op_code("BT"): start_line({}); break;
-      case op_code("ET"): page_.sink->ended_line(); break;
+      case op_code("ET"): end_line(); break;
       case op_code("Tc"): state_.char_spacing = number(0, state_.char_spacing); break;
       case op_code("Tw"): state_.word_spacing = number(0, state_.word_spacing); break;
       case op_code("Tz"): state_.stretch = number(0, state_.stretch * 100) / 100; break;
@@ -187,7 +229,7 @@ class interpreter_t {
       case op_code("TD"): state_.leading = -number(0, -state_.leading); [[fallthrough]];
       case op_code("Td"): if (content_.count >= 2) move_line(number(1), number(0)); break;
       case op_code("\""): set_spacings(); [[fallthrough]];
-      case op_code("'"): move_line(0, -state_.leading); page_.sink->ended_line(); [[fallthrough]];
+      case op_code("'"): move_line(0, -state_.leading); end_line(); [[fallthrough]];
       case op_code("Tj"):
       case op_code("TJ"): return show(operand(0));
       case op_code("Tf"): return select_font();
@@ -214,6 +256,10 @@ class interpreter_t {
   void set_spacings() {
     state_.word_spacing = number(2, state_.word_spacing);
     state_.char_spacing = number(1, state_.char_spacing);
+  }
+  void end_line() {
+    page_.end_accent();
+    page_.sink->ended_line();
   }
   void start_line(const matrix_t& matrix) {
     pen_ = line_ = matrix;
@@ -310,7 +356,7 @@ class interpreter_t {
       // What overflows is nowhere; later steps sort by these numbers.
       const bool placed =
           std::abs(s.glyph.x) + std::abs(s.glyph.y) + std::abs(s.glyph.width) + s.glyph.size < 1e30;
-      if (placed && (character.is_space || !character.text.empty())) page_.sink->show(s.glyph);
+      if (placed && (character.is_space || !character.text.empty())) page_.show(s.glyph);
       page_.text_bytes += std::max<size_t>(1, character.text.size());
       page_.doc->text_seen |= !character.text.empty();
       page_.doc->unmapped_seen |= character.unmapped;
@@ -374,5 +420,6 @@ int dovrik_pdf_page_glyphs(dovrik_pdf_doc_t* doc, size_t page_index,
   doc->pages_read++;
   doc->entries_seen = doc->entries_seen || dovrik_pdf_has_entries(doc, page.dict);
   rc = interpreter_t(run, content, resources, {page_matrix(page), &run.cache.no_font}, 0).run();
+  run.end_accent();
   return rc ? rc : dovrik_pdf_work(doc, glyph_work * run.text_bytes);
 }

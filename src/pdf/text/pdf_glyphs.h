@@ -1,7 +1,8 @@
 // pdf/text/pdf_glyphs.h — runs the content of a page, and tells where each glyph lands.
 //
 // Only what moves or shows text is followed: the text operators, the matrix with q and Q, and
-// forms, down to 16 deep. Places are those of pdf_spans.h.
+// forms, down to 16 deep. Places are those of pdf_spans.h. An accent that is drawn over a letter
+// becomes part of it.
 #pragma once
 
 #include "pdf/text/pdf_text_font.h"
@@ -19,6 +20,8 @@ class dovrik_pdf_glyph_sink_t {
  public:
   // A space, or a glyph with text.
   virtual void show(const dovrik_pdf_glyph_t& glyph) = 0;
+  // The last glyph gets an accent: see dovrik_pdf_add_accent.
+  virtual bool add_accent(char32_t mark) = 0;
   // The file has put the pen somewhere else.
   virtual void moved() {}
   // The file has ended a text object or asked for the next line.

@@ -6,6 +6,7 @@
 #include <cstdlib>
 
 #include "pdf/file/pdf_doc_state.h"
+#include "pdf/text/pdf_accent.h"
 #include "pdf/text/pdf_glyphs.h"
 
 namespace {
@@ -38,6 +39,7 @@ class span_builder_t final : public dovrik_pdf_glyph_sink_t {
     spaces_ = 0;
     moved_ = false;
   }
+  bool add_accent(char32_t mark) override { return dovrik_pdf_add_accent(&text_, mark); }
   void moved() override { moved_ = true; }
 
   size_t count() const { return spans_.size(); }

@@ -5,6 +5,7 @@
 
 #include "base/utf8.h"
 #include "pdf/pdf_append.h"
+#include "pdf/text/pdf_accent.h"
 #include "pdf/text/pdf_glyphs.h"
 #include "pdf/text/pdf_lines.h"
 
@@ -26,6 +27,7 @@ class raw_writer_t final : public dovrik_pdf_glyph_sink_t {
     end_x_ = g.x + g.width * g.dx;
     end_y_ = g.y + g.width * g.dy;
   }
+  bool add_accent(char32_t mark) override { return dovrik_pdf_add_accent(&out_, mark); }
   void moved() override { in_word_ = false; }
   void ended_line() override {
     if (!out_.empty() && !out_.ends_with("\n\n")) out_ += '\n';

@@ -5,6 +5,7 @@
 
 #include "pdf/file/pdf_doc_state.h"
 #include "pdf/file/pdf_stream.h"
+#include "pdf/text/pdf_accent.h"
 #include "pdf/text/pdf_font_file.h"
 #include "pdf/text/pdf_spans.h"
 
@@ -263,6 +264,7 @@ dovrik_pdf_char_t dovrik_pdf_font_t::work_out(std::string_view code_bytes) {
   while (result.text.ends_with(' ')) result.text.pop_back();
   result.unmapped = !mapped;
   if (!mapped) dovrik_pdf_utf8_append(0xfffd, &result.text);
+  result.accent = dovrik_pdf_accent(result.text);
   return result;
 }
 

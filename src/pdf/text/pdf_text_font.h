@@ -21,6 +21,7 @@ struct dovrik_pdf_char_t {
   double width = 0;  // for a font size of 1
   bool is_space = false;
   bool unmapped = false;  // its meaning is unknown, and `text` is U+FFFD
+  char32_t accent = 0;    // the combining mark, where `text` is an accent alone
 };
 
 class dovrik_pdf_font_t {

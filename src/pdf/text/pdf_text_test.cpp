@@ -96,6 +96,10 @@ constexpr struct {
      "beginbfrange<0001><0009><0061>endbfrange", "<00010002>Tj 12 0 Td<0004>Tj 3 0 Td<0001>",
      "abd a\n"},
     {"/Widths", "/FirstChar 97/Widths[2000 100]", "", "(a)Tj 20 0 Td(b)Tj 3 0 Td(a)", "ab a\n"},
+    {"accents that are drawn over their letters",
+     "/FirstChar 96/Widths[5 500 500 500 500 500 500 500 500 500]/Encoding<</Differences[103/acute/"
+     "cedilla/dotlessi]>>",
+     "", "[(abg)500(e)-600(c)500(h)]TJ 50 3 Td(g)Tj 0 -3 Td(i)", "abé ç í\n"},
     {"an unreadable map", "/ToUnicode 9 0 R", "", "(a)", "!-1152: object 9"},
 };
 
