@@ -8,7 +8,10 @@
 
 DOVRIK_FUZZ(input) {
   dovrik_pdf_test_file_t file(
-      input, "/Font<</F1 5 0 R/F2<</Subtype/Type0/Encoding/UniJIS-UTF16-V>>>>/XObject<</X 6 0 R>>");
+      input,
+      "/Font<</F1 5 0 R/F2<</Subtype/Type0/Encoding/UniJIS-UTF16-V>>/F3<</Subtype/Type0/Encoding"
+      "/Identity-H/DescendantFonts[<</CIDSystemInfo<</Ordering(Japan1)>>>>]>>>>/XObject<</X 6 0 "
+      "R>>");
   file.objects[6] = dovrik_pdf_test_stream("(form)Tj", "/Subtype/Form/Matrix[0 1 -1 0 9 9]");
   const std::string bytes = file.bytes();
   for (const char* format : {"text", "raw", "layout", "markdown", "html"})
