@@ -95,7 +95,7 @@ int dovrik_pdf_check_unlocked(const dovrik_pdf_doc_t* doc) {
   if (!doc) return -EINVAL;
   if (!doc->locked()) return 0;
   return dovrik_pdf_fail(DOVRIK_ERR_PDF_ENCRYPTED,
-                         "the file is encrypted and needs a password (perhaps the empty one)");
+                         "the file is encrypted and needs a password, perhaps the empty one");
 }
 
 size_t dovrik_pdf_page_count(const dovrik_pdf_doc_t* doc) {

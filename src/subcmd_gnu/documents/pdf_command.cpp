@@ -62,6 +62,10 @@ bool dovrik_pdf_output_clashes(const dovrik_command_t& command, const char* outp
   return true;
 }
 
+void dovrik_pdf_command_explain(const dovrik_command_t& command, int rc) {
+  command.say("%s%s", dovrik_pdf_reason(rc), rc == DOVRIK_ERR_PDF_ENCRYPTED ? ": try -pwd ''" : "");
+}
+
 int dovrik_pdf_command_fail(const dovrik_command_t& command, int rc, const char* format, ...) {
   char line[4352];
   va_list args;
@@ -69,7 +73,7 @@ int dovrik_pdf_command_fail(const dovrik_command_t& command, int rc, const char*
   vsnprintf(line, sizeof line, format, args);
   va_end(args);
   command.say("%s", line);
-  command.say("%s", dovrik_pdf_reason(rc));
+  dovrik_pdf_command_explain(command, rc);
   return 1;
 }
 

@@ -35,7 +35,10 @@ void dovrik_pdf_command_ignore(const dovrik_command_t& command,
 bool dovrik_pdf_output_clashes(const dovrik_command_t& command, const char* output,
                                const char* input);
 
-// Says the formatted line and, in a second one, the library's reason for `rc`. Returns 1.
+// Says the library's reason for `rc`.
+void dovrik_pdf_command_explain(const dovrik_command_t& command, int rc);
+
+// Says the formatted line and explains `rc` in a second one. Returns 1.
 int dovrik_pdf_command_fail(const dovrik_command_t& command, int rc, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
 

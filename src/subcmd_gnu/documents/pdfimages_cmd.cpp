@@ -89,8 +89,11 @@ int dovrik_cmd_pdfimages_main(const dovrik_cli_options_t*, int argc, char** argv
   dovrik_pdf_command_ignore(command, operands, 2);
   if (operands.size() > 1 && *operands[1]) call.folder = operands[1];
   if (!(call.doc = dovrik_pdf_command_open(command, operands[0], nullptr))) return 1;
-  if (const int rc = dovrik_pdf_check_unlocked(call.doc.get()))
-    return dovrik_pdf_command_fail(command, rc, "cannot open '%s' (rc=%d)", operands[0], rc);
+  if (const int rc = dovrik_pdf_check_unlocked(call.doc.get())) {
+    command.say("cannot open '%s' (rc=%d)", operands[0], rc);
+    command.say("the file is encrypted, and pdfimages takes no password: decrypt it first");
+    return 1;
+  }
 
   if (call.list) dovrik_command_stdout().write(" page  index   width  height  type\n");
   const size_t count = dovrik_pdf_page_count(call.doc.get());

@@ -160,7 +160,7 @@ struct report_t {
   int print() {
     if (const int rc = dovrik_pdf_check_unlocked(doc)) {
       print_file();
-      command.say("%s", dovrik_pdf_reason(rc));
+      dovrik_pdf_command_explain(command, rc);
       return command.finish(0);
     }
     if (const int rc = print_strings())

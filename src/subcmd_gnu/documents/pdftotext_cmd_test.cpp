@@ -18,7 +18,9 @@ constexpr command_case_t pdftotext_cases[] = {
     {"blank.pdf", "", "", 0, "hold no text"},
     {"unmapped.pdf", "", "\ufffd\n", 0, "U+FFFD"},
     {"locked.pdf", "", "", 1,
-     "(rc=-1157)\ndovrik pdftotext: the file is encrypted and needs a password"},
+     "(rc=-1157)\ndovrik pdftotext: the file is encrypted and needs a password, perhaps the empty "
+     "one: "
+     "try -pwd ''"},
     {"-pwd x locked.pdf", "", "", 1, "(wrong password)"},
 };
 

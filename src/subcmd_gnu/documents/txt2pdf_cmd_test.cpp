@@ -51,7 +51,7 @@ constexpr command_case_t pdfimages_cases[] = {
     {"-list -l 1 a.pdf", "",
      " page  index   width  height  type\n    1      0       2       1  inline\n"},
     {"-l 1 a.pdf nowhere", "", "page 0: 1 image(s)\n", 1, "cannot write 'nowhere/"},
-    {"locked.pdf", "", "", 1, "needs a password"},
+    {"locked.pdf", "", "", 1, "takes no password"},
 };
 
 void check_peers(const std::string& dovrik) {
