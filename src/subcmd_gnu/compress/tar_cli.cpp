@@ -9,10 +9,10 @@
 
 namespace {
 
-// Calls visit(head) for the folders above a path and for itself, until it returns true.
+// Calls visit(head) for the folders above a path and for itself, until it returns true. The path
+// has no final slash.
 template <class Visit>
 bool any_head(std::string_view path, Visit visit) {
-  path = dovrik_tar_cli_without_end_slashes(path);
   for (size_t from = 0; from <= path.size();) {
     const std::string_view head = path.substr(0, path.find('/', from));
     if (visit(head)) return true;
@@ -59,10 +59,12 @@ bool dovrik_tar_cli_name_t::matches(const std::string& path) const {
 }
 
 bool dovrik_tar_cli_is_excluded(const dovrik_tar_cli_opts_t& opts, std::string_view path) {
+  path = dovrik_tar_cli_without_end_slashes(path);
   return !opts.excludes.empty() && any_head(path, [&](std::string_view head) {
-    const std::string whole(head);
-    return std::any_of(opts.excludes.begin(), opts.excludes.end(),
-                       [&](const auto& pattern) { return pattern.matches(whole); });
+    const std::string text(head);
+    return std::any_of(opts.excludes.begin(), opts.excludes.end(), [&](const auto& pattern) {
+      return (pattern.recursive || head.size() == path.size()) && pattern.matches(text);
+    });
   });
 }
 

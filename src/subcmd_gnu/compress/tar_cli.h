@@ -74,7 +74,7 @@ int dovrik_tar_cli_delete(const dovrik_tar_cli_opts_t& opts);
 // The kind to write, by the options or else the archive's name; -1 when options conflict.
 int dovrik_tar_cli_compression(const dovrik_tar_cli_opts_t& opts);
 
-// Does --exclude name the path, or a folder above it?
+// Does --exclude name the path, or with `recursive` a folder above it?
 bool dovrik_tar_cli_is_excluded(const dovrik_tar_cli_opts_t& opts, std::string_view path);
 
 std::string_view dovrik_tar_cli_without_end_slashes(std::string_view name);

@@ -63,7 +63,7 @@ constexpr command_case_t cases[] = {
      R"(n=$(printf 'a\nb'); touch "$n"; printf 't\0%s\0' "$n" > list)"},
     {"cf a --exclude-from list d t; tar cf b -X list t d/f; names a; names b", "",
      "d/ d/f t\nd/f t\n", 0, nullptr, "printf 's \n\n \n' > list"},
-    {"cf a --exclude-vcs d; names a", "", "d/ d/.git2 d/f d/s/\n", 0, nullptr,
+    {"cf a --exclude-vcs d d/.git/x; names a", "", "d/ d/.git/x d/.git2 d/f d/s/\n", 0, nullptr,
      "mkdir d/.git d/s/.svn; touch d/.git2 d/.git/x d/s/.gitignore; rm d/s/g"},
     {"chf a d; names a; tar xf a -C x; cat x/d/l", "", "d/ d/f d/l d/lt/ d/lt/g d/s/ d/s/g\none\n",
      0, nullptr, "ln -s f d/l; ln -s s d/lt"},

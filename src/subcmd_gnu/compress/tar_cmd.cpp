@@ -293,7 +293,7 @@ int take_option(int id, const char* text, opts_t* opts) {
       });
     case id_exclude_vcs:
       for (const char* name : version_control)
-        opts->excludes.push_back({.text = name, .anchored = false});
+        opts->excludes.push_back({.text = name, .anchored = false, .recursive = false});
       return 0;
     case id_format:
       if (strcmp(text, "ustar") == 0 || strcmp(text, "pax") == 0 || strcmp(text, "posix") == 0)
