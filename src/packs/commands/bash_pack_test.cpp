@@ -1,5 +1,6 @@
 // needs: bubblewrap
 #include <sys/stat.h>
+#include <sys/un.h>
 
 #include <climits>
 #include <cstdlib>
@@ -153,6 +154,18 @@ void test_sandbox() {
                        access("here", F_OK) == 0 && access("/etc/x", F_OK) != 0 &&
                        contains(elsewhere, "Read-only"),
                    name);
+  constexpr const char* served = "no service outside takes orders";
+  sockaddr_un address = {.sun_family = AF_UNIX, .sun_path = {}};
+  snprintf(address.sun_path, sizeof address.sun_path, "/var/tmp/dovrik-test-%d", getpid());
+  const dovrik_fd_t service(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  const int bound = bind(service.get(), reinterpret_cast<sockaddr*>(&address), sizeof address);
+  const std::string asked = call(R"({"command":"test -S /var/tmp/dovrik-test-)" +
+                                 std::to_string(getpid()) + R"( || echo none"})");
+  unlink(address.sun_path);
+  if (bound != 0 || contains(asked, "bwrap is not available or usable"))
+    dovrik_test_skip(served, "bubblewrap does not work here");
+  else
+    dovrik_test_ok(asked.starts_with("none"), served);
   constexpr const char* later = "no hook can be planted from inside";
   const std::string planted = call(
       R"({"command":"exec 2>/dev/null; mount -o remount,rw,bind / || umount .git || )"
@@ -196,7 +209,7 @@ void test_sandboxed_repository() {
 }  // namespace
 
 int test_bash_pack() {
-  dovrik_test_plan(2 + std::size(runs) + 17);
+  dovrik_test_plan(2 + std::size(runs) + 18);
   dovrik_tools_register_builtins();
   for (const char* name : {"GH_TOKEN", "OPENAI_API_KEY", "DOVRIK_API_KEY"})
     setenv(name, "s3cret", 1);

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <strings.h>
 #include <sys/prctl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -14,6 +15,7 @@
 #include <initializer_list>
 #include <iterator>
 #include <mutex>
+#include <set>
 
 #include "base/arena.h"
 #include "base/io_interrupt.h"
@@ -22,6 +24,7 @@
 #include "base/strutils.h"
 #include "config/config_endpoint.h"
 #include "config/config_provider.h"
+#include "platform/fileio.h"
 #include "platform/linkless.h"
 #include "platform/shim.h"
 #include "tools/permission/sandbox_guard.h"
@@ -186,13 +189,35 @@ std::string dovrik_bash_find_bwrap() {
   return dovrik_tools_find_program("bwrap", path && *path ? path : "/usr/local/bin:/usr/bin:/bin");
 }
 
-// What every sandbox starts with. The private /tmp comes before the writable folders, which may lie
-// in it. Processes outside stay out of sight: through their /proc/PID/root the whole disk is
-// writable. With its capabilities, root could mount it anew; even without them it may change the
-// kernel's settings, some of which name programs to run.
+// The sockets in the file system that we could connect to. A read-only mount keeps nobody from it,
+// and some services run any command: docker, the user's session bus, a terminal multiplexer.
+std::set<std::string> service_sockets() {
+  std::set<std::string> sockets;
+  std::string table;
+  dovrik_fileio_read_text("/proc/net/unix", 64 << 20, &table);
+  for (const text_t line : dovrik_split(table, '\n')) {
+    const size_t at = line.find(" /");
+    if (at == line.npos) continue;
+    const std::string path(line.substr(at + 1));
+    struct stat status;
+    if (lstat(path.c_str(), &status) == 0 && S_ISSOCK(status.st_mode) &&
+        access(path.c_str(), W_OK) == 0)
+      sockets.insert(path);
+  }
+  return sockets;
+}
+
+// What every sandbox starts with. Sockets come before the folders in which others may be of use.
+// The private /tmp comes before the writable folders, which may lie in it. Processes outside stay
+// out of sight: through their /proc/PID/root the whole disk is writable. With its capabilities,
+// root could mount it anew; even without them it may change the kernel's settings, some of which
+// name programs to run.
 void begin_sandbox(words_t& words, const std::string& bwrap) {
-  append(words, {bwrap, "--ro-bind", "/", "/", "--dev", "/dev", "--unshare-pid", "--proc", "/proc",
-                 "--ro-bind", "/proc/sys", "/proc/sys", "--tmpfs", "/tmp", "--cap-drop", "ALL"});
+  append(words, {bwrap, "--ro-bind", "/", "/"});
+  for (const std::string& socket : service_sockets())
+    append(words, {"--ro-bind", "/dev/null", socket});
+  append(words, {"--dev", "/dev", "--unshare-pid", "--proc", "/proc", "--ro-bind", "/proc/sys",
+                 "/proc/sys", "--tmpfs", "/tmp", "--cap-drop", "ALL"});
 }
 
 // Containers often have the program but forbid what it does. Tried once for each program.
@@ -373,7 +398,10 @@ const char* build_prefix(words_t& words, dovrik_program_t* program,
   if (mode == DOVRIK_SANDBOX_OFF) return nullptr;
   const int result = dovrik_bash_sandbox_argv(words, program, needs, ctx);
   if (result == SANDBOXED) return nullptr;
-  if (result == REFUSED) return "bash sandbox argv setup failed";
+  if (result == REFUSED)
+    return "bash sandbox argv setup failed: a folder to work in is missing, belongs to the system "
+           "or "
+           "has given way to a link";
   if (result == UNOPENED)
     return "bash sandbox argv setup failed: DOVRIK_SANDBOX_BIND_RW names a folder that is missing "
            "or belongs to the system";

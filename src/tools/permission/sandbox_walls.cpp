@@ -24,6 +24,9 @@ constexpr text_t network_advice =
 constexpr text_t server_advice =
     "no server answers there, and commands don't reach one that another command has started. Start "
     "it and ask it in one command, once it is up.";
+constexpr text_t socket_advice =
+    "commands reach no service outside by its socket. The user can open one and start dovrik with "
+    "DOVRIK_SANDBOX_BIND_RW=SOCKET.";
 constexpr text_t tmp_advice =
     "each command has an empty /tmp of its own, which the file tools don't see. Keep such files in "
     "the scratch directory, which commands know as $TMPDIR.";
@@ -51,6 +54,7 @@ constexpr text_t no_network[] = {"could not resolve",
                                  "network is unreachable"};
 constexpr text_t no_server[] = {"econnrefused", "connection refused", "couldn't connect",
                                 "failed to connect"};
+constexpr text_t service[] = {".sock", "on socket", "through socket", "docker daemon", "to bus"};
 constexpr text_t this_machine[] = {"127.0.0.1", "localhost", "::1"};
 constexpr text_t no_file[] = {"no such file", "enoent",      "not found",   "can't open",
                               "cannot open",  "cannot find", "can't cd to", "does not exist"};
@@ -130,8 +134,13 @@ void judge_output(const walls_t& walls, const dovrik_tool_result_t& result, advi
   const std::string scratch = scratch_path(), output = end_of(result.content);
   const std::string home = end_of(getenv("HOME") ?: "/"), here = end_of(real_path("."));
   for (const text_t line : dovrik_split(output, '\n')) {
+    const bool has_no_server = has_any(line, no_server);
+    if (has_any(line, service) && (has_no_server || line.find("connect to") != line.npos)) {
+      advice->add(socket_advice);
+      continue;
+    }
     if (walls.hide_network() && has_any(line, no_network)) advice->add(network_advice);
-    if (walls.hide_network() && has_any(line, no_server))
+    if (walls.hide_network() && has_no_server)
       advice->add(has_any(line, this_machine) ? server_advice : network_advice);
     if (walls.hide_tmp() && line.find("/tmp/") != line.npos && has_any(line, no_file) &&
         line.find(end_of(scratch)) == line.npos)
