@@ -196,16 +196,19 @@ void list_url(const std::string& url, dovrik_touches_t* out) {
 }
 
 // Has the user chosen the working copy that the path lies in? That is the one in which dovrik was
-// started. Commands, archives and clones can bring others along, which name any server they like.
+// started. Commands, archives and clones can bring others along, which name any server they like;
+// what lies above the project is out of their reach.
 bool lies_in_own_copy(const std::string& path) {
+  const char* root = dovrik_tools_project_root();
   char here[DOVRIK_PATH_CAP], real[DOVRIK_PATH_CAP];
-  if (dovrik_tools_path_normalize(".", here) != 0) return false;
+  if (!root || dovrik_tools_path_normalize(".", here) != 0) return false;
   for (std::string folder = path; !folder.empty(); folder.resize(folder.rfind('/'))) {
     if (access((folder + "/.svn/wc.db").c_str(), F_OK) != 0) continue;
     if (dovrik_tools_path_normalize(folder.c_str(), real) != 0 ||
-        !dovrik_tools_path_in_folder(here, real))
+        (strcmp(real, here) != 0 && !dovrik_tools_path_in_folder(root, real)))
       return false;
-    return access((folder + "/.git").c_str(), F_OK) != 0 ||
+    return !dovrik_tools_path_in_project(real) ||
+           access((std::string(root) + "/.git").c_str(), F_OK) != 0 ||
            dovrik_git_run({"ls-files", "--", folder + "/.svn"}).text.empty();
   }
   return true;  // in none: svn says so
