@@ -64,6 +64,9 @@ constexpr command_case_t nslookup_cases[] = {
          "> Server:\t\t127.0.0.1\nAddress:\t127.0.0.1#PORT\n\n> test.\t300\tIN\tA\t1.2.3.4\n> "),
     ours("| grep -e port -e timeout", "Default port:    65535\nDefault timeout: 60 seconds\n", 0,
          "unknown set option 'colour'", "set port=70000\nset timeout=600\nset colour\nset all\n"),
+    ours("-h > out; printf 'set port=%s\\nset debug\\na\\nset nodebug\\na\\n' $PORT | nslookup | "
+         "grep -c 'ANSWER SECTION'",
+         "1\n"),
     ours("a host", "", 1, "bad server 'host'"),
     ours("-q=mx a", "", 1, "unknown option '-q=mx'"),
 };

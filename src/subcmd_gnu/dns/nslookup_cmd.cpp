@@ -26,7 +26,7 @@ constexpr char usage[] = R"(Usage: dovrik nslookup [-type=TYPE] name [server]
 constexpr char commands[] = R"(Commands (nslookup-compatible subset):
   NAME              look up NAME with current settings
   set KEY[=VAL]     type, class, port, timeout, retry, recurse,
-                    norecurse, vc, novc, all
+                    norecurse, debug, nodebug, vc, novc, all
   server NAME       set the default resolver
   lserver NAME      same as server
   root              set server to a root server (use `server`)
@@ -60,6 +60,7 @@ class dovrik_nslookup_state_t {
 
   dovrik_dns_question_t question_;
   dovrik_dns_resolve_opts_t opts_ = {.route = {.timeout_ms = 5000}, .attempts = 2};
+  bool debug_ = false;  // show each reply whole
   dovrik_fd_writer_t& out_ = dovrik_command_stdout();
 };
 
@@ -99,6 +100,7 @@ int dovrik_nslookup_state_t::look_up(const std::string& name) {
     return command.fail("lookup failed");
   }
   const dovrik_dns_msg_t& msg = reply.msg;
+  if (debug_) out_.write(dovrik_dns_format_dig(msg, {}));
   if (msg.answers.empty())
     out_.format("*** No answers for %s\n", name.c_str());
   else if (!(msg.flags & DOVRIK_DNS_AA))
@@ -147,9 +149,11 @@ void dovrik_nslookup_state_t::set(const std::string& setting) {
     opts_.flags = is(key, "recurse") ? DOVRIK_DNS_RD : 0;
   else if (is(key, "vc") || is(key, "novc"))
     opts_.route.transport = is(key, "vc") ? DOVRIK_DNS_TCP : DOVRIK_DNS_UDP_THEN_TCP;
+  else if (is(key, "debug") || is(key, "nodebug"))
+    debug_ = is(key, "debug");
   else if (is(key, "all"))
     print_settings();
-  else if (!is(key, "class") && !is(key, "nodebug"))
+  else if (!is(key, "class"))
     command.say("unknown set option '%s'", key.c_str());
 }
 

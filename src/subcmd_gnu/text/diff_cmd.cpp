@@ -26,7 +26,7 @@ Output:
       --GTYPE-group-format FMT   merged by formats; GTYPE is old, new, changed or unchanged
       --[LTYPE-]line-format FMT  LTYPE is old, new or unchanged
   -q, --brief                    only tell whether the files differ
-  -s                             also tell when they are the same
+  -s, --report-identical-files   also tell when they are the same
   -p, --show-c-function          show the function that each change is in; -c unless -u is given
   -F, --show-function-line RE    with -u or -c, show the last line above that matches RE (basic)
       --label LABEL              show LABEL for name and time; twice for both files
@@ -50,8 +50,8 @@ Directories:
   -r, --recursive
   -N, --new-file                 treat absent files as empty
       --unidirectional-new-file  treat absent first files as empty
-  -x PATTERN                     leave out the names that match
-  -X FILE                        leave out the names that match a line of FILE
+  -x, --exclude PATTERN          leave out the names that match
+  -X, --exclude-from FILE        leave out the names that match a line of FILE
 
   -v, --version
       --help
@@ -84,12 +84,12 @@ constexpr dovrik_option_t table[] = {
     {"show-c-function", 'p'},
     {"brief", 'q'},
     {"recursive", 'r'},
-    {"", 's'},
+    {"report-identical-files", 's'},
     {"expand-tabs", 't'},
     {"", 'u'},
     {"version", 'v'},
     {"ignore-all-space", 'w'},
-    {"", 'x', required},
+    {"exclude", 'x', required},
     {"ignore-blank-lines", 'B'},
     {"", 'C', required},
     {"ifdef", 'D', required},
@@ -98,7 +98,7 @@ constexpr dovrik_option_t table[] = {
     {"ignore-matching-lines", 'I', required},
     {"new-file", 'N'},
     {"", 'U', required},
-    {"", 'X', required},
+    {"exclude-from", 'X', required},
     {"ignore-trailing-space", 'Z'},
     {"context", 0, optional, 'C'},
     {"unified", 0, optional, 'U'},

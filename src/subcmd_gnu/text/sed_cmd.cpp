@@ -21,8 +21,9 @@ Edit a stream of lines. Without FILE read standard input. Options end at the fir
                              edit the files, keeping a backup when SUFFIX is given
       --follow-symlinks      with -i, edit what a link points to
   -s, --separate             take the files one by one, not as one stream
-  -z, --null-data            lines end with NUL
-  -l N                       the line length of the l command (70); 0 never breaks lines
+  -z, --null-data, --zero-terminated
+                             lines end with NUL
+  -l, --line-length N        the line length of the l command (70); 0 never breaks lines
   -u, --unbuffered           read and write as little at a time as can be
   -b, --binary               accepted
   -h, --help
@@ -48,7 +49,8 @@ constexpr dovrik_option_t table[] = {
     {.name = "follow-symlinks", .id = follow_symlinks},
     {"separate", 's'},
     {"null-data", 'z'},
-    {"", 'l', DOVRIK_OPTION_REQUIRED},
+    {.name = "zero-terminated", .id = 'z'},
+    {"line-length", 'l', DOVRIK_OPTION_REQUIRED},
     {"unbuffered", 'u'},
     {"binary", 'b'},
     {"help", 'h'},

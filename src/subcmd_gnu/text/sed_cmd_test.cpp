@@ -11,7 +11,8 @@ constexpr command_case_t cases[] = {
     // Substituting
     {R"('N;s/\n//;s/\r$/\t/;s/[\t]/\x26/')", "n\nr\r\n", "nr&\n"},
     {R"('s/[^/]*$//;s|a\|b|\||')", "a|b/c\n", "|/\n"},
-    {"-n -l 0 l", "a long line, which goes on for more than seventy characters, is not broken\n",
+    {"-n --line-length=0 l",
+     "a long line, which goes on for more than seventy characters, is not broken\n",
      "a long line, which goes on for more than seventy characters, is not broken$\n"},
     {"'s/a/x/3;s/a/y/2g'", "aaaaa\n", "ayxyy\n"},
     {"'s/b*/-/g'", "abc\n", "-a-c-\n"},
