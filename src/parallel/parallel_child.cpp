@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <csignal>
 #include <optional>
+#include <utility>
 
 #include "platform/left_jobs.h"
 #include "platform/process.h"
@@ -16,6 +17,7 @@
 namespace {
 
 constexpr int term_grace_ms = 200;
+constexpr int longest_wait_ms = 1000;
 
 enum end_t { ENDED, TIMED_OUT, STOPPED };
 
@@ -47,15 +49,17 @@ struct running_t {
       input.reset();
     else
       fcntl(input.get(), F_SETFL, O_NONBLOCK);
-    const int64_t deadline = dovrik_platform_monotonic_ms() + attempt.timeout_ms;
+    int64_t now = dovrik_platform_monotonic_ms(), deadline = now + attempt.timeout_ms;
     for (;;) {
+      const int64_t before = std::exchange(now, dovrik_platform_monotonic_ms());
+      // Ctrl-Z had stopped us and the job: that time is not the job's.
+      if (now - before > 2 * longest_wait_ms) deadline += now - before;
       const bool open = outputs[0] || outputs[1];
       if (program->has_ended() && (!open || program->only_jobs_left())) return ENDED;
-      int wait_ms = program->wait_ms(program->has_ended() ? 200 : 1000, open);
+      int wait_ms = program->wait_ms(program->has_ended() ? 200 : longest_wait_ms, open);
       if (attempt.timeout_ms > 0) {
-        const int64_t left = deadline - dovrik_platform_monotonic_ms();
-        if (left <= 0) return TIMED_OUT;
-        wait_ms = int(std::min<int64_t>(wait_ms, left));
+        if (deadline <= now) return TIMED_OUT;
+        wait_ms = int(std::min<int64_t>(wait_ms, deadline - now));
       }
       pollfd fds[] = {{outputs[0].get(), POLLIN, 0},
                       {outputs[1].get(), POLLIN, 0},
