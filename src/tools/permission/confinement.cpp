@@ -299,8 +299,14 @@ bool network_allowed() {
   return dovrik_parse_bool(getenv("DOVRIK_SANDBOX_ALLOW_NET")) == 1;
 }
 
-std::vector<text_t> opened_folders() {
-  return dovrik_split_trimmed(getenv("DOVRIK_SANDBOX_BIND_RW") ?: "", ',');
+// A shell replaces only the first "~" of a list.
+words_t opened_folders() {
+  words_t folders;
+  for (const text_t folder : dovrik_split_trimmed(getenv("DOVRIK_SANDBOX_BIND_RW") ?: "", ','))
+    folders.push_back(folder.starts_with("~/")
+                          ? (getenv("HOME") ?: "") + std::string(folder.substr(1))
+                          : std::string(folder));
+  return folders;
 }
 
 enum { SANDBOXED, NO_SANDBOX, REFUSED, UNOPENED, UNGUARDED };
@@ -340,7 +346,7 @@ int dovrik_bash_sandbox_argv(words_t& words, dovrik_program_t* program,
   if (dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0 && mounts.open(real_place(scratch)))
     append(words, {"--setenv", "TMPDIR", scratch});
   const size_t chosen = mounts.writable.size();
-  for (const text_t folder : opened_folders())
+  for (const std::string& folder : opened_folders())
     if (!mounts.open(real_place(folder))) return UNOPENED;
   for (const std::string& folder : needs.writable)
     if (!mounts.open(folder)) return REFUSED;
@@ -456,13 +462,12 @@ dovrik_sandbox_t dovrik_sandbox_now(const dovrik_tool_ctx_t* ctx) {
   if (network && dovrik_parse_bool(network) < 0)
     sandbox.complaints.push_back(std::string("DOVRIK_SANDBOX_ALLOW_NET takes 1 or 0, so \"") +
                                  network + "\" does nothing");
-  for (const text_t folder : opened_folders()) {
-    sandbox.writable.emplace_back(folder);
+  for (const std::string& folder : opened_folders()) {
+    sandbox.writable.push_back(folder);
     if (!real_place(folder).empty()) continue;
     sandbox.can_start = false;
     sandbox.complaints.push_back("no command can start, for DOVRIK_SANDBOX_BIND_RW names " +
-                                 std::string(folder) +
-                                 ", which is missing or belongs to the system");
+                                 folder + ", which is missing or belongs to the system");
   }
   return sandbox;
 }

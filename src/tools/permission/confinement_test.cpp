@@ -45,7 +45,7 @@ std::string values(const dovrik_confinement_t& needs,
 }  // namespace
 
 int test_confinement() {
-  dovrik_test_plan(std::size(names) + 7);
+  dovrik_test_plan(std::size(names) + 8);
   for (const auto& c : names)
     dovrik_test_ok(dovrik_bash_env_name_blocked(c.name) == c.blocked, c.name);
 
@@ -80,6 +80,13 @@ int test_confinement() {
   dovrik_test_ok(values({.logs_in = true}, {"Work_Key", "POLICY_C"}) == "ours|",
                  "which nobody gets");
   dovrik_test_ok(values({}, {"TMPDIR"}) != "", "there is always a folder for temporary files");
+  setenv("DOVRIK_SANDBOX", "on", 1);
+  setenv("DOVRIK_SANDBOX_BIND_RW", "/gone, ~/.", 1);
+  const dovrik_sandbox_t sandbox = dovrik_sandbox_now(nullptr);
+  dovrik_test_ok(!sandbox.can_start && sandbox.complaints.size() == 1,
+                 "a folder that can't be opened is named, and each may begin with a ~");
+  setenv("DOVRIK_SANDBOX", "off", 1);
+  unsetenv("DOVRIK_SANDBOX_BIND_RW");
   for (const char* name :
        {"POLICY_A", "POLICY_B", "POLICY_C", "GH_TOKEN", "OPENAI_API_KEY", "Work_Key"})
     unsetenv(name);
