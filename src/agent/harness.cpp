@@ -265,7 +265,7 @@ void tell_of_tools(const dovrik_turn_t* turn, size_t bytes) {
 // The model may have changed since the last round, and so may what is known about it.
 void look_at_model(dovrik_turn_t* turn, dovrik_arena_t* arena) {
   dovrik_harness_model_caps(turn->config->api, &turn->caps);
-  turn->tools = dovrik_tool_offer(turn->config, &turn->caps, arena);
+  turn->tools = dovrik_tool_offer(turn->config, &turn->caps, turn->context, arena);
   const size_t bytes = dovrik_tool_offer_bytes(turn->tools);
   dovrik_compact_measure(turn->context, turn->config, &turn->caps, bytes);
   tell_of_tools(turn, bytes);
@@ -281,6 +281,8 @@ bool only_suggests(const reply_t& reply) {
 int run_calls(dovrik_turn_t* turn, const reply_t& reply) {
   // Others may have worked while the model was thinking: see that before our own changes.
   dovrik_context_refresh_files(turn->context, false);
+  for (const dovrik_turn_call_t& call : reply.calls)
+    dovrik_tool_offer_note_call(turn->config, turn->context, call.def, call.call.arguments);
   if (const int rc = dovrik_turn_run_calls(turn, reply.calls); rc != DOVRIK_TURN_GOES_ON) return rc;
   dovrik_turn_verify(turn);
   dovrik_context_refresh_files(turn->context, true);

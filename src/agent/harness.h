@@ -56,11 +56,12 @@ struct dovrik_harness_config_t {
   const char* run_facts;
   bool no_tools, no_network, no_stream;
   bool dry_run;                  // changing tools only preview
-  const char* tool_schema_mode;  // "full" or "compact"
+  const char* tool_schema_mode;  // "full" or "compact", see agent/tool_offer.h
   int verbosity;
   int max_rounds;
   const char** whitelist;  // tools that may run; null: all
   int whitelist_count;
+  bool offers_whitelist;  // it was chosen for the task: all of it is offered, in full
 
   bool auto_approve;
   bool interactive;  // a person can answer prompts

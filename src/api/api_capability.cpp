@@ -310,6 +310,12 @@ dovrik_api_caps_t dovrik_api_caps_now(const char* model) {
   return *caps;
 }
 
+bool dovrik_api_caps_any(int dovrik_api_caps_t::*flag) {
+  const std::lock_guard lock(g_lock);
+  return std::any_of(records().begin(), records().end(),
+                     [flag](const auto& record) { return record.second.*flag != 0; });
+}
+
 dovrik_api_caps_t* dovrik_api_caps_cache_get(const char* model) {
   const std::lock_guard lock(g_lock);
   return find_locked(model);

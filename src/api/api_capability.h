@@ -37,6 +37,9 @@ dovrik_api_caps_t* dovrik_api_capabilities(const char* model);
 // A copy, which nothing that is learned meanwhile changes.
 dovrik_api_caps_t dovrik_api_caps_now(const char* model);
 
+// Has any model that was looked at this flag? The endpoint's list makes all of its models known.
+bool dovrik_api_caps_any(int dovrik_api_caps_t::*flag);
+
 // Does the model take content parts of this kind (dovrik_api_part_kind_t)?
 bool dovrik_api_caps_take_part(const dovrik_api_caps_t* caps, int part_kind);
 

@@ -128,6 +128,9 @@ int dovrik_repl_session_load(const char* id) {
   if (*header.schema_mode && !state->options->tool_schema_mode)
     dovrik_utf8_copy(state->acting.tool_schema_mode, sizeof state->acting.tool_schema_mode,
                      header.schema_mode);
+  state->turn_config.tool_schema_mode = state->acting.tool_schema_mode;
+  if (strcmp(state->acting.tool_schema_mode, header.schema_mode) != 0)
+    *dovrik_context_tools(loaded) = {};
   replace_conversation(loaded, id);
   if (!taken) {
     go_on_as(id, header.created, true);

@@ -69,6 +69,7 @@ struct dovrik_context_t {
 
   std::vector<dovrik_context_file_t> files;
   dovrik_task_state_t state = {};
+  dovrik_context_tools_t tools;
 };
 
 namespace {
@@ -299,6 +300,10 @@ bool dovrik_context_has_note(const dovrik_context_t* context, const char* first_
            (lines.empty() ? !note.empty()
                           : note.size() == lines.size() || note[lines.size()] == '\n');
   });
+}
+
+dovrik_context_tools_t* dovrik_context_tools(dovrik_context_t* context) {
+  return context ? &context->tools : nullptr;
 }
 
 void dovrik_context_drop_last_user(dovrik_context_t* context) {

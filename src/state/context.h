@@ -6,6 +6,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
+#include <vector>
 
 struct dovrik_api_message_t;
 struct dovrik_arena_t;
@@ -155,6 +157,14 @@ dovrik_context_upkeep_t* dovrik_context_upkeep(dovrik_context_t* context);
 void dovrik_context_drop_checkpoint(dovrik_context_t* context);
 unsigned dovrik_context_compaction_count(const dovrik_context_t* context);
 void dovrik_context_reset_compact_fails(dovrik_context_t* context);
+
+// The tools that requests of this conversation offer, by name and in their order, which stays: see
+// agent/tool_offer.h. Saved with it.
+struct dovrik_context_tools_t {
+  std::vector<std::string> offered;
+  std::vector<std::string> joined;  // those that the model has asked for
+};
+dovrik_context_tools_t* dovrik_context_tools(dovrik_context_t* context);  // null without a context
 
 // Files that tools touched, at most 32; those touched least make room.
 struct dovrik_context_file_t {

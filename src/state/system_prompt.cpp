@@ -120,7 +120,6 @@ class prompt_t {
   }
 
   size_t size() const { return text_.size(); }
-  const std::string& text() const { return text_; }
   char* copy(dovrik_arena_t* arena) const {
     return text_.empty() ? nullptr : dovrik_arena_strdup(arena, text_.c_str());
   }
@@ -385,9 +384,9 @@ std::string dovrik_sp_map(const dovrik_run_args_t& args) {
   reader.perm.rules = dovrik_startup_permissions(&reader.perm.rule_count);
   const char* map = dovrik_repomap_for_prompt(scratch, &reader);
   if (!map || !*map) return "";
-  prompt_t text;
-  text.foreign(std::string("Repository map:\n") + map);
-  return text.text();
+  std::string text = std::string("Repository map:\n") + map;
+  while (text.ends_with('\n')) text.pop_back();
+  return text;
 }
 
 char* dovrik_sp_files(dovrik_arena_t* arena, const dovrik_run_args_t* args) {

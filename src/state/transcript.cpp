@@ -156,8 +156,23 @@ constexpr state_member_t state_members[] = {
 };
 #undef STATE_MEMBER
 
+void write_names(dovrik_json_buf_t* w, const char* key, const std::vector<std::string>& names) {
+  dovrik_json_buf_key(w, key);
+  dovrik_json_buf_begin_array(w);
+  for (const std::string& name : names) dovrik_json_buf_string(w, name.c_str());
+  dovrik_json_buf_end_array(w);
+}
+
+std::vector<std::string> read_names(const dovrik_json_t* object, const char* key) {
+  std::vector<std::string> names;
+  const dovrik_json_t* list = dovrik_json_object_get(object, key);
+  for (size_t i = 0; const dovrik_json_t* item = dovrik_json_array_get(list, i); i++)
+    names.emplace_back(dovrik_json_str(item, ""));
+  return names;
+}
+
 void write_header(dovrik_json_buf_t* w, const dovrik_session_meta_t& meta,
-                  const dovrik_task_state_t* state) {
+                  dovrik_context_t* context) {
   dovrik_json_buf_begin_object(w);
   write_number(w, "version", 1);
   write_text(w, "id", meta.id);
@@ -171,12 +186,15 @@ void write_header(dovrik_json_buf_t* w, const dovrik_session_meta_t& meta,
   write_number(w, "messages", static_cast<int64_t>(meta.message_count));
   write_text(w, "preview", meta.preview);
   write_number(w, "fixed_tokens", static_cast<int64_t>(meta.fixed_tokens));
-  if (state) {
+  if (context) {
+    const dovrik_task_state_t* state = dovrik_context_task_state(context);
     dovrik_json_buf_key(w, "task_state");
     dovrik_json_buf_begin_object(w);
     for (const state_member_t& m : state_members)
       write_text(w, m.key, reinterpret_cast<const char*>(state) + m.offset);
     dovrik_json_buf_end_object(w);
+    write_names(w, "tools", dovrik_context_tools(context)->offered);
+    write_names(w, "joined_tools", dovrik_context_tools(context)->joined);
   }
   dovrik_json_buf_end_object(w);
 }
@@ -309,6 +327,8 @@ int read_transcript(lines_t* lines, dovrik_arena_t* arena, dovrik_context_t* con
   dovrik_context_set_model(context, meta->model);
   dovrik_context_upkeep(context)->answered_fixed = meta->fixed_tokens;
   read_state(dovrik_json_object_get(header, "task_state"), dovrik_context_task_state(context));
+  *dovrik_context_tools(context) = {read_names(header, "tools"),
+                                    read_names(header, "joined_tools")};
 
   while (lines->next()) {
     dovrik_arena_reset(scratch);
@@ -362,12 +382,12 @@ int put_line(FILE* file, dovrik_json_buf_t* w) {
   return fputs(text, file) >= 0 && fputc('\n', file) == '\n' ? 0 : -(errno ?: EIO);
 }
 
-int write_all(FILE* file, const dovrik_session_meta_t& meta, const dovrik_task_state_t* state,
+int write_all(FILE* file, const dovrik_session_meta_t& meta, dovrik_context_t* context,
               const dovrik_api_message_t* messages) {
   const dovrik_arena_scope_t arena;
   if (!arena) return -ENOMEM;
   dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
-  write_header(w, meta, state);
+  write_header(w, meta, context);
   if (const int rc = put_line(file, w)) return rc;
   for (size_t i = 0; i < meta.message_count; i++) {
     dovrik_arena_reset(arena);
@@ -466,8 +486,7 @@ int dovrik_session_save(dovrik_context_t* context, const dovrik_session_meta_t* 
 
   dovrik_atomic_writer_t writer;
   if (const int rc = dovrik_atomic_writer_open(&writer, path.c_str())) return rc;
-  const int rc = write_all(dovrik_atomic_writer_file(&writer), meta,
-                           dovrik_context_task_state(context), messages);
+  const int rc = write_all(dovrik_atomic_writer_file(&writer), meta, context, messages);
   if (rc == 0) return dovrik_atomic_writer_commit(&writer, true);
   dovrik_atomic_writer_abort(&writer);
   return rc;

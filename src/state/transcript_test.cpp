@@ -38,6 +38,9 @@ std::string text_of(const dovrik_context_t* context) {
   const dovrik_api_message_t* messages = dovrik_context_export_messages(context, arena, &count);
   std::string text;
   auto add = [&](const char* s) { text.append(s ? s : "(null)").append("|"); };
+  const auto* tools = dovrik_context_tools(const_cast<dovrik_context_t*>(context));
+  for (const auto* names : {&tools->offered, &tools->joined})
+    for (const std::string& name : *names) add(name.c_str());
   for (size_t i = 0; i < count; i++) {
     const dovrik_api_message_t& m = messages[i];
     text += "\n" + std::to_string(m.role) + ":";
@@ -57,6 +60,7 @@ dovrik_context_t* conversation() {
   dovrik_context_t* context = dovrik_context_new();
   dovrik_context_set_system(context, "never saved");
   dovrik_context_set_model(context, "model-1");
+  *dovrik_context_tools(context) = {{"read_file", "git_blame"}, {"git_blame"}};
   const dovrik_api_message_t question = {.role = DOVRIK_API_ROLE_USER,
                                          .content = "\tWhy \"does\"\nit \x01 f\xc3\xa4il? \xff",
                                          .note = "[reminder]"};

@@ -59,14 +59,14 @@ enum {
   NETWORK = 5,
 };
 
-// Its claim to a place in a request, which holds 128 tools. When there are more, the tools of a
-// version control system that the project doesn't use go first, then the rare ones, the usual ones
-// and those of servers.
+// Its claim to a place in a request, which holds so many tools. When there are more, the spare ones
+// go first, then the rare ones, the usual ones and those of servers. The model hears their names.
 enum {
   DOVRIK_PLACE_USUAL = 0,
   DOVRIK_PLACE_ESSENTIAL,  // never left out: no work gets done without it
   DOVRIK_PLACE_SERVED,     // needs a server that the user has set up
   DOVRIK_PLACE_RARE,
+  DOVRIK_PLACE_SPARE,  // a line of shell does the same
   DOVRIK_PLACE_GIT,
   DOVRIK_PLACE_SVN,
 };
@@ -101,6 +101,13 @@ struct dovrik_tool_touches_t {
   const char* others = nullptr;  // look like one of the above, but are none or are left to `list`
 };
 
+// How a tool is described where the window is small and only the few are offered that do nearly all
+// work. tool_info has the rest.
+struct dovrik_tool_brief_t {
+  const char* text = nullptr;       // all that a model must know to call it right, as advice
+  const char* arguments = nullptr;  // the names of those that it gets to see, blanks between them
+};
+
 // Written with designated initializers; what is left out is off.
 struct dovrik_tool_def_t {
   const char* name;               // snake_case; "server:tool" for a tool of a tool server
@@ -109,11 +116,15 @@ struct dovrik_tool_def_t {
   dovrik_tool_handler_fn handler;
   int state = DOVRIK_TOOL_UNCLASSED;  // what it works on: PURE, FS_READ, …
   int place = DOVRIK_PLACE_USUAL;     // DOVRIK_PLACE_…
-  bool concurrency_safe = false;      // may run beside other calls
-  bool one_at_a_time = false;         // but not beside one of its own kind
-  bool main_thread_only = false;      // not for subagents on threads: it waits for a person, say
-  bool is_read_only = false;          // no call changes anything outside the process
-  bool is_destructive = false;        // deletes or overwrites: approval never defaults to yes
+  // Could a call do anything where the program stands, and with this endpoint? Asked before each
+  // request, from any thread; `api` may be NULL. NULL: always.
+  bool (*is_of_use)(const dovrik_api_config_t* api) = nullptr;
+  dovrik_tool_brief_t brief = {};  // of the few
+  bool concurrency_safe = false;   // may run beside other calls
+  bool one_at_a_time = false;      // but not beside one of its own kind
+  bool main_thread_only = false;   // not for subagents on threads: it waits for a person, say
+  bool is_read_only = false;       // no call changes anything outside the process
+  bool is_destructive = false;     // deletes or overwrites: approval never defaults to yes
   // Of a tool that can do both: does this call change nothing? Answers yes only to what it knows.
   bool (*only_reads)(const dovrik_json_t* args) = nullptr;
   dovrik_tool_check_fn check_permission = nullptr;  // may be NULL

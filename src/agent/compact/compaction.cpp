@@ -288,11 +288,9 @@ dovrik_compactor_t::~dovrik_compactor_t() {
 }
 
 void dovrik_compact_measure(dovrik_context_t* context, const dovrik_harness_config_t* config) {
-  const dovrik_arena_scope_t arena;
   dovrik_api_caps_t caps;
   dovrik_harness_model_caps(config->api, &caps);
-  dovrik_compact_measure(context, config, &caps,
-                         dovrik_tool_offer_bytes(dovrik_tool_offer(config, &caps, arena)));
+  dovrik_compact_measure(context, config, &caps, dovrik_tool_offer_measure(config, &caps, context));
 }
 
 void dovrik_compact_measure(dovrik_context_t* context, const dovrik_harness_config_t* config,

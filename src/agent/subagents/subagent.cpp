@@ -133,6 +133,7 @@ class subagent_t {
     config_.system_prompt = plan_.system_prompt.c_str();
     config_.whitelist = tools_.data();
     config_.whitelist_count = static_cast<int>(tools_.size());
+    config_.offers_whitelist = plan_.tools_chosen;
     config_.max_rounds = task.max_rounds;
     config_.dry_run |= task.dry_run;
     config_.read_paths = read_paths_;

@@ -31,7 +31,7 @@ bool needs_main_thread(const dovrik_tool_def_t* def) {
 // Tools of servers and of version control only go to subagents whose whitelist names them.
 bool is_default(const dovrik_tool_def_t* def, bool changes_files) {
   const bool is_common = def->place == DOVRIK_PLACE_USUAL || def->place == DOVRIK_PLACE_ESSENTIAL ||
-                         def->place == DOVRIK_PLACE_RARE;
+                         def->place == DOVRIK_PLACE_RARE || def->place == DOVRIK_PLACE_SPARE;
   if (!is_common || def->hidden || needs_main_thread(def)) return false;
   return def->is_read_only || def->for_every_subagent || (changes_files && def->state == FS_WRITE);
 }
@@ -136,7 +136,8 @@ int dovrik_subagent_plan(const dovrik_turn_t* caller, const dovrik_subagent_task
   if (tools.empty())
     return refuse(DENY, "the subagent's whitelist holds no tool that you may use yourself");
 
-  *out = {task, system_prompt(caller->context, agent), std::move(tools)};
+  const bool chosen = task.whitelist || (agent && agent->tool_count > 0);
+  *out = {task, system_prompt(caller->context, agent), std::move(tools), chosen};
   if (task.max_rounds <= 0) out->task.max_rounds = agent ? agent->max_rounds : 100;
   if (task.model.empty() && agent && agent->model) out->task.model = agent->model;
   out->task.prompt = inherited(caller->session, task) + task.prompt;

@@ -31,6 +31,7 @@ struct dovrik_subagent_plan_t {
   dovrik_subagent_task_t task;  // with model and rounds filled in
   std::string system_prompt;
   std::vector<const char*> tools;  // never empty
+  bool tools_chosen = false;       // by the caller or the agent's file
   bool unattended = false;         // shows nothing and asks nobody
 };
 

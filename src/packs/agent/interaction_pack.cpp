@@ -230,6 +230,8 @@ constexpr dovrik_tool_def_t interaction_tools[] = {
 },"required":["question"],"additionalProperties":false})json",
         .handler = dovrik_tool_ask_user_question,
         .state = SESSION,
+        .brief = {"Ask the user and wait for the answer. Without options it is free text.",
+                  "question options"},
         .main_thread_only = true,
         .is_read_only = true,
         .permission_group = "read",

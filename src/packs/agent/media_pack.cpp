@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "api/api_capability.h"
 #include "api/api_exchange.h"
 #include "api/api_media.h"
 #include "base/arena.h"
@@ -180,6 +181,19 @@ int dovrik_tool_video_generate(const dovrik_json_t* args, dovrik_arena_t* arena,
   return call.end(-ETIMEDOUT, "polling timed out. Check video status manually." + named);
 }
 
+// Is there a model for it, by the settings or by the endpoint's list?
+bool makes_images(const dovrik_api_config_t* api) {
+  return (api && dovrik_is_set(api->media_image_model)) ||
+         dovrik_api_caps_any(&dovrik_api_caps_t::supports_image_generation);
+}
+bool makes_speech(const dovrik_api_config_t* api) {
+  return (api && dovrik_is_set(api->media_tts_model)) ||
+         dovrik_api_caps_any(&dovrik_api_caps_t::supports_audio_output);
+}
+bool makes_videos(const dovrik_api_config_t*) {
+  return dovrik_api_caps_any(&dovrik_api_caps_t::supports_video);
+}
+
 constexpr dovrik_tool_def_t media_tools[] = {
     {
         .name = "image_generate",
@@ -199,6 +213,7 @@ constexpr dovrik_tool_def_t media_tools[] = {
         .handler = dovrik_tool_image_generate,
         .state = NETWORK,
         .place = DOVRIK_PLACE_RARE,
+        .is_of_use = makes_images,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "media",
         .touches = {.writes = "save_to_path"},
@@ -220,6 +235,7 @@ constexpr dovrik_tool_def_t media_tools[] = {
         .handler = dovrik_tool_audio_speak,
         .state = NETWORK,
         .place = DOVRIK_PLACE_RARE,
+        .is_of_use = makes_speech,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "media",
         .touches = {.writes = "save_to_path"},
@@ -241,6 +257,7 @@ constexpr dovrik_tool_def_t media_tools[] = {
         .handler = dovrik_tool_video_generate,
         .state = NETWORK,
         .place = DOVRIK_PLACE_RARE,
+        .is_of_use = makes_videos,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "media",
         .touches = {.writes = "save_to_path"},

@@ -281,6 +281,9 @@ constexpr dovrik_tool_def_t meta_tools[] = {
 },"additionalProperties":false})json",
         .handler = dovrik_tool_repository_map,
         .state = FS_READ,
+        .brief = {"Find where functions, classes and types are defined, by name or keywords. "
+                  "Without a query: an overview.",
+                  "query"},
         .concurrency_safe = true,
         .one_at_a_time = true,  // its cache has no lock
         .is_read_only = true,
@@ -314,6 +317,8 @@ constexpr dovrik_tool_def_t meta_tools[] = {
 },"additionalProperties":false})json",
         .handler = dovrik_tool_list_tools,
         .state = SESSION,
+        .brief = {"List tools with what they do. name_glob selects by name, e.g. pdf_*.",
+                  "name_glob"},
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -329,6 +334,8 @@ constexpr dovrik_tool_def_t meta_tools[] = {
 },"required":["name"],"additionalProperties":false})json",
         .handler = dovrik_tool_tool_info,
         .state = SESSION,
+        .brief = {"Describe a tool in full. It is then among yours from the next reply on.",
+                  "name"},
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",

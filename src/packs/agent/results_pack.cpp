@@ -177,6 +177,9 @@ constexpr dovrik_tool_def_t result_tools[] = {
         .handler = dovrik_tool_read_tool_result,
         .state = SESSION,
         .place = DOVRIK_PLACE_ESSENTIAL,
+        .brief = {"Read on in a long result of which you saw only the ends. Its marker names the "
+                  "id; offset counts bytes.",
+                  "id offset"},
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -195,6 +198,7 @@ constexpr dovrik_tool_def_t result_tools[] = {
 },"required":["id","query"],"additionalProperties":false})json",
         .handler = dovrik_tool_search_tool_result,
         .state = SESSION,
+        .brief = {"Find the lines of such a result that hold a text.", "id query"},
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",

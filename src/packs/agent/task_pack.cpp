@@ -190,6 +190,9 @@ constexpr dovrik_tool_def_t task_tools[] = {
                              R"json(},"required":["prompt"],"additionalProperties":false})json",
         .handler = dovrik_tool_tool_task_run,
         .state = SESSION,
+        .brief = {"Hand a task to another agent, which sees nothing of this conversation: say all "
+                  "that it must know. It only reads when phase is explore.",
+                  "prompt phase agent_name"},
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "edit",
         .needs_no_approval = true,

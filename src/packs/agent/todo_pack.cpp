@@ -50,6 +50,7 @@ constexpr dovrik_tool_def_t todo_tool = {
 },"required":["todos"],"additionalProperties":false})json",
     .handler = dovrik_tool_todo_write,
     .state = SESSION,
+    .brief = {"Keep the list of steps. Each call gives the whole list.", "todos"},
     .is_read_only = true,
     .permission_group = "read",
     .shows_whole_result = true,

@@ -131,6 +131,7 @@ constexpr dovrik_tool_def_t watch_tool = {
 },"required":["action"],"additionalProperties":false})json",
     .handler = dovrik_tool_watch_files,
     .state = FS_READ,
+    .place = DOVRIK_PLACE_RARE,
     .main_thread_only = true,
     .is_read_only = true,
     .permission_group = "read",

@@ -360,6 +360,10 @@ constexpr dovrik_tool_def_t bash_tool = {
     .handler = dovrik_tool_bash,
     .state = PROCESS,
     .place = DOVRIK_PLACE_ESSENTIAL,
+    .brief = {"Run a shell command and get its output and exit code. Each call begins anew in the "
+              "working directory: cd and variables do not last. Nobody can type, so commands must "
+              "not ask. What goes on running, such as a server, needs run_in_background.",
+              "command timeout_ms run_in_background"},
     .check_permission = dovrik_tool_bash_check,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "bash",

@@ -201,6 +201,7 @@ constexpr dovrik_tool_def_t parallel_tool = {
 },"required":["command"],"additionalProperties":false})json",
     .handler = dovrik_tool_parallel,
     .state = PROCESS,
+    .place = DOVRIK_PLACE_SPARE,
     .risk_level = DOVRIK_RISK_WRITE,
     .precheck = precheck,
     .unstable_primary_arg = true,

@@ -151,6 +151,7 @@ const dovrik_tool_def_t tool = {
         R"(},"required":["expression"]})",
     .handler = dovrik_pack_handler<dovrik_tool_calculate>,
     .state = PURE,
+    .place = DOVRIK_PLACE_SPARE,
     .concurrency_safe = true,
     .is_read_only = true,
     .permission_group = "read"};

@@ -286,6 +286,7 @@ constexpr dovrik_tool_def_t diff_dirs = {
 },"required":["path_a","path_b"],"additionalProperties":false})json",
     .handler = dovrik_pack_handler<dovrik_tool_diff_dirs>,
     .state = FS_READ,
+    .place = DOVRIK_PLACE_RARE,
     .concurrency_safe = true,
     .is_read_only = true,
     .permission_group = "read",

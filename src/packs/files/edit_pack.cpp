@@ -295,6 +295,9 @@ constexpr dovrik_tool_def_t edit_tools[] = {
         .handler = dovrik_tool_write_file,
         .state = FS_WRITE,
         .place = DOVRIK_PLACE_ESSENTIAL,
+        .brief =
+            {"Create a file, or replace all that is in it. Change parts of a file with edit_file.",
+             "file_path content"},
         .check_permission = dovrik_tool_write_check,
         .risk_level = DOVRIK_RISK_WRITE,
         .preview = dovrik_tool_write_file_preview,
@@ -327,6 +330,10 @@ constexpr dovrik_tool_def_t edit_tools[] = {
         .handler = dovrik_pack_handler<dovrik_tool_edit_file>,
         .state = FS_WRITE,
         .place = DOVRIK_PLACE_ESSENTIAL,
+        .brief = {"Replace a text in a file that was read. old_string must be exactly what stands "
+                  "there, white space included, line numbers not, and must occur once: else give "
+                  "more of the lines around it, or set replace_all.",
+                  "file_path old_string new_string replace_all"},
         .check_permission = dovrik_tool_write_check,
         .risk_level = DOVRIK_RISK_WRITE,
         .precheck = dovrik_pack_handler<precheck_edit>,

@@ -277,6 +277,7 @@ constexpr dovrik_tool_def_t reader(const char* name, dovrik_tool_handler_fn hand
           .parameters_schema = schema,
           .handler = handler,
           .state = FS_READ,
+          .place = DOVRIK_PLACE_SPARE,
           .concurrency_safe = true,
           .is_read_only = true,
           .permission_group = "read",

@@ -7,6 +7,7 @@
 
 #include "base/arena.h"
 #include "servers/lsp/lsp_queries.h"
+#include "servers/lsp/lsp_servers.h"
 #include "servers/rpc_message.h"
 #include "tools/files/file_access.h"
 #include "tools/files/read_paths.h"
@@ -217,6 +218,7 @@ constexpr dovrik_tool_def_t reading_tools[] = {
         .handler = dovrik_tool_lsp_diagnostics,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SERVED,
+        .is_of_use = dovrik_lsp_is_of_use,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -238,6 +240,7 @@ constexpr dovrik_tool_def_t reading_tools[] = {
         .handler = dovrik_tool_lsp_workspace_diagnostics,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SERVED,
+        .is_of_use = dovrik_lsp_is_of_use,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -251,6 +254,7 @@ constexpr dovrik_tool_def_t reading_tools[] = {
         .handler = dovrik_tool_lsp_hover,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SERVED,
+        .is_of_use = dovrik_lsp_is_of_use,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -264,6 +268,7 @@ constexpr dovrik_tool_def_t reading_tools[] = {
         .handler = dovrik_tool_lsp_definition,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SERVED,
+        .is_of_use = dovrik_lsp_is_of_use,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -277,6 +282,7 @@ constexpr dovrik_tool_def_t reading_tools[] = {
         .handler = dovrik_tool_lsp_references,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SERVED,
+        .is_of_use = dovrik_lsp_is_of_use,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -292,6 +298,7 @@ constexpr dovrik_tool_def_t reading_tools[] = {
         .handler = dovrik_tool_lsp_implementation,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SERVED,
+        .is_of_use = dovrik_lsp_is_of_use,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -307,6 +314,7 @@ constexpr dovrik_tool_def_t reading_tools[] = {
         .handler = dovrik_tool_lsp_type_definition,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SERVED,
+        .is_of_use = dovrik_lsp_is_of_use,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -328,6 +336,7 @@ constexpr dovrik_tool_def_t reading_tools[] = {
         .handler = dovrik_tool_lsp_workspace_symbol,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SERVED,
+        .is_of_use = dovrik_lsp_is_of_use,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -348,6 +357,7 @@ constexpr dovrik_tool_def_t reading_tools[] = {
         .handler = dovrik_tool_lsp_document_symbols,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SERVED,
+        .is_of_use = dovrik_lsp_is_of_use,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -368,6 +378,7 @@ constexpr dovrik_tool_def_t reading_tools[] = {
         .handler = dovrik_tool_lsp_code_actions,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SERVED,
+        .is_of_use = dovrik_lsp_is_of_use,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -393,6 +404,7 @@ constexpr dovrik_tool_def_t reading_tools[] = {
         .handler = dovrik_tool_lsp_call_hierarchy,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SERVED,
+        .is_of_use = dovrik_lsp_is_of_use,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -454,6 +466,10 @@ int dovrik_lsp_tools_register() {
       return rc;
     }
   return dovrik_lsp_tools_count();
+}
+
+bool dovrik_lsp_is_of_use(const dovrik_api_config_t*) {
+  return dovrik_lsp_serves_project();
 }
 
 int dovrik_lsp_tools_count() {

@@ -14,6 +14,9 @@ int dovrik_lsp_tools_register();
 int dovrik_lsp_tools_count();
 void dovrik_lsp_tools_foreach(dovrik_tool_each_fn fn, void* user);
 
+// Is there a server for any file of the project?
+bool dovrik_lsp_is_of_use(const dovrik_api_config_t* api);
+
 // The symbol rows (lsp_queries.h) of the files that the model may read.
 std::string dovrik_lsp_readable_rows(const dovrik_tool_ctx_t* ctx, std::string_view rows);
 

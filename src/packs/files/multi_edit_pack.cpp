@@ -285,6 +285,9 @@ constexpr dovrik_tool_def_t tools[] = {
 },"required":["file_path","edits"],"additionalProperties":false})json",
         .handler = dovrik_pack_handler<dovrik_tool_multi_edit>,
         .state = FS_WRITE,
+        .brief = {"Make several replacements in one file, one after the other, with the rules of "
+                  "edit_file. When one fails, nothing is written.",
+                  "file_path edits"},
         .risk_level = DOVRIK_RISK_WRITE,
         .precheck = dovrik_pack_handler<precheck_multi_edit>,
         .preview = dovrik_pack_preview<dovrik_tool_multi_edit_preview>,

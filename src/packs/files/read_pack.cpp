@@ -557,6 +557,9 @@ constexpr dovrik_tool_def_t read_tools[] = {
         .handler = dovrik_tool_read_file,
         .state = FS_READ,
         .place = DOVRIK_PLACE_ESSENTIAL,
+        .brief = {"Read a text file. Lines are numbered from 1; offset is the first one to show, "
+                  "limit how many (2000). A file must be read before it is changed.",
+                  "file_path offset limit"},
         .concurrency_safe = true,
         .is_read_only = true,
         .check_permission = dovrik_tool_read_check,
@@ -585,6 +588,7 @@ constexpr dovrik_tool_def_t read_tools[] = {
 },"required":["file_path"],"additionalProperties":false})json",
         .handler = dovrik_tool_hex_dump,
         .state = FS_READ,
+        .place = DOVRIK_PLACE_SPARE,
         .concurrency_safe = true,
         .is_read_only = true,
         .check_permission = dovrik_tool_read_check,

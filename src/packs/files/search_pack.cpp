@@ -242,6 +242,10 @@ constinit const dovrik_tool_def_t dovrik_tool_search_files_def = {
     .handler = dovrik_pack_handler<dovrik_tool_search_files>,
     .state = FS_READ,
     .place = DOVRIK_PLACE_ESSENTIAL,
+    .brief = {"Find the lines in a file, or in all files below a folder, that match a POSIX "
+              "extended regular expression; with match_mode exact, a plain text. file_pattern, "
+              "such as *.c, selects files. files_with_matches gives only their names.",
+              "path pattern match_mode file_pattern files_with_matches max_lines_context"},
     .concurrency_safe = true,
     .is_read_only = true,
     .check_permission = dovrik_tool_read_check,

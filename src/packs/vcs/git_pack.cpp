@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "packs/vcs/git_tools.h"
+#include "packs/vcs/vcs_command.h"
 #include "tools/tool_registry.h"
 
 namespace {
@@ -21,6 +22,10 @@ bool dovrik_git_is_protected_branch(const char* name) {
   for (const std::string_view prefix : {"refs/heads/", "heads/"})
     if (std::string_view(name).starts_with(prefix)) branch.remove_prefix(prefix.size());
   return branch == "main" || branch == "master";
+}
+
+bool dovrik_git_is_of_use(const dovrik_api_config_t*) {
+  return dovrik_vcs_exists_above(".git/HEAD");
 }
 
 int dovrik_tools_git_count() {

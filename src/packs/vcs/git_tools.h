@@ -14,6 +14,9 @@ extern const dovrik_tool_def_t dovrik_git_branch, dovrik_git_stash, dovrik_git_t
 // git_remotes.cpp
 extern const dovrik_tool_def_t dovrik_git_remote, dovrik_git_fetch, dovrik_git_push;
 
+// Does the program stand in a work tree?
+bool dovrik_git_is_of_use(const dovrik_api_config_t* api);
+
 // Is it main or master, under any of the names that git knows them by?
 bool dovrik_git_is_protected_branch(const char* name);
 

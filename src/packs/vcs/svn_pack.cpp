@@ -531,6 +531,10 @@ void list_moved(const dovrik_json_t* args, dovrik_touches_t* out) {
   list_targets(args, "src", DOVRIK_TOUCH_REMOVE, out);
 }
 
+bool is_of_use(const dovrik_api_config_t*) {
+  return dovrik_vcs_exists_above(".svn/wc.db");
+}
+
 constexpr dovrik_tool_def_t tools[] = {
     {
         .name = "svn_diff",
@@ -548,6 +552,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .handler = dovrik_pack_handler<dovrik_tool_svn_diff>,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SVN,
+        .is_of_use = is_of_use,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -569,6 +574,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .handler = dovrik_pack_handler<dovrik_tool_svn_status>,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SVN,
+        .is_of_use = is_of_use,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -591,6 +597,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .handler = dovrik_pack_handler<dovrik_tool_svn_log>,
         .state = NETWORK,
         .place = DOVRIK_PLACE_SVN,
+        .is_of_use = is_of_use,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -609,6 +616,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .handler = dovrik_pack_handler<dovrik_tool_svn_info>,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SVN,
+        .is_of_use = is_of_use,
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
@@ -629,6 +637,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .handler = dovrik_pack_handler<dovrik_tool_svn_add>,
         .state = FS_WRITE,
         .place = DOVRIK_PLACE_SVN,
+        .is_of_use = is_of_use,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "edit",
         .touches = {.list = list_added, .others = "paths"},
@@ -649,6 +658,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .handler = dovrik_pack_handler<dovrik_tool_svn_revert>,
         .state = FS_WRITE,
         .place = DOVRIK_PLACE_SVN,
+        .is_of_use = is_of_use,
         .is_destructive = true,
         .check_permission = must_ask,
         .risk_level = DOVRIK_RISK_DESTRUCTIVE,
@@ -672,6 +682,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .handler = dovrik_pack_handler<dovrik_tool_svn_delete>,
         .state = FS_WRITE,
         .place = DOVRIK_PLACE_SVN,
+        .is_of_use = is_of_use,
         .is_destructive = true,
         .check_permission = dovrik_tool_svn_delete_check,
         .risk_level = DOVRIK_RISK_DESTRUCTIVE,
@@ -695,6 +706,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .handler = dovrik_pack_handler<dovrik_tool_svn_commit>,
         .state = NETWORK,
         .place = DOVRIK_PLACE_SVN,
+        .is_of_use = is_of_use,
         .check_permission = must_ask,
         .risk_level = DOVRIK_RISK_WRITE,
         .preview = dovrik_vcs_preview<committed>,
@@ -717,6 +729,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .handler = dovrik_pack_handler<dovrik_tool_svn_update>,
         .state = NETWORK,
         .place = DOVRIK_PLACE_SVN,
+        .is_of_use = is_of_use,
         .is_destructive = true,
         .check_permission = must_ask,
         .risk_level = DOVRIK_RISK_WRITE,
@@ -740,6 +753,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .handler = dovrik_pack_handler<dovrik_tool_svn_move>,
         .state = FS_WRITE,
         .place = DOVRIK_PLACE_SVN,
+        .is_of_use = is_of_use,
         .is_destructive = true,
         .check_permission = dovrik_tool_svn_move_check,
         .risk_level = DOVRIK_RISK_WRITE,
@@ -757,6 +771,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .handler = dovrik_pack_handler<dovrik_tool_svn_cleanup>,
         .state = FS_WRITE,
         .place = DOVRIK_PLACE_SVN,
+        .is_of_use = is_of_use,
         .is_read_only = true,
         .permission_group = "svn",
         .touches = {.others = "path"},
@@ -777,6 +792,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .handler = dovrik_pack_handler<dovrik_tool_svn_copy>,
         .state = FS_WRITE,
         .place = DOVRIK_PLACE_SVN,
+        .is_of_use = is_of_use,
         .check_permission = dovrik_tool_svn_copy_check,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "edit",

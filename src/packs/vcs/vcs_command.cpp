@@ -1,11 +1,24 @@
 #include "packs/vcs/vcs_command.h"
 
+#include <unistd.h>
+
+#include <cerrno>
+#include <climits>
 #include <cstring>
 
 #include "packs/commands/program_text.h"
 #include "tools/tool_output.h"
 
 using self_t = dovrik_vcs_command_t;
+
+bool dovrik_vcs_exists_above(const char* name) {
+  char folder[PATH_MAX];
+  if (!getcwd(folder, sizeof folder)) return false;
+  for (std::string at = folder;; at.resize(at.rfind('/'))) {
+    if (access((at + "/" + name).c_str(), F_OK) == 0 || errno == ENOTDIR) return true;
+    if (at.find('/') == at.npos) return false;
+  }
+}
 
 self_t& dovrik_vcs_command_t::add(std::string word) {
   words_.push_back(std::move(word));

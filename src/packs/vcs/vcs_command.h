@@ -60,6 +60,10 @@ class dovrik_vcs_command_t {
 // The paths that an argument names, without empty ones.
 dovrik_vcs_words_t dovrik_vcs_paths(const dovrik_json_t* args, const char* key);
 
+// Is there such a file in a folder of the working directory or above it? Also where a file stands
+// in for that folder, as git has it in linked work trees.
+bool dovrik_vcs_exists_above(const char* name);
+
 struct dovrik_vcs_output_t {
   int code;  // the exit status; -1 when the program did not run to its end
   std::string text;

@@ -283,6 +283,8 @@ const dovrik_tool_def_t dovrik_web_fetch_def = {
         R"(},"required":["url"]})",
     .handler = dovrik_pack_handler<dovrik_tool_web_fetch>,
     .state = NETWORK,
+    .brief = {"Get a web page as plain text.{bash:  For a server on this machine use curl.}",
+              "url"},
     .concurrency_safe = true,
     .only_reads = dovrik_tool_web_fetch_reads,
     .check_permission = dovrik_tool_web_fetch_check,

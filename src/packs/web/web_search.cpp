@@ -198,6 +198,7 @@ const dovrik_tool_def_t tool = {
         R"(},"required":["query"]})",
     .handler = dovrik_pack_handler<dovrik_tool_web_search>,
     .state = NETWORK,
+    .brief = {"Search the web.", "query"},
     .concurrency_safe = true,
     .is_read_only = true,
     .permission_group = "web",

@@ -15,6 +15,7 @@
 #include "config/config_file.h"
 #include "config/config_store.h"
 #include "config/config_text.h"
+#include "platform/dir.h"
 #include "tools/tool_output.h"
 
 namespace {
@@ -184,6 +185,24 @@ const def_t* dovrik_lsp_route(std::string_view path) {
   for (const def_t& def : catalogue().servers)
     if (!dovrik_lsp_is_disabled(def.id.c_str()) && has_word(def.extensions, extension)) return &def;
   return nullptr;
+}
+
+bool dovrik_lsp_serves_project() {
+  constexpr size_t max_entries = 3000;
+  words_t extensions;
+  for (const def_t* def : dovrik_lsp_available())
+    extensions.insert(extensions.end(), def->extensions.begin(), def->extensions.end());
+  std::deque<std::string> folders = {"."};
+  for (size_t seen = 0; !extensions.empty() && !folders.empty(); folders.pop_front()) {
+    dovrik_platform_dir_t folder(folders.front());
+    while (const auto* entry = folder.next()) {
+      if (++seen > max_entries) return false;
+      if (entry->is_reg && has_word(extensions, extension_of(entry->name))) return true;
+      if (entry->is_dir && *entry->name != '.')
+        folders.push_back(folders.front() + "/" + entry->name);
+    }
+  }
+  return false;
 }
 
 std::string dovrik_lsp_language_id(std::string_view path) {

@@ -38,6 +38,10 @@ std::vector<const dovrik_lsp_server_def_t*> dovrik_lsp_available();
 // The first server that is not disabled and takes the file's extension, or NULL.
 const dovrik_lsp_server_def_t* dovrik_lsp_route(std::string_view path);
 
+// Does one of the available servers take a file below the working directory? Looks at the first
+// entries only, folder by folder from the top.
+bool dovrik_lsp_serves_project();
+
 // What the protocol calls the file's language.
 std::string dovrik_lsp_language_id(std::string_view path);
 

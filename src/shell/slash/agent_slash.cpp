@@ -101,6 +101,7 @@ int dovrik_slash_run_agent(const dovrik_agent_t& agent, const char* prompt) {
   if (tools.empty()) return DENY;  // an empty list would stand for all tools
   config.whitelist = tools.data();
   config.whitelist_count = static_cast<int>(tools.size());
+  config.offers_whitelist = agent.tool_count > 0;
   if (agent.max_rounds > 0) config.max_rounds = agent.max_rounds;
 
   dovrik_api_config_t api = state->api;
