@@ -105,6 +105,10 @@ std::vector<case_t> make_cases() {
        "[(half of them)-1700(none at all)] TJ ET",
        "| all of the nuts | 3 for each  |\n|----------------|------------|\n"
        "| half of them    | none at all |\n\n"},
+      {"contents are no table",
+       at(72, 700, "One") + at(100, 700, ". . . . 3") + at(72, 688, "Two") +
+           at(100, 688, ". . . . 5"),
+       "One \\. \\. \\. \\. 3\nTwo \\. \\. \\. \\. 5\n\n\n"},
       {"options with their texts are no table",
        at(72, 700, "-a") + at(100, 700, "all of it") + at(72, 688, "-b") + at(100, 688, "brief") +
            at(72, 676, "--colour") + at(100, 664, "in colours"),

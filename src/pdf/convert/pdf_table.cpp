@@ -85,15 +85,9 @@ bool has_leaders(std::string_view text) {
 void add_line(const line_t& line, strip_t* strip) {
   const std::string_view text = line.text;
   std::vector<cell_t> cells = cells_of(line);
-  // The gap after the marker of a list item parts no cells, nor do those before leaders.
-  size_t joined = has_leaders(text) ? cells.size() - 1 : 0;
-  if (cells.size() == 2 && dovrik_pdf_list_marker(text).label == cells[0].text) joined = 2;
-  if (joined > 1) {
-    const cell_t& last = cells[joined - 1];
-    const size_t length = last.text.data() + last.text.size() - text.data();
-    cells[0] = {{cells[0].left, last.right}, text.substr(0, length), true};
-    cells.erase(cells.begin() + 1, cells.begin() + joined);
-  }
+  // The gap after the marker of a list item parts no cells.
+  if (cells.size() == 2 && dovrik_pdf_list_marker(text).label == cells[0].text)
+    cells = {{{cells[0].left, cells[1].right}, text, true}};
   strip->cells.insert(strip->cells.end(), cells.begin(), cells.end());
   strip->has_leaders |= has_leaders(text);
   for (size_t i = 0; i < line.span_count; i++)
@@ -175,7 +169,6 @@ struct pace_t {
   // that unless it is in the first column.
   bool wraps(const strip_t& above, const strip_t& strip, const columns_t& columns) const {
     const double step = above.y - strip.y;
-    if (above.has_leaders) return false;
     return is_close(step, strip.size) ||
            (is_even && !strip.is_full() && column_of(strip.cells[0], columns) > 0 &&
             step < (usual > 0 ? loose_step * usual : wrap_step * strip.size));
@@ -328,8 +321,12 @@ bool dovrik_pdf_converter_table_detect(lines_t lines, dovrik_pdf_table_t* out) {
     columns_t columns;
     if (!strips[0].is_full() || !fit(strips[0], &columns)) continue;
     extend(lines, &strips, &columns);
-    // Code is aligned too.
-    if (std::all_of(strips.begin(), strips.end(), [](const strip_t& s) { return s.is_fixed; }))
+    // Code is aligned too, and so is a table of contents.
+    const auto count = [&](bool strip_t::*trait) {
+      return std::count_if(strips.begin(), strips.end(), [&](auto& s) { return s.*trait; });
+    };
+    if (count(&strip_t::is_fixed) == std::ssize(strips) ||
+        2 * count(&strip_t::has_leaders) > std::ssize(strips))
       continue;
     join_exclusive(&columns);
     const pace_t pace = pace_of(strips, columns.size());

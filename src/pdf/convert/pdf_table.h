@@ -3,6 +3,7 @@
 // A table is a run of neighbouring lines whose cells stand in the same columns. Cells are parted by
 // a wide gap, or by any that the file leaves without a space where it writes those between words. A
 // row may have several lines: they are closer than rows are. Rules that are drawn play no part.
+// Code, lists of options or terms, and tables of contents are aligned too, but are none.
 #pragma once
 
 #include <string>
