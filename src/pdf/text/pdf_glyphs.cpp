@@ -102,6 +102,7 @@ struct page_run_t {
     if (glyph.character->accent || accent_character.accent) [[unlikely]]
       return show_accented(glyph);
     last = glyph;
+    if (glyph.character->is_space) last.width = 0;  // it takes no accent
     sink->show(glyph);
   }
 
