@@ -22,12 +22,13 @@ DOVRIK_BENCH(grep) {
   prepare();
   dovrik_bench_shell(
       "head -c 30M all | LC_ALL=C grep -aoE '[A-Za-z_]{12,}' | LC_ALL=C sort -u | head -50000 > "
-      "words");
+      "words; cat /usr/bin/* 2> errors | head -c 200M > programs");
   for (const char* line :
        {"grep pthread_mutex all", "grep -i pthread_mutex all", "grep -n define all",
         "grep -cw int all", "grep -r pthread_mutex /usr/include", "grep -cFf words all",
         "grep 'struct [a-z_]* {' all", "grep -E '[0-9]{6}' all", "grep -cE '[a-z]+[A-Z][0-9]' all"})
     compare(line);
+  compare("grep 'no such text' programs", "C", 1);
   compare("grep -i 'pthread.*lock' all", "C.UTF-8");
   compare("grep -E '[[:upper:]]{20}' all", "C.UTF-8");
 }
