@@ -235,17 +235,22 @@ void dovrik_config_free_permissions(dovrik_perm_rule_t* rules) {
   free(rules);
 }
 
-int dovrik_config_append_permission(const char* path, const char* category, const char* pattern,
-                                    int decision) {
+std::string dovrik_config_permission_line(const char* category, const char* pattern, int decision) {
   const auto fits = [](const char* text, size_t max) {
     return text && *text && strlen(text) <= max && !strpbrk(text, "=\r\n");
   };
   if (!fits(category, 63) || !fits(pattern, 899) || decision < 0 ||
       decision >= static_cast<int>(std::size(decisions)))
-    return DOVRIK_ERR_CONFIG_WRITE;
+    return "";
   std::string line(prefix);
   line.append(category).append(".").append(pattern).append(" = ").append(decisions[decision]);
-  if (!reads_back(line, category, pattern)) return DOVRIK_ERR_CONFIG_WRITE;
+  return reads_back(line, category, pattern) ? line : "";
+}
+
+int dovrik_config_append_permission(const char* path, const char* category, const char* pattern,
+                                    int decision) {
+  const std::string line = dovrik_config_permission_line(category, pattern, decision);
+  if (line.empty()) return DOVRIK_ERR_CONFIG_WRITE;
   dovrik_config_edit_t edit(path ? path : dovrik_config_path(), false);
   std::string text;
   if (const int rc = edit.read(&text); rc != 0) return rc;

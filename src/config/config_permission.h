@@ -39,6 +39,9 @@ bool dovrik_config_is_rule(std::string_view line);
 // What is wrong with such a line; "" for a sound one.
 std::string dovrik_config_rule_fault(std::string_view line);
 
+// The line that stands for a rule, without its end; "" when reading it would not give that back.
+std::string dovrik_config_permission_line(const char* category, const char* pattern, int decision);
+
 // Adds one rule at the end of the file, which is created when missing (its folder is not). The
 // category has at most 63 bytes, the pattern 899; neither is empty or holds "=" or a line break,
 // and reading the line must give them back. 0, or -1012 with the file unchanged.

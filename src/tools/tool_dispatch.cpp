@@ -23,6 +23,7 @@
 #include "tools/permission/tool_gate.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_permission.h"
+#include "tools/permission/way_out.h"
 #include "tools/tool_advice.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
@@ -52,53 +53,35 @@ char* json_object(dovrik_arena_t* arena, members_t members) {
   return dovrik_json_buf_finish(w);
 }
 
-// What to do when a call of this group is refused or needs an approval that nobody can give, for
-// dovrik_tools_advice.
+// How the result of a call begins that needs an approval which nobody can give, or that is refused,
+// and what the model can do instead, for dovrik_tools_advice.
 constexpr struct group_hints_t {
-  const char *group, *ask, *deny;
+  const char *group, *ask, *deny, *instead;
 } group_hints[] = {
-    {"bash",
-     "Bash approval required.  Re-run with an interactive TTY or pre-approve each command in it "
-     "with a configuration line permission.bash.<glob> = allow.",
-     "Bash blocked by policy.  {search_files:Try a structured tool (search_files / "
-     "read_file{git_status: / git_*}) instead, or have|Have} the user add the configuration line "
-     "permission.bash.<glob> = allow."},
-    {"edit",
-     "Edit approval required.  Pre-approve with the configuration line permission.edit.<path-glob> "
-     "= allow or use dry_run=true to preview.",
-     "Edit blocked.  Use dry_run=true to preview first, pick a read tool to verify the target, or "
-     "ask the user to add the configuration line permission.edit.<path-glob> = allow."},
-    // For a call that is a preview already, or can't be one.
-    {"edit without preview",
-     "Edit approval required.  Pre-approve with the configuration line permission.edit.<path-glob> "
-     "= allow.",
-     "Edit blocked.  Pick a read tool to verify the target, or ask the user to add the "
-     "configuration line permission.edit.<path-glob> = allow."},
-    {"web",
-     "Network call requires approval.  Pre-approve the host with the configuration line "
-     "permission.<tool>.web:<host> = allow.",
-     "Network access blocked.  Check --no-network and DOVRIK_WEB_ALLOWED_HOSTS, then retry."},
-    {"git", "VCS write requires approval — preview via the matching read variant first.",
-     "VCS write blocked.{git_status:  Use the matching read variant (git_status / git_diff / "
-     "git_log) to inspect first.}"},
-    {"svn", "VCS write requires approval — preview via the matching read variant first.",
-     "VCS write blocked.{git_status:  Use the matching read variant (git_status / git_diff / "
-     "git_log) to inspect first.}"},
-    {nullptr,
-     "Approval required in this mode.  Re-run with an interactive TTY or have the user add the "
-     "configuration line permission.<tool>.<pattern> = allow.",
-     "Tool blocked by policy.  {ask_user_question:Use ask_user_question to request approval, or "
-     "pick|Pick} a read-only alternative."},
+    {"bash", "Bash approval required.  ", "Bash blocked by policy.  ",
+     "{search_files:  To read and search, there are search_files and read_file.}"},
+    {"edit", "Edit approval required.  ", "Edit blocked.  ", ""},
+    {"web", "Network call requires approval.  ", "Network access blocked.  ", ""},
+    {"git", "VCS write requires approval.  ", "VCS write blocked.  ",
+     "{git_status:  To inspect, there are git_status, git_diff and git_log.}"},
+    {"svn", "VCS write requires approval.  ", "VCS write blocked.  ", ""},
+    {nullptr, "Approval required in this mode.  ", "Tool blocked by policy.  ", ""},
 };
 
-const group_hints_t& hints_for(const dovrik_tool_def_t* def, const dovrik_json_t* args) {
+// Why the call does not run and what helps.
+std::string refusal_hint(const dovrik_tool_def_t* def, const dovrik_json_t* args,
+                         const dovrik_tool_ctx_t* ctx, int decision) {
+  const std::string_view name = def->name;
+  const std::string_view kind = name.starts_with("git_")   ? "git"
+                                : name.starts_with("svn_") ? "svn"
+                                                           : def->permission_group ?: "";
+  const group_hints_t* row = group_hints;
+  while (row->group && kind != row->group) row++;
   const bool can_preview =
       strstr(def->parameters_schema ?: "", "\"dry_run\"") && !dovrik_tools_arg_dry_run(args);
-  const std::string_view own = def->permission_group ?: "";
-  const std::string_view group = own == "edit" && !can_preview ? "edit without preview" : own;
-  const group_hints_t* row = group_hints;
-  while (row->group && row->group != group) row++;
-  return *row;
+  return (decision == DENY ? row->deny : row->ask) +
+         dovrik_tools_way_out(def, args, ctx, decision) + row->instead +
+         (can_preview ? "  dry_run=true previews it." : "");
 }
 
 // Members that come twice are a way to show one value and use another: only the first one stays, at
@@ -356,17 +339,12 @@ int road_t::permit() {
   std::string why;
   const int decision = dovrik_tools_check_permission(def, args, ctx, &why);
   if (decision == 0) return 0;
-  if (decision == DENY)
-    return refuse(DENY, "PERMISSION_DENIED", hints_for(def, args).deny,
-                  ("permission denied" + (why.empty() ? "" : ": " + why)).c_str());
-  if (dovrik_tools_gate_available(ctx)) return ask_user(decision, false);
-  const bool beyond_rules =
-      strcmp(def->name, "bash") == 0 && !dovrik_tools_perm_can_remember(def, args);
-  return refuse(decision, "PERMISSION_ASK",
-                beyond_rules ? "Approval required: rules cover only the command itself.  Leave out "
-                               "env and a workdir outside the project."
-                             : hints_for(def, args).ask,
-                "permission required — awaiting user approval");
+  if (decision != DENY && dovrik_tools_gate_available(ctx)) return ask_user(decision, false);
+  const std::string hint = refusal_hint(def, args, ctx, decision);
+  return decision == DENY ? refuse(DENY, "PERMISSION_DENIED", hint.c_str(),
+                                   ("permission denied" + (why.empty() ? "" : ": " + why)).c_str())
+                          : refuse(decision, "PERMISSION_ASK", hint.c_str(),
+                                   "permission required — awaiting user approval");
 }
 
 int road_t::precheck() {
