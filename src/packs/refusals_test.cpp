@@ -22,7 +22,7 @@ constexpr struct {
     {"", deny, "read_file", R"({"file_path":"a"})", "line permission.read_file."},
     {"permission.git_push = deny\n", ask, "git_push", "{}",
      "VCS write blocked.  The user forbids it by the rule permission.git_push = deny.  Go on"},
-    {"permission.git_push = deny\n", ask, "git_push", "{}", "-permission.edit"},
+    {"permission.git_push = deny\n", ask, "git_push", "{}", "-previews"},
     {"permission.bash.ls* = allow\npermission.bash.rm * = deny\npermission.edit = deny\n", ask,
      "bash", R"({"command":"ls; rm a"})", "by the rule permission.bash.rm * = deny."},
     {"", ask, "git_push", "{}", "configuration line permission."},

@@ -72,16 +72,19 @@ constexpr struct group_hints_t {
 std::string refusal_hint(const dovrik_tool_def_t* def, const dovrik_json_t* args,
                          const dovrik_tool_ctx_t* ctx, int decision) {
   const std::string_view name = def->name;
-  const std::string_view kind = name.starts_with("git_")   ? "git"
-                                : name.starts_with("svn_") ? "svn"
-                                                           : def->permission_group ?: "";
+  const bool is_vcs = name.starts_with("git_") || name.starts_with("svn_");
+  const std::string_view kind = !is_vcs ? def->permission_group ?: ""
+                                : dovrik_tools_call_proves_reading(def, args) ? ""
+                                                                              : name.substr(0, 3);
   const group_hints_t* row = group_hints;
   while (row->group && kind != row->group) row++;
+  const std::string lead = decision == DENY ? row->deny : row->ask;
+  bool is_ban = false;
+  const std::string way = dovrik_tools_way_out(def, args, ctx, decision, &is_ban);
+  if (is_ban) return lead + way;
   const bool can_preview =
       strstr(def->parameters_schema ?: "", "\"dry_run\"") && !dovrik_tools_arg_dry_run(args);
-  return (decision == DENY ? row->deny : row->ask) +
-         dovrik_tools_way_out(def, args, ctx, decision) + row->instead +
-         (can_preview ? "  dry_run=true previews it." : "");
+  return lead + way + row->instead + (can_preview ? "  dry_run=true previews it." : "");
 }
 
 // Members that come twice are a way to show one value and use another: only the first one stays, at

@@ -54,6 +54,11 @@ constexpr struct runner_t {
     {"timeout", "ks", "kill-after signal", 1},
     {"stdbuf", "eio", "error input output"},
     {"setsid", ""},
+    {"chronic", ""},
+    {"pkexec", "", "user"},
+    {"systemd-run", "EGHMpu",
+     "description gid host machine nice property service-type setenv slice uid unit "
+     "working-directory"},
     {"busybox", ""},
     {"flock", "Ew", "conflict-exit-code timeout wait", 1},
     {"chroot", "", "groups userspec", 1},
@@ -710,9 +715,10 @@ void reader_t::record_program(const draft_t& command, size_t program,
   if (dovrik_is_one_of(name, {".", "source"}))
     shell_reads_input_ |= program + 1 < words.size() && names_input(words[program + 1].text);
   if (read_script_argument(words, program) && name != "flock" && name != "env") return;
-  if (name == "find") {
+  if (dovrik_is_one_of(name, {"find", "fd", "fdfind"})) {
     for (size_t i = program + 1; i < words.size() && programs->size() <= max_programs; i++)
-      if (dovrik_is_one_of(words[i].text, {"-exec", "-execdir", "-ok", "-okdir"}))
+      if (dovrik_is_one_of(words[i].text, {"-exec", "-execdir", "-ok", "-okdir", "-x", "-X",
+                                           "--exec", "--exec-batch"}))
         add_operand(i + 1);
     return;
   }

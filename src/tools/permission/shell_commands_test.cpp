@@ -45,6 +45,7 @@ constexpr struct {
     {"time { a; }", "a"},
     {"find . -exec a {} \\; -exec b {} +",
      "find . -exec a {} ; -exec b {} +|a {} ; -exec b {} +|b {} +"},
+    {"fd -e o -x a; systemd-run --user -u x b", "fd -e o -x a|a|systemd-run --user -u x b|b"},
     {"bash -o pipefail -ec 'a; b'", "bash -o pipefail -ec a; b|a|b?"},
     {"eval 'a;' b", "eval a; b|a|b?"},
     {"bash x.sh -c a", "bash x.sh -c a"},

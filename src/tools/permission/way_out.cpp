@@ -45,7 +45,7 @@ class case_t {
     if (ctx_.perm.rules) rules_.assign(ctx_.perm.rules, ctx_.perm.rules + ctx_.perm.rule_count);
   }
 
-  std::string refusal() const;
+  std::string refusal(bool* is_ban) const;
   std::string approval() const;
 
  private:
@@ -115,7 +115,7 @@ std::string case_t::rules_that_allow() const {
   return "";
 }
 
-std::string case_t::refusal() const {
+std::string case_t::refusal(bool* is_ban) const {
   dovrik_perm_ctx_t plain = ctx_.perm;
   plain.mode = DOVRIK_PERMISSION_MODE_ASK;
   plain.auto_approve = false;
@@ -127,6 +127,7 @@ std::string case_t::refusal() const {
     return way.empty() ? "The user's configuration refuses what it would ask about." : way + ".";
   }
   if (decide(plain, rules_, 0) == DENY) return "No rule and no approval allows this.";
+  *is_ban = true;
   // The first rule with which it is refused.
   size_t low = 0, high = rules_.size() - 1;
   while (low < high) {
@@ -156,7 +157,7 @@ std::string case_t::approval() const {
 }  // namespace
 
 std::string dovrik_tools_way_out(const dovrik_tool_def_t* def, const dovrik_json_t* args,
-                                 const dovrik_tool_ctx_t* ctx, int decision) {
+                                 const dovrik_tool_ctx_t* ctx, int decision, bool* is_ban) {
   const case_t one(def, args, ctx);
-  return decision == DENY ? one.refusal() : one.approval();
+  return decision == DENY ? one.refusal(is_ban) : one.approval();
 }
