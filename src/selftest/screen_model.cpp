@@ -59,6 +59,16 @@ class screen_t {
       row_++;
   }
 
+  // What tmux does with a screen that is erased from its first cell on.
+  void keep_screen() {
+    const auto shown = lines_.begin() + static_cast<ptrdiff_t>(top_);
+    const auto last = std::find_if(lines_.rbegin(), std::make_reverse_iterator(shown),
+                                   [](const line_t& l) { return !l.empty(); });
+    const std::vector<line_t> kept(shown, last.base());
+    lines_.insert(shown, kept.begin(), kept.end());
+    top_ += kept.size();
+  }
+
   void control(char c) {
     if (c == '\n') line_feed();
     if (c == '\r') col_ = 0;
@@ -95,6 +105,8 @@ class screen_t {
         return move_to(row_ - n, col_);
       case 'B':
         return move_to(row_ + n, col_);
+      case 'C':
+        return move_to(row_, col_ + n);
       case 'F':
         return move_to(row_ - n, 0);
       case 'G':
@@ -110,6 +122,7 @@ class screen_t {
         if (parameters == "?7") wraps_ = sequence.back() == 'h';
         return;
       case 'J':
+        if (row_ == 0 && col_ == 0) keep_screen();
         cut(line());
         for (size_t i = top_ + static_cast<size_t>(row_) + 1; i < lines_.size(); i++)
           lines_[i].clear();

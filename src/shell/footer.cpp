@@ -64,7 +64,7 @@ std::vector<std::string> status_lines() {
 
 // Erases all behind the cursor.
 std::string lift() {
-  return whole_screen + "\033[0m\033[J" + restore;
+  return whole_screen + "\033[0m" + dovrik_term_erase_rest + restore;
 }
 
 // Makes the footer's rows free below the cursor, and keeps them out of the scrolling from now on.

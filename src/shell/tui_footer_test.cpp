@@ -106,14 +106,16 @@ void test_screen() {
     dovrik_lr_set_active(lr, 1);
     fill_screen();
     dovrik_lr_turn_begin(lr);
-    dovrik_lr_info(lr, "taken back");
+    for (int row = 1; row < 12 - dovrik_footer_height(); row++) dovrik_lr_info(lr, "taken back");
     dovrik_lr_truncate(lr, 0);
     _exit(0);
     return 0;
   });
   redrawn.finish();
-  dovrik_test_ok(below_text(redrawn, 12, 60).find("● ready") != std::string::npos,
-                 "it survives a redraw of the live region");
+  const std::string below = below_text(redrawn, 12, 60);
+  dovrik_test_ok(
+      below.find("● ready") != below.npos && below.find("● ready") == below.rfind("● ready"),
+      "it stands once after the live region was redrawn from the first row on");
 
   dovrik_test_pty resized(9, 80, [] {
     fill_screen();

@@ -3,34 +3,17 @@
 #include <cstdlib>
 #include <cstring>
 #include <string>
-#include <vector>
 
 #include "selftest/pty.h"
+#include "selftest/screen_model.h"
 #include "selftest/tap.h"
 #include "term/output.h"
 
 namespace {
 
-// What is on the screen after `bytes`, as far as a tracker steers it; durations are written "T".
+// What is on the screen after `bytes`; durations are written "T".
 std::string screen(const std::string& bytes) {
-  std::vector<std::string> rows(1);
-  size_t row = 0;
-  for (size_t i = 0; i < bytes.size(); i++) {
-    if (bytes[i] == '\n') {
-      if (++row == rows.size()) rows.emplace_back();
-    } else if (bytes[i] == '\033') {
-      const size_t end = bytes.find_first_of("AFJKm", i);
-      const int n = atoi(&bytes[i + 2]);
-      if (bytes[end] == 'A' || bytes[end] == 'F') row -= std::min(row, size_t(n));
-      if (bytes[end] == 'K') rows[row].clear();
-      if (bytes[end] == 'J') rows.resize(row + 1), rows[row].clear();
-      i = end;
-    } else if (bytes[i] != '\r') {
-      rows[row] += bytes[i];
-    }
-  }
-  std::string text;
-  for (const std::string& r : rows) text += r + "\n";
+  std::string text = dovrik_test_screen(bytes, 24, 30);
   for (size_t at = 0; (at = text.find('(', at)) != text.npos; at++)
     text.replace(at + 1, text.find(')', at) - at - 1, "T");
   return text;
@@ -69,7 +52,7 @@ int test_init_tracker() {
                      "  ✓ Config (T)\n"
                      "  ✗ Tools (T) — 2 of 3\n"
                      "    − LSP (T)\n"
-                     "✓ dovrik ready (T)\n\n";
+                     "✓ dovrik ready (T)\n";
   dovrik_test_ok(ended && right, "the tree is redrawn in place");
   if (!right) fprintf(stderr, "# got\n%s", shown.c_str());
 

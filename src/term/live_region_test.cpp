@@ -183,7 +183,8 @@ void test_resize() {
     int cols;
     const char* tail;  // what is written after the resize
   } cases[] = {
-      {"a wider terminal: drawn again over its own rows", 60, "\x1b[0m\x1b[4F\x1b[J"},
+      {"a wider terminal: drawn again over its own rows", 60,
+       "\x1b[0m\x1b[4F\x1b\x37\x1b[K\x1b[C\x1b[J"},
       {"a narrower one, where boxes have wrapped: left alone", 20, "<1>"},
       {"the same size, after a stop: left alone", 40, "\x1b[1m<1>"},
   };

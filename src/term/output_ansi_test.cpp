@@ -41,7 +41,8 @@ int test_output_ansi() {
   dovrik_test_ok(terminal.finish() == 0 && terminal.output ==
                                                "\x1b[?25l\x1b[?2026h\x1b[2;5H\x1b[0m가"
                                                "\x1b[0m\x1b[1m\x1b[91m\x1b[48;2;1;2;3m  \x1b[0m"
-                                               "\x1b[1;1H\x1b[?25h\x1b[?2026l\x1b[2F\x1b[J",
+                                               "\x1b[1;1H\x1b[?25h\x1b[?2026l\x1b[2F"
+                                               "\x1b\x37\x1b[K\x1b[C\x1b[J\x1b\x38",
                  "cells are drawn with one style for each run");
 
   int ends[2];

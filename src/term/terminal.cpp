@@ -303,7 +303,7 @@ void dovrik_term_erase_to_eol(FILE* stream) {
   write_escape(stream, "\x1b[K");
 }
 void dovrik_term_erase_below(FILE* stream) {
-  write_escape(stream, "\x1b[J");
+  dovrik_term_erase_below_if(stream, takes_escapes(stream));
 }
 void dovrik_term_clear_screen(FILE* stream) {
   write_escape(stream, "\x1b[J\x1b[H\x1b[2J");
@@ -335,5 +335,5 @@ void dovrik_term_cursor_prev_line_if(FILE* stream, int n, int condition) {
   if (condition && n > 0) fprintf(stream, "\x1b[%dF", n);
 }
 void dovrik_term_erase_below_if(FILE* stream, int condition) {
-  if (condition) fputs("\x1b[J", stream);
+  if (condition) fprintf(stream, "\x1b\x37%s\x1b\x38", dovrik_term_erase_rest);
 }

@@ -88,6 +88,10 @@ const char* dovrik_term_glyph(int index);
 // The ASCII form of a glyph that dovrik draws, given as its code point; NULL for other characters.
 const char* dovrik_term_glyph_fallback(uint32_t codepoint);
 
+// Erases all from the cursor on, and may leave the cursor a column further. tmux puts the screen
+// into its history when it is erased from the first cell on, so the first row goes by itself.
+inline constexpr char dovrik_term_erase_rest[] = "\x1b[K\x1b[C\x1b[J";
+
 // --- Escape writers: nothing is written when the stream is no terminal or TERM is "dumb" ---
 
 void dovrik_term_sync_begin(FILE* stream);
