@@ -58,6 +58,12 @@ void test_conversation() {
       forked && loaded && has(repl.run("/sessions"), "   4  scripted                named\n"),
       "the conversation is saved before another is loaded");
   dovrik_session_todo_set(repl.session, 0, "task", "pending");
+  repl.run("four");
+  const size_t count = dovrik_context_message_count(repl.session->context);
+  dovrik_test_ok(count > 8 && has(repl.run("/history"), "\n4 turns.") &&
+                     repl.run("/undo") == "Undone.\n" &&
+                     dovrik_context_message_count(repl.session->context) == 6,
+                 "what the turn loop said in the user's place belongs to the turn");
   repl.run("/clear");
   dovrik_test_ok(repl.session->todo_count == 0 && repl.run("/undo") == "Nothing to undo.\n",
                  "/clear empties the todo list too");
@@ -122,7 +128,7 @@ void test_endpoints() {
 }  // namespace
 
 int test_repl_turn() {
-  dovrik_test_plan(13);
+  dovrik_test_plan(14);
   test_submit_hook();
   test_conversation();
   test_marks();

@@ -49,16 +49,6 @@ std::string_view user_text(const dovrik_context_t* context, size_t index) {
   return message && message->role == DOVRIK_API_ROLE_USER ? message->content ?: "" : "";
 }
 
-bool is_request(std::string_view text) {
-  constexpr std::string_view ours[] = {
-      heading,          DOVRIK_NUDGE_LENGTH, DOVRIK_NUDGE_TODO,
-      "[verify failed", "[review findings]", "[attachments dropped"};
-  return !text.empty() && !text.starts_with(DOVRIK_SNAPSHOT_MARK) &&
-         text.find("[attachment removed]") == text.npos &&
-         std::none_of(std::begin(ours), std::end(ours),
-                      [text](std::string_view start) { return text.starts_with(start); });
-}
-
 // As many of the last lines as fit.
 std::string last_lines(std::string_view text, size_t max) {
   if (text.size() <= max) return std::string(text);
@@ -99,9 +89,8 @@ std::vector<std::string> earlier_requests(const dovrik_compactor_t* c, size_t en
   std::vector<std::string> kept;
   size_t total = 0;
   for (size_t i = end; i-- > 0 && total < std::min(room / 12, longest);) {
-    std::string_view text = user_text(c->context, i);
-    if (i == c->prompt || !is_request(text)) continue;
-    if (text.starts_with(earlier_mark)) text.remove_prefix(earlier_mark.size());
+    const std::string_view text = dovrik_compact_request(user_text(c->context, i));
+    if (i == c->prompt || text.empty()) continue;
     std::string copy = std::string(earlier_mark) + dovrik_excerpt(text, longest - total);
     if (std::find(kept.begin(), kept.end(), copy) != kept.end()) continue;
     total += copy.size();
@@ -158,6 +147,17 @@ size_t size_of(const std::vector<std::string>& texts) {
 }
 
 }  // namespace
+
+std::string_view dovrik_compact_request(std::string_view text) {
+  constexpr std::string_view ours[] = {
+      heading,          DOVRIK_NUDGE_LENGTH, DOVRIK_NUDGE_TODO,     DOVRIK_SNAPSHOT_MARK,
+      "[verify failed", "[review findings]", "[attachments dropped"};
+  if (text.find("[attachment removed]") != text.npos ||
+      std::any_of(std::begin(ours), std::end(ours),
+                  [text](std::string_view start) { return text.starts_with(start); }))
+    return {};
+  return text.substr(text.starts_with(earlier_mark) ? earlier_mark.size() : 0);
+}
 
 int dovrik_compact_replace_old(dovrik_compactor_t* c, size_t end,
                                const dovrik_compact_front_t& front) {

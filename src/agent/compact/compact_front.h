@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstddef>
+#include <string_view>
 
 class dovrik_compactor_t;
 
@@ -31,6 +32,10 @@ size_t dovrik_compact_old_bytes(const dovrik_compactor_t* compactor, size_t end)
 
 // The bytes that the conversation would lose by it, with a new summary of the usual length.
 size_t dovrik_compact_gain(const dovrik_compactor_t* compactor, size_t end);
+
+// What the user asked for in a user message, without the mark of a copy; empty where the turn loop
+// or a summary speaks in their place.
+std::string_view dovrik_compact_request(std::string_view text);
 
 // Is it the text of a summary message, with more than its heading?
 bool dovrik_context_summary_is_structured(const char* text);

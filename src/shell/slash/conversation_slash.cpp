@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "agent/compact/compact_front.h"
 #include "api/api.h"
 #include "base/arena.h"
 #include "base/strutils.h"
@@ -27,29 +28,39 @@ dovrik_context_t* conversation() {
   return dovrik_repl_current->session->context;
 }
 
+bool is_answer(const message_t* message) {
+  return message->role == DOVRIK_API_ROLE_ASSISTANT;
+}
+
+std::string_view request(const message_t& message) {
+  return message.role == DOVRIK_API_ROLE_USER ? dovrik_compact_request(message.content ?: "") : "";
+}
+
 // The prompts and the answers that have a text, in order.
 std::vector<const message_t*> spoken(dovrik_arena_t* arena) {
   size_t count = 0;
   const message_t* messages = dovrik_context_export_messages(conversation(), arena, &count);
   std::vector<const message_t*> found;
   for (const message_t& m : std::span(messages, messages ? count : 0))
-    if ((m.role == DOVRIK_API_ROLE_USER || m.role == DOVRIK_API_ROLE_ASSISTANT) &&
-        dovrik_is_set(m.content))
-      found.push_back(&m);
+    if (!request(m).empty() || (is_answer(&m) && dovrik_is_set(m.content))) found.push_back(&m);
   return found;
-}
-
-bool is_answer(const message_t* message) {
-  return message->role == DOVRIK_API_ROLE_ASSISTANT;
 }
 
 std::string as_lines(std::string text) {
   return text.ends_with('\n') ? text : text + '\n';
 }
 
+// What the turn loop said in the user's place goes with its turn. What was summarised stays.
 int dovrik_slash_cmd_undo(const char*, void*) {
   const size_t before = dovrik_context_message_count(conversation());
-  dovrik_context_undo(conversation());
+  size_t kept = before;
+  while (kept > 0 && request(*dovrik_context_message(conversation(), kept - 1)).empty()) kept--;
+  if (kept > 0) {
+    const message_t* prompt = dovrik_context_message(conversation(), kept - 1);
+    const bool is_copy = request(*prompt).data() != prompt->content;
+    while (!is_copy && dovrik_context_message_count(conversation()) >= kept)
+      dovrik_context_undo(conversation());
+  }
   const bool undone = dovrik_context_message_count(conversation()) < before;
   dovrik_out_puts(stdout, undone ? "Undone.\n" : "Nothing to undo.\n");
   return 0;
@@ -96,8 +107,8 @@ int dovrik_slash_cmd_show(const char* args, void*) {
   const auto answer = std::find_if(prompt, messages.end(), is_answer);
   const std::string head = "──── Turn #" + std::to_string(wanted);
   dovrik_pager_show(dovrik_out_glyphs(
-      stdout, head + " · You ────────────────\n" + as_lines((*prompt)->content) + "\n" + head +
-                  " · dovrik ─────────────\n" +
+      stdout, head + " · You ────────────────\n" + as_lines(std::string(request(**prompt))) + "\n" +
+                  head + " · dovrik ─────────────\n" +
                   as_lines(answer != messages.end()
                                ? (*answer)->content
                                : "(no response — turn was interrupted or in progress)")));
@@ -110,7 +121,7 @@ int dovrik_slash_cmd_history(const char*, void*) {
   int turns = 0;
   for (const message_t* message : spoken(arena)) {
     if (is_answer(message)) continue;
-    const std::string_view line(message->content, strcspn(message->content, "\n"));
+    const std::string_view text = request(*message), line = text.substr(0, text.find('\n'));
     dovrik_out_printf(stdout, "  #%-3d  %s\n", ++turns,
                       dovrik_text_fit(stdout, line, false, width).c_str());
   }
