@@ -7,6 +7,7 @@
 #include "cli/startup.h"
 #include "cli/subcmd.h"
 #include "config/config.h"
+#include "config/config_check.h"
 #include "config/runtime_config.h"
 #include "shell/setup/providers.h"
 
@@ -46,6 +47,16 @@ int report_save(const char* command, int rc, const dovrik_config_key_t* key, con
   }
   fprintf(stderr, "dovrik %s: save failed: %s\n", command, dovrik_config_strerror(rc));
   return save_failed;
+}
+
+int save_endpoint(const char* command, const dovrik_config_key_t* key, const char* value,
+                  dovrik_config_t* config) {
+  if (const std::string doubt = dovrik_config_doubt(key->name, value); !doubt.empty()) {
+    fprintf(stderr, "dovrik %s: not saved: %s\n", command, doubt.c_str());
+    return usage_error;
+  }
+  return report_save(command, dovrik_config_set_and_save(nullptr, config, key->name, value), key,
+                     value);
 }
 
 // What the files say, with everything that the project asks for, but the endpoint that prompts
@@ -95,8 +106,7 @@ void tell_overruled(const dovrik_config_key_t* key) {
 
 int set(const dovrik_config_key_t* key, const char* value, dovrik_config_t* config) {
   if (dovrik_config_is_endpoint_key(key->name)) {
-    const int rc = dovrik_config_set_and_save(nullptr, config, key->name, value);
-    if (const int code = report_save("config", rc, key, value); code != 0) return code;
+    if (const int code = save_endpoint("config", key, value, config); code != 0) return code;
     const char* provider = active_provider(config);
     print_value(provider ? "saved: %s = %s   " : "saved: %s = %s\n", key, config);
     if (provider) printf("(in [provider %s])\n", provider);
@@ -168,8 +178,7 @@ int run_endpoint(const dovrik_subcmd_call_t& call, const char* name, const char*
   }
   const dovrik_config_key_t* key = dovrik_config_key_find(name);
   if (value) {
-    const int rc = dovrik_config_set_and_save(nullptr, call.config, name, value);
-    if (const int code = report_save(command, rc, key, value); code != 0) return code;
+    if (const int code = save_endpoint(command, key, value, call.config); code != 0) return code;
   }
   char shown[value_size];
   dovrik_config_format_value(key, call.config, 1, shown, sizeof(shown));

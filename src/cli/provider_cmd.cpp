@@ -12,6 +12,7 @@
 #include "cli/startup.h"
 #include "cli/subcmd.h"
 #include "config/cli_options.h"
+#include "config/config_check.h"
 #include "config/runtime_config.h"
 #include "net/netpolicy.h"
 #include "shell/repl_callbacks.h"
@@ -146,6 +147,8 @@ int add(call_t call, const dovrik_provider_t&) {
   if (!*p.name) return refuse("--name <name> is required (or use --preset <preset>).");
   if (!*p.api_base) return refuse("--api-base <url> is required (or use --preset to fill it in).");
   if (const char* why = dovrik_providers_refusal(p.name)) return refuse(why);
+  if (const std::string why = dovrik_config_doubt("api_base", p.api_base); !why.empty())
+    return refuse(why + ".");
   if (dovrik_providers_find(p.name) && !o.provider_force)
     return refuse(std::string("[provider ") + p.name +
                   "] already exists. Pass --force to replace it.");

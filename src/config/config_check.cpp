@@ -89,6 +89,9 @@ std::string dovrik_config_doubt(std::string_view key, std::string_view value) {
     return subject + "goes on to the end of its line; put the comment above it";
   if (value.front() == value.back() && (value.front() == '"' || value.front() == '\''))
     return subject + "is taken with its quotes; leave them out";
+  if (key == "api_base" && (value.find_first_of(" \t") != value.npos ||
+                            !(value.starts_with("http://") || value.starts_with("https://"))))
+    return subject + "is no URL; it begins with http:// or https:// and holds no blanks";
   return "";
 }
 

@@ -10,6 +10,6 @@
 // configuration file; of one that can't be read nothing is said.
 std::vector<std::string> dovrik_config_check(const char* path);
 
-// What a name, an address or a key holds that was hardly meant: quotes around it, a comment behind
-// it. "" for any other value.
+// Why a name, an address or a key was hardly meant so: quotes around it, a comment behind it, an
+// address that is no URL. "" for any other value.
 std::string dovrik_config_doubt(std::string_view key, std::string_view value);

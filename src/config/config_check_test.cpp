@@ -35,12 +35,14 @@ int test_config_check() {
       {"comments behind a value",
        "max_rounds = 5\nmax_rounds = 7 # more\nmodel = m # small\ninstructions = a # b\n"
        "api_key = 'k'\n"
-       "[provider a]\nmodel = m\t# small\n",
+       "[provider a]\nmodel = m\t# small\napi_base = localhost:8080/v1\n",
        ":2: the value of \"max_rounds\" does nothing: \"7 # more\"; it takes a number from 0 to "
        "2147483647, and is 5 now\n"
        ":3: the value of \"model\" goes on to the end of its line; put the comment above it\n"
        ":5: the value of \"api_key\" is taken with its quotes; leave them out\n"
-       ":7: the value of \"model\" goes on to the end of its line; put the comment above it\n"},
+       ":7: the value of \"model\" goes on to the end of its line; put the comment above it\n"
+       ":8: the value of \"api_base\" is no URL; it begins with http:// or https:// and holds no "
+       "blanks\n"},
       {"mistyped sections",
        "[provder a]\nmodel = m\n[provider a]\nmodle = m\ninsecure = yes\napi_mode = x\n",
        ":1: [provder a] is no section that dovrik knows; there are [provider NAME] and "

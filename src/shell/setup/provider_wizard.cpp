@@ -13,6 +13,7 @@
 #include "base/strutils.h"
 #include "base/url_escape.h"
 #include "base/utf8.h"
+#include "config/config_check.h"
 #include "config/runtime_config.h"
 #include "shell/setup/provider_probe.h"
 #include "shell/setup/providers.h"
@@ -74,9 +75,17 @@ struct form_t {
   }
 
   bool ask_address(const char* none) {
-    if (!dovrik_setup_ask_field("API base URL", none, p.api_base, extra_fd)) return false;
-    if (dovrik_config_is_https(p.api_base)) p.no_tls = false;
-    return *p.api_base || refuse("API base URL is required.\n");
+    const std::string proposed = p.api_base;
+    for (int attempt = 0; attempt < 3; attempt++) {
+      if (!dovrik_setup_ask_field("API base URL", none, p.api_base, extra_fd)) return false;
+      if (dovrik_config_is_https(p.api_base)) p.no_tls = false;
+      if (!*p.api_base) break;
+      const std::string why = dovrik_config_doubt("api_base", p.api_base);
+      if (why.empty()) return true;
+      dovrik_out_printf(stderr, "Not possible: %s.\n", why.c_str());
+      dovrik_utf8_copy(p.api_base, sizeof p.api_base, proposed);
+    }
+    return refuse("API base URL is required.\n");
   }
 
   bool set_key(const std::string& key) {

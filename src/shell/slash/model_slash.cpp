@@ -10,6 +10,7 @@
 #include "base/strutils.h"
 #include "base/url_escape.h"
 #include "base/utf8.h"
+#include "config/config_check.h"
 #include "config/runtime_config.h"
 #include "shell/agent_error.h"
 #include "shell/footer.h"
@@ -117,6 +118,10 @@ int dovrik_slash_cmd_api_base(const char* url, void*) {
   }
   if (strlen(url) >= sizeof config()->api_base) {
     dovrik_out_puts(stderr, "API base URL is too long.\n");
+    return 0;
+  }
+  if (const std::string doubt = dovrik_config_doubt("api_base", url); !doubt.empty()) {
+    dovrik_out_printf(stderr, "Not saved: %s\n", doubt.c_str());
     return 0;
   }
   const bool saved = change_endpoint("api_base", &dovrik_endpoint_t::api_base, url);
