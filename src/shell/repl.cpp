@@ -191,8 +191,10 @@ bool open_session(dovrik_repl_state_t* state) {
 
 void close_session(dovrik_repl_state_t* state) {
   dovrik_session_t* session = state->session;
-  dovrik_repl_session_finish();  // first: whoever asked us to end may not wait long
+  // First: whoever asked us to end may not wait long.
+  const bool is_saved = dovrik_repl_session_finish();
   dovrik_session_change_summary();
+  if (is_saved) dovrik_out_printf(stdout, "To go on: dovrik --session %s\n", session->id);
   dovrik_repl_name_living_processes();
   dovrik_repl_clear_interrupts(session);  // they were not meant for the hook
   const dovrik_arena_scope_t arena;

@@ -164,11 +164,10 @@ int dovrik_repl_session_fork(const char* name) {
   return 0;
 }
 
-void dovrik_repl_session_finish() {
+bool dovrik_repl_session_finish() {
   dovrik_rollout_close();
   session()->message_count = dovrik_context_message_count(session()->context);
-  if (is_empty())
-    forget_empty_session();
-  else
-    dovrik_repl_save();
+  if (!is_empty()) return dovrik_repl_save() == 0;
+  forget_empty_session();
+  return false;
 }

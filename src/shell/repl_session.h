@@ -21,5 +21,6 @@ std::string dovrik_repl_session_failure(const char* id, int code);
 // Saves a copy under a new id and goes on there. `name` may be "". The result of the save.
 int dovrik_repl_session_fork(const char* name);
 
-// Closes the log and saves; of a session in which nothing was said nothing stays.
-void dovrik_repl_session_finish();
+// Closes the log and saves; of a session in which nothing was said nothing stays. Whether it can be
+// taken up again.
+bool dovrik_repl_session_finish();

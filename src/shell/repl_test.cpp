@@ -90,7 +90,8 @@ std::string test_saving(const dovrik_model_server_t& server) {
   }
   talk_t third(server, "--system MINE --session " + id);
   went = third.expect("[gc: 1 session removed (>7d old)]") && third.expect("Resumed session") &&
-         third.turn("three") && third.leave();
+         third.turn("three") && third.leave() &&
+         has(third.output, "To go on: dovrik --session " + id);
   dovrik_test_ok(
       went && has(server.requests().back(), "\"MINE\"") && has(server.requests().back(), "re: one"),
       "a session comes back, spared by the clean-up, with this run's system prompt");
