@@ -69,7 +69,7 @@ bool shrink(dovrik_turn_t* turn, int* tries) {
   // Images may have been too many bytes rather than too many tokens.
   const dovrik_context_fill_t fill = dovrik_context_fill(turn->context);
   if (!turn->has_media) dovrik_compact_note_refusal(turn->compactor, fill.fixed + fill.used);
-  while (*tries < 2 && !has_no_room(turn) && !dovrik_turn_interrupted(turn))
+  while (*tries < 3 && !has_no_room(turn) && !dovrik_turn_interrupted(turn))
     if (compact(turn, (*tries)++ == 0 ? DOVRIK_COMPACT_REFUSED : DOVRIK_COMPACT_REFUSED_AGAIN))
       return true;
   return false;

@@ -63,9 +63,10 @@ size_t tail_start(const dovrik_compactor_t* c, int tokens, double share = 1) {
   return dovrik_compact_tail_start(c->context, bytes_of(c, static_cast<size_t>(most * share)));
 }
 
-// Every compaction voids what the server has computed, so it must make room for a good while.
+// Every compaction voids what the server has computed, so it must make room for a good while. Where
+// the threshold is low there is less to free.
 size_t worthwhile_gain(const dovrik_compactor_t* c) {
-  return bytes_of(c, fill(c).room / 4);
+  return bytes_of(c, std::min(fill(c).room / 4, fill(c).used / 3));
 }
 
 // There is hardly room for an answer: then any gain will do.
@@ -74,13 +75,13 @@ bool is_urgent(const dovrik_compactor_t* c) {
 }
 
 // Where the longest tail begins beside which a summary pays; 0 when there is none.
-size_t summary_end(const dovrik_compactor_t* c, int tokens, double share) {
+size_t summary_end(const dovrik_compactor_t* c, int tokens, double share, bool urgent) {
   for (constexpr double step = 0.125; share >= step; share -= step)
     if (const size_t end = tail_start(c, tokens, share);
         dovrik_compact_gain(c, end) >= worthwhile_gain(c))
       return end;
   const size_t end = dovrik_compact_tail_start(c->context, 0);
-  return dovrik_compact_gain(c, end) >= (is_urgent(c) ? 1 : worthwhile_gain(c)) ? end : 0;
+  return dovrik_compact_gain(c, end) >= (urgent ? 1 : worthwhile_gain(c)) ? end : 0;
 }
 
 int counted(dovrik_context_t* context, int rc) {
@@ -171,7 +172,7 @@ void start_checkpoint(dovrik_compactor_t* c) {
   if (upkeep(c)->checkpoint || breaker_is_open(c) ||
       fill(c).percent < or_default(c->config->compact.checkpoint_at, 55) || !may_summarise_ahead(c))
     return;
-  if (const size_t end = summary_end(c, 0, 1)) dovrik_checkpoint_start(c, end);
+  if (const size_t end = summary_end(c, 0, 1, false)) dovrik_checkpoint_start(c, end);
 }
 
 // --- The tiers ---
@@ -186,8 +187,10 @@ size_t thin_out(dovrik_compactor_t* c, int tokens, size_t least) {
 // One way up through the tiers, until the conversation has room for a good while.
 class climb_t {
  public:
-  climb_t(dovrik_compactor_t* c, int tokens, dovrik_compact_outcome_t* outcome)
-      : c_(c), tokens_(tokens), outcome_(outcome) {}
+  // `refused`: the server has said that it is urgent.
+  climb_t(dovrik_compactor_t* c, int tokens, dovrik_compact_outcome_t* outcome,
+          bool refused = false)
+      : c_(c), tokens_(tokens), outcome_(outcome), refused_(refused) {}
 
   void from(int tier) {
     // What leaps beyond the room, as after a change to a smaller model, may fit with less of every
@@ -221,17 +224,19 @@ class climb_t {
 
   bool ask_model(dovrik_compact_kind_t kind, double tail_share) {
     if (breaker_is_open(c_) || dovrik_is_interrupted()) return false;
-    const size_t end = summary_end(c_, tokens_, tail_share);
+    const size_t end = summary_end(c_, tokens_, tail_share, urgent());
     if (end == 0) return false;
     const int rc = summarize(c_, end, true);
     outcome_->failure = rc == DOVRIK_ERR_CONTEXT_NOTHING ? 0 : rc;
     return rc == 0 && note(kind);
   }
 
+  bool urgent() const { return refused_ || is_urgent(c_); }
+
   // Where no summary is to be had.
   void drop() {
-    if (is_urgent(c_)) prune(1);
-    const size_t end = summary_end(c_, tokens_, 0.25);
+    if (urgent()) prune(1);
+    const size_t end = summary_end(c_, tokens_, 0.25, urgent());
     const bool essence = c_->config->compact.tier4_essence;
     if (end > 0 &&
         dovrik_compact_replace_old(c_, end, {.task_state = essence, .automatic = true}) == 0)
@@ -251,6 +256,7 @@ class climb_t {
   dovrik_compactor_t* c_;
   int tokens_;
   dovrik_compact_outcome_t* outcome_;
+  bool refused_;
 };
 
 void check_fill(dovrik_compactor_t* c, bool may_wait, dovrik_compact_outcome_t* outcome) {
@@ -322,10 +328,10 @@ dovrik_compact_outcome_t dovrik_compact_check(dovrik_compactor_t* c,
   if (c->config->compact.locked) return outcome;
   if (occasion >= DOVRIK_COMPACT_REFUSED) {
     const bool again = occasion == DOVRIK_COMPACT_REFUSED_AGAIN;
-    climb_t climb(c, 0, &outcome);
+    climb_t climb(c, 0, &outcome, true);
     climb.store_new_results(fill(c).room / (again ? 8 : 2));
     if (again) dovrik_context_drop_checkpoint(c->context);
-    climb.from(again ? 4 : 3);
+    climb.from(4);
   } else if (c->config->compact.enabled) {
     check_fill(c, occasion == DOVRIK_COMPACT_BEFORE_REQUEST, &outcome);
   }

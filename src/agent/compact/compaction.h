@@ -4,7 +4,9 @@
 //   1  old results are pruned to their beginning
 //   2  the model summarises all but a tail of recent messages
 //   3  the same with a quarter of the tail
-//   4  the same without model and tail
+//   4  all of these in turn; without a summary, where none is to be had
+// A means is taken when it frees a quarter of the room, else the next one. Only when the next
+// request would hardly fit any gain will do.
 // Whatever the tier, these stay: the prompt of the running turn, the open todo items, the names of
 // the modified files, the last summary or its successor, and what the model has not yet seen.
 #pragma once
@@ -46,8 +48,8 @@ void dovrik_compact_note_refusal(dovrik_compactor_t* compactor, size_t tokens);
 enum dovrik_compact_occasion_t {
   DOVRIK_COMPACT_BEFORE_REQUEST,
   DOVRIK_COMPACT_AFTER_ANSWER,   // the user shall not wait: asks no model
-  DOVRIK_COMPACT_REFUSED,        // tier 3, also when automatic compaction is off
-  DOVRIK_COMPACT_REFUSED_AGAIN,  // tier 4, likewise
+  DOVRIK_COMPACT_REFUSED,        // whatever helps, also when automatic compaction is off
+  DOVRIK_COMPACT_REFUSED_AGAIN,  // and of what the model has not seen only a little
 };
 
 // What was done; the numbers are those that the footer knows.

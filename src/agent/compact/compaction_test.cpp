@@ -189,6 +189,14 @@ void test_too_large() {
                  "without room nothing is sent, and the user learns what helps");
 }
 
+void test_low_threshold() {
+  long_work_t work(60, 16000);
+  work.config.compact.threshold = 20;
+  work.run("hi");
+  dovrik_test_ok(dovrik_context_fill(work.session->context).percent < 30,
+                 "a low threshold is kept, though there is less to free");
+}
+
 void test_refusals() {
   {
     long_work_t work(150, 8000);
@@ -357,13 +365,14 @@ void test_body_limit() {
 }  // namespace
 
 int test_compaction() {
-  dovrik_test_plan(24);
+  dovrik_test_plan(25);
   dovrik_test_register_tool("bulk", true, [](const std::string& x, auto*) {
     return (x + std::string(std::stoul(x), 'x')).substr(0, std::stoul(x));
   });
   test_long_work();
   test_what_stays();
   test_too_large();
+  test_low_threshold();
   test_refusals();
   test_pruned_results();
   test_grown_overhead();

@@ -128,13 +128,14 @@ dovrik_summary_call_t::dovrik_summary_call_t(const dovrik_compactor_t* compactor
                             history_.size() <= piece_ ? piece_ : pieces_max * piece_);
 }
 
-// Ends with a line where it can.
+// Pieces of about one length, which end with a line where they can.
 size_t dovrik_summary_call_t::piece_end(size_t from) const {
-  if (history_.size() - from <= piece_) return history_.size();
-  const size_t line = history_.rfind('\n', from + piece_ - 1);
-  return line != history_.npos && line >= from + piece_ / 2
-             ? line + 1
-             : from + dovrik_utf8_safe_len_n(&history_[from], history_.size() - from, piece_);
+  const size_t left = history_.size() - from;
+  if (left <= piece_) return history_.size();
+  const size_t wanted = left / ((left + piece_ - 1) / piece_);
+  const size_t line = history_.find('\n', from + wanted);
+  return line < from + piece_ ? line + 1
+                              : from + dovrik_utf8_safe_len_n(&history_[from], left, piece_);
 }
 
 std::string dovrik_summary_call_t::question(size_t from, size_t to) const {
