@@ -159,13 +159,15 @@ void test_sandbox() {
   snprintf(address.sun_path, sizeof address.sun_path, "/var/tmp/dovrik-test-%d", getpid());
   const dovrik_fd_t service(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
   const int bound = bind(service.get(), reinterpret_cast<sockaddr*>(&address), sizeof address);
-  const std::string asked = call(R"({"command":"test -S /var/tmp/dovrik-test-)" +
-                                 std::to_string(getpid()) + R"( || echo none"})");
+  const std::string question = R"({"command":"test -S /var/tmp/dovrik-test-)" +
+                               std::to_string(getpid()) + R"( || echo none")";
+  const std::string asked = call(question + "}");
+  const std::string beside = call(question + R"(,"workdir":"/var/tmp"})");
   unlink(address.sun_path);
   if (bound != 0 || contains(asked, "bwrap is not available or usable"))
     dovrik_test_skip(served, "bubblewrap does not work here");
   else
-    dovrik_test_ok(asked.starts_with("none"), served);
+    dovrik_test_ok(asked.starts_with("none") && beside.starts_with("none"), served);
   constexpr const char* later = "no hook can be planted from inside";
   const std::string planted = call(
       R"({"command":"exec 2>/dev/null; mount -o remount,rw,bind / || umount .git || )"

@@ -189,8 +189,8 @@ std::string dovrik_bash_find_bwrap() {
   return dovrik_tools_find_program("bwrap", path && *path ? path : "/usr/local/bin:/usr/bin:/bin");
 }
 
-// The sockets in the file system that we could connect to. A read-only mount keeps nobody from it,
-// and some services run any command: docker, the user's session bus, a terminal multiplexer.
+// The sockets in the file system that we could connect to. By their real paths: bubblewrap before
+// 0.12 fails at a link such as /var/run.
 std::set<std::string> service_sockets() {
   std::set<std::string> sockets;
   std::string table;
@@ -200,24 +200,35 @@ std::set<std::string> service_sockets() {
     if (at == line.npos) continue;
     const std::string path(line.substr(at + 1));
     struct stat status;
+    char real[PATH_MAX];
     if (lstat(path.c_str(), &status) == 0 && S_ISSOCK(status.st_mode) &&
-        access(path.c_str(), W_OK) == 0)
-      sockets.insert(path);
+        access(path.c_str(), W_OK) == 0 && dovrik_platform_realpath(path.c_str(), real))
+      sockets.insert(real);
   }
   return sockets;
 }
 
-// What every sandbox starts with. Sockets come before the folders in which others may be of use.
-// The private /tmp comes before the writable folders, which may lie in it. Processes outside stay
-// out of sight: through their /proc/PID/root the whole disk is writable. With its capabilities,
-// root could mount it anew; even without them it may change the kernel's settings, some of which
-// name programs to run.
+// Puts them out of reach. A read-only mount keeps nobody from a socket, and some services run any
+// command: docker, the user's session bus, a terminal multiplexer. The folder `opened` is mounted
+// later, with its own. `shown` may have been mounted in the private /tmp; all others there are out
+// of sight already, and one that is gone by now would keep the command from starting.
+void hide_services(words_t& words, const std::string& opened, const std::string& shown) {
+  for (const std::string& socket : service_sockets()) {
+    const bool is_covered =
+        dovrik_tools_path_in_folder(socket, "/tmp") || dovrik_tools_path_in_folder(socket, "/dev");
+    if (dovrik_tools_path_in_folder(socket, shown) ||
+        (!is_covered && !dovrik_tools_path_in_folder(socket, opened)))
+      append(words, {"--ro-bind", "/dev/null", socket});
+  }
+}
+
+// What every sandbox starts with. The private /tmp comes before the writable folders, which may lie
+// in it. Processes outside stay out of sight: through their /proc/PID/root the whole disk is
+// writable. With its capabilities, root could mount it anew; even without them it may change the
+// kernel's settings, some of which name programs to run.
 void begin_sandbox(words_t& words, const std::string& bwrap) {
-  append(words, {bwrap, "--ro-bind", "/", "/"});
-  for (const std::string& socket : service_sockets())
-    append(words, {"--ro-bind", "/dev/null", socket});
-  append(words, {"--dev", "/dev", "--unshare-pid", "--proc", "/proc", "--ro-bind", "/proc/sys",
-                 "/proc/sys", "--tmpfs", "/tmp", "--cap-drop", "ALL"});
+  append(words, {bwrap, "--ro-bind", "/", "/", "--dev", "/dev", "--unshare-pid", "--proc", "/proc",
+                 "--ro-bind", "/proc/sys", "/proc/sys", "--tmpfs", "/tmp", "--cap-drop", "ALL"});
 }
 
 // Containers often have the program but forbid what it does. Tried once for each program.
@@ -340,8 +351,10 @@ int dovrik_bash_sandbox_argv(words_t& words, dovrik_program_t* program,
   const bool is_chosen = needs.workdir && *needs.workdir;
   const std::string workdir = real_place(is_chosen ? needs.workdir : ".");
   if (is_chosen && workdir != needs.workdir) return REFUSED;
-  if (!(may_write(needs.workdir, ctx) ? mounts.open(workdir) : mounts.bind("--ro-bind", workdir)))
-    return REFUSED;
+  const bool writes = may_write(needs.workdir, ctx);
+  if (!writes && !mounts.bind("--ro-bind", workdir)) return REFUSED;
+  hide_services(words, writes ? workdir : "", writes ? "" : workdir);
+  if (writes && !mounts.open(workdir)) return REFUSED;
   char scratch[PATH_MAX];
   if (dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0 && mounts.open(real_place(scratch)))
     append(words, {"--setenv", "TMPDIR", scratch});
