@@ -10,8 +10,10 @@
 
 #include "base/split.h"
 #include "tools/permission/confinement.h"
+#include "tools/permission/shell_commands.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_touches.h"
+#include "tools/tool_output.h"
 
 namespace {
 
@@ -25,8 +27,8 @@ constexpr text_t server_advice =
     "no server answers there, and commands don't reach one that another command has started. Start "
     "it and ask it in one command, once it is up.";
 constexpr text_t socket_advice =
-    "commands reach no service outside by its socket. The user can open one and start dovrik with "
-    "DOVRIK_SANDBOX_BIND_RW=SOCKET.";
+    "commands reach no service outside by its socket, such as docker, a database or the ssh agent. "
+    "The user can open one and start dovrik with DOVRIK_SANDBOX_BIND_RW=SOCKET.";
 constexpr text_t tmp_advice =
     "each command has an empty /tmp of its own, which the file tools don't see. Keep such files in "
     "the scratch directory, which commands know as $TMPDIR.";
@@ -55,6 +57,8 @@ constexpr text_t no_network[] = {"could not resolve",
 constexpr text_t no_server[] = {"econnrefused", "connection refused", "couldn't connect",
                                 "failed to connect"};
 constexpr text_t service[] = {".sock", "on socket", "through socket", "docker daemon", "to bus"};
+constexpr text_t socket_use[] = {".sock", "unix"};  // in a command
+constexpr text_t no_agent[] = {"connecting to agent", "permission denied (publickey"};
 constexpr text_t this_machine[] = {"127.0.0.1", "localhost", "::1"};
 constexpr text_t no_file[] = {"no such file", "enoent",      "not found",   "can't open",
                               "cannot open",  "cannot find", "can't cd to", "does not exist"};
@@ -130,12 +134,29 @@ std::string end_of(text_t output) {
   return end;
 }
 
-void judge_output(const walls_t& walls, const dovrik_tool_result_t& result, advice_t* advice) {
+// Where git can't write its index, it stashes nothing and says nothing.
+bool stashes(const std::string& command) {
+  const auto commands = dovrik_shell_read(command).commands;
+  return std::any_of(commands.begin(), commands.end(), [](const dovrik_shell_command_t& one) {
+    const text_t git = one.bare.empty() ? one.plain : one.bare;
+    return git.starts_with("git stash") && !git.starts_with("git stash list") &&
+           !git.starts_with("git stash show");
+  });
+}
+
+void judge_output(const walls_t& walls, const std::string& command,
+                  const dovrik_tool_result_t& result, advice_t* advice) {
+  const char* agent = getenv("SSH_AUTH_SOCK");
+  const bool hides_agent = agent && *agent && walls.guard(agent);
+  const bool uses_socket = has_any(end_of(command), socket_use);
+  if (walls.guard(".git") && stashes(command)) advice->add(git_advice);
   const std::string scratch = scratch_path(), output = end_of(result.content);
   const std::string home = end_of(getenv("HOME") ?: "/"), here = end_of(real_path("."));
   for (const text_t line : dovrik_split(output, '\n')) {
     const bool has_no_server = has_any(line, no_server);
-    if (has_any(line, service) && (has_no_server || line.find("connect to") != line.npos)) {
+    if ((has_any(line, service) && (has_no_server || line.find("connect to") != line.npos)) ||
+        (uses_socket && has_no_server && !has_any(line, this_machine)) ||
+        (hides_agent && has_any(line, no_agent))) {
       advice->add(socket_advice);
       continue;
     }
@@ -194,7 +215,7 @@ std::string dovrik_sandbox_advice(const dovrik_tool_ctx_t* ctx, const dovrik_too
   if (!walls.stand()) return "";
   advice_t advice;
   if (def->state == PROCESS) {
-    judge_output(walls, result, &advice);
+    judge_output(walls, dovrik_tools_arg_str(args, "command"), result, &advice);
     if (walls.hide_network() && text_t(result.content).starts_with("[background started"))
       advice.add(
           "nothing else reaches a server started here. Start a server and ask it in one command.");
