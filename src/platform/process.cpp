@@ -324,7 +324,7 @@ int dovrik_platform_proc_spawn_bg(const char* path, char* const* argv, bool use_
   if (keep_stdin && !input.open()) return -1;
   const dovrik_spawn_action_t actions[] = {
       keep_stdin ? duplicate(input.read_end.get(), 0) : stdin_null,
-      {OPEN, 0, 1, log_path, O_WRONLY | (append ? O_APPEND : O_TRUNC), 0},
+      {OPEN, 0, 1, log_path, O_WRONLY | O_NOFOLLOW | (append ? O_APPEND : O_TRUNC), 0},
       duplicate(1, 2)};
   if (dovrik_platform_spawn_actions(path, argv, use_path, opts ? *opts : dovrik_proc_opts_t{},
                                     actions, pid) != 0)

@@ -46,8 +46,9 @@ int dovrik_platform_proc_spawn_bidi(const char* path, char* const* argv, bool us
                                     int* stdin_w, int* stdout_r, int* stderr_r, int* pid);
 
 // Starts a child in the background: no handle and no slot, both outputs go to the existing file
-// `log_path` (appended or truncated). Its standard input is /dev/null, or with `keep_stdin` a pipe
-// whose write end lands in *stdin_w. The caller polls *pid until it has ended.
+// `log_path`, which must be no link (appended or truncated). Its standard input is /dev/null, or
+// with `keep_stdin` a pipe whose write end lands in *stdin_w. The caller polls *pid until it has
+// ended.
 int dovrik_platform_proc_spawn_bg(const char* path, char* const* argv, bool use_path,
                                   const dovrik_proc_opts_t* opts, const char* log_path, bool append,
                                   bool keep_stdin, int* stdin_w, int* pid);

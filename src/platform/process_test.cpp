@@ -189,6 +189,12 @@ void test_background() {
   dovrik_test_ok(dovrik_platform_proc_info(pid, &info) == -ESRCH &&
                      dovrik_platform_proc_poll(pid, nullptr, nullptr) == -ECHILD,
                  "a reaped child is unknown");
+  const std::string link = std::string(log) + ".link";
+  dovrik_test_ok(symlink(log, link.c_str()) == 0 &&
+                     dovrik_platform_proc_spawn_bg("true", const_cast<char**>(argv), true, nullptr,
+                                                   link.c_str(), true, false, nullptr, &pid) == -1,
+                 "no output goes where a link in the place of the log leads");
+  unlink(link.c_str());
   close(log_fd);
   unlink(log);
 }
@@ -275,7 +281,7 @@ void test_slots() {
 }  // namespace
 
 int test_process() {
-  dovrik_test_plan(33);
+  dovrik_test_plan(34);
   dovrik_platform_signal_install(SIGPIPE, SIG_IGN);  // as the running program has it
   test_captures();
   test_lines();
