@@ -74,11 +74,12 @@ int ask_with_line(const char* prompt) {
   return index < 0 ? 'n' : choices[index].shortcut;
 }
 
-// A new file in the scratch directory with that text. 0, or -1 when nothing is left behind.
-int write_scratch(const char* name, const char* text, size_t len, std::string* path) {
+// A new file with that text. It lies beside the scratch directory: in that a command could still
+// change what the user is about to judge. 0, or -1 when nothing is left behind.
+int write_beside_scratch(const char* name, const char* text, size_t len, std::string* path) {
   char folder[DOVRIK_PATH_CAP];
   if (dovrik_tools_scratch_dir(folder, sizeof folder) != 0) return -1;
-  *path = std::string(folder) + name;
+  *path = std::string(folder, strrchr(folder, '/')) + name;
   dovrik_fd_t fd(dovrik_platform_mkstemps(path->data(), 0));
   if (!fd) return -1;
   if (dovrik_fileio_write_all(fd.get(), {text, len}) && close(fd.release()) == 0) return 0;
@@ -163,7 +164,7 @@ int dovrik_tools_approval_pick(const char* prompt, dovrik_tool_ctx_t* ctx) {
 
 int dovrik_tools_approval_temp_file(const char* text, size_t len, char* path, size_t cap) {
   std::string name;
-  if (write_scratch("/.dovrik_diff_XXXXXX", text, len, &name) != 0) return -1;
+  if (write_beside_scratch("/.dovrik_question_XXXXXX", text, len, &name) != 0) return -1;
   if (name.size() >= cap) {
     unlink(name.c_str());
     return -1;

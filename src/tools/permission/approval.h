@@ -10,7 +10,8 @@
 // declining goes to the context's user note.
 int dovrik_tools_approval_pick(const char* prompt, dovrik_tool_ctx_t* ctx);
 
-// Writes the text to a new private file, which the caller removes: 0 with its path, or -1.
+// Writes the text to a new private file, which the caller removes: 0 with its path, or -1. Commands
+// in the sandbox can't reach it.
 int dovrik_tools_approval_temp_file(const char* text, size_t len, char* path, size_t cap);
 
 // Show the unified diff of two files; "/dev/null" stands for an empty side. `name` (may be NULL) is

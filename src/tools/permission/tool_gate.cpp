@@ -28,6 +28,7 @@
 #include "term/picker.h"
 #include "term/presenter.h"
 #include "term/terminal.h"
+#include "tools/permission/approval.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_permission.h"
 #include "tools/permission/touch_verdict.h"
@@ -125,14 +126,10 @@ constexpr dovrik_picker_item_t single_choices[] = {all_choices[0], all_choices[3
 class edit_file_t {
  public:
   explicit edit_file_t(std::string_view text) {
-    char folder[PATH_MAX];
-    if (dovrik_tools_scratch_dir(folder, sizeof folder) != 0) return;
-    std::string name = std::string(folder) + "/.dovrik_args_XXXXXX";
-    const dovrik_fd_t fd(dovrik_platform_mkstemps(name.data(), 0));
-    if (!fd) return;
-    path_ = name;
-    written_ = write(fd.get(), text.data(), text.size()) == ssize_t(text.size()) &&
-               fstat(fd.get(), &before_) == 0;
+    char path[PATH_MAX];
+    if (dovrik_tools_approval_temp_file(text.data(), text.size(), path, sizeof path) != 0) return;
+    path_ = path;
+    written_ = stat(path, &before_) == 0;
   }
   ~edit_file_t() {
     if (!path_.empty()) unlink(path_.c_str());
