@@ -12,6 +12,7 @@
 #include "agent/tool_offer.h"
 #include "api/api.h"
 #include "api/api_capability.h"
+#include "api/api_peer.h"
 #include "base/arena.h"
 #include "base/io_interrupt.h"
 #include "net/netpolicy.h"
@@ -100,7 +101,10 @@ dovrik_compactor_t* compactor_of(dovrik_context_t* context) {
 // Books what a finished call has cost and taught. Its result code.
 int settle(dovrik_compactor_t* c, dovrik_summary_call_t* call) {
   dovrik_context_add_tokens(c->context, &call->usage);
-  if (call->refused_tokens > 0) dovrik_compact_note_refusal(c, call->refused_tokens);
+  // A refusal of less than what was answered before is about something else than the window.
+  const int answered = dovrik_api_peer_largest(dovrik_api_peer_name(c->config->api));
+  if (call->refused_tokens > static_cast<size_t>(std::max(answered, 0)))
+    dovrik_compact_note_refusal(c, call->refused_tokens);
   call->usage = {};
   call->refused_tokens = 0;
   if (call->rc == 0)

@@ -212,6 +212,12 @@ void test_refusals() {
     dovrik_test_ok(refused == DOVRIK_ERR_API_CONTEXT_OVERFLOW && work.run("and now?") == 0,
                    "a refusal that leaves no room does not end the next turn too");
   }
+  {
+    constexpr char odd[] = "maximum context length exceeded";
+    long_work_t work(60, 8000, {.text = odd, .status = 400});
+    dovrik_test_ok(work.run("hi") == 0 && dovrik_context_window(work.session->context) == 8000,
+                   "a server that refuses short summaries too does not have a tiny window");
+  }
   long_work_t work(150, 8000);
   work.config.compact.locked = true;
   dovrik_test_ok(work.run("hi") == DOVRIK_ERR_API_CONTEXT_OVERFLOW && work.summaries == 0 &&
@@ -365,7 +371,7 @@ void test_body_limit() {
 }  // namespace
 
 int test_compaction() {
-  dovrik_test_plan(25);
+  dovrik_test_plan(26);
   dovrik_test_register_tool("bulk", true, [](const std::string& x, auto*) {
     return (x + std::string(std::stoul(x), 'x')).substr(0, std::stoul(x));
   });
