@@ -8,6 +8,7 @@
 #include <iterator>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <vector>
 
 #include "base/arena.h"
@@ -101,7 +102,31 @@ std::string without_numbers(std::string_view needle) {
   return out;
 }
 
-// What the two usual mistakes of a model are, when it made one: "" or sentences, and in *place what
+// The place that differs in a slip alone: typographic quotes, an escape too many, wrong letters.
+std::string_view near_match(std::string_view needle, std::string_view haystack) {
+  constexpr size_t max_needle = 2000, max_haystack = 4 << 20, fuzzy_region = 16384;
+  if (needle.size() > max_needle || haystack.size() > max_haystack) return {};
+  const size_t at = closest_match(needle, haystack).offset;
+  const std::string_view around =
+      haystack.substr(at - std::min(at, fuzzy_region / 2), fuzzy_region);
+  dovrik_match_options_t quotes = {}, escapes = {}, letters = {};
+  quotes.normalize_unicode = escapes.normalize_escape = true;
+  quotes.case_sensitive = escapes.case_sensitive = true;
+  letters.fuzzy_threshold = 70;
+  const dovrik_arena_scope_t arena;
+  for (const auto& [text, mode, options] : {std::tuple(haystack, DOVRIK_MATCH_EXACT, &quotes),
+                                            {haystack, DOVRIK_MATCH_EXACT, &escapes},
+                                            {around, DOVRIK_MATCH_FUZZY, &letters}}) {
+    dovrik_match_result_t found;
+    if (dovrik_match_find(arena, text.data(), text.size(), needle.data(), needle.size(), mode,
+                          options, nullptr, &found) == 0 &&
+        found.found)
+      return text.substr(found.offset, found.length);
+  }
+  return {};
+}
+
+// What the usual mistakes of a model are, when it made one: "" or sentences, and in *place what
 // was meant.
 std::string explain(const char* noun, std::string_view needle, std::string_view haystack,
                     std::string_view* place) {
@@ -117,10 +142,13 @@ std::string explain(const char* noun, std::string_view needle, std::string_view 
   }
   if (!place->empty()) return text;
   *place = match_but_for_blanks(needle, haystack);
+  const bool is_slip = place->empty();
+  if (is_slip) *place = near_match(needle, haystack);
   if (place->empty()) return text;
   const size_t line = line_of_offset(haystack.data(), haystack.size(),
                                      static_cast<size_t>(place->data() - haystack.data()));
-  text += ". Line " + std::to_string(line) + " differs in white space alone";
+  text += ". Line " + std::to_string(line) +
+          (is_slip ? " is nearly the same" : " differs in white space alone");
   if (place->size() <= max_shown) text += ". There stands:\n" + std::string(*place);
   return text;
 }

@@ -16,7 +16,7 @@ void keep_line(const char* text, size_t length, int, void* user) {
 }  // namespace
 
 int test_tool_diag() {
-  dovrik_test_plan(8);
+  dovrik_test_plan(9);
   dovrik_arena_scope_t arena;
   std::string lines;
   dovrik_presenter_t presenter = {};
@@ -27,15 +27,15 @@ int test_tool_diag() {
   const char* message = nullptr;
 
   const std::string text = "aab\nsecond line\naaab aaaac\n";
-  diag_not_found(&ctx, arena, "edits[0]", "old_string", "a.c", "aaaaX", 5, text.data(), text.size(),
-                 &message);
+  diag_not_found(&ctx, arena, "edits[0]", "old_string", "a.c", "aaaaXYZ", 7, text.data(),
+                 text.size(), &message);
   dovrik_test_ok(strcmp(message,
-                        "edits[0]: 'old_string' not found in a.c (closest match: 80% at "
+                        "edits[0]: 'old_string' not found in a.c (closest match: 57% at "
                         "line 3)") == 0,
                  "the longest beginning that occurs is found");
   dovrik_test_ok(lines ==
-                     "edits[0]: not found in a.c\n  old_string: aaaaX\n"
-                     "  closest match: 80% at line 3\n",
+                     "edits[0]: not found in a.c\n  old_string: aaaaXYZ\n"
+                     "  closest match: 57% at line 3\n",
                  "and shown to the user");
   diag_not_found(nullptr, arena, nullptr, nullptr, nullptr, "x", 1, "", 0, &message);
   dovrik_test_ok(strstr(message, "'needle'") && strstr(message, "0%"), "defaults, an empty file");
@@ -54,6 +54,15 @@ int test_tool_diag() {
               .ends_with("at line 4). The lines of 'old_string' begin with line numbers, which are "
                          "not in the file: leave them out"),
       "other white space and copied line numbers are named");
+
+  const std::string quotes = "x\nputs(\"it\u2019s\\n\");\nreturn count;\n";
+  dovrik_test_ok(
+      says("puts(\"it's\\n\");", quotes)
+              .ends_with("Line 2 is nearly the same. There stands:\nputs(\"it\u2019s\\n\");") &&
+          says("x\\nputs(", quotes)
+              .ends_with("Line 1 is nearly the same. There stands:\nx\nputs(") &&
+          says("return cuont;", quotes).ends_with("There stands:\nreturn count;"),
+      "so is the text that a slip has missed");
 
   // A scan from every position would take minutes here.
   const std::string needle = std::string(500'000, 'a') + "b", hay(2'000'000, 'a');
