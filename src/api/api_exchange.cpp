@@ -433,10 +433,13 @@ bool is_wrong_path(const dovrik_api_reply_t& reply) {
 int report_wrong_path(const call_t& call) {
   std::string base = dovrik_api_shown_url(call.config->api_base);
   base.resize(std::min(base.find('?'), base.find_last_not_of('/') + 1));
+  // A login page of the network, or a server's user interface, answers on every path.
   dovrik_out_printf(stderr,
-                    "[api] HTTP %d: there is nothing at %s%s.\n  hint: Check the path of api_base "
+                    "[api] HTTP %d: there is %s at %s%s.\n  hint: Check the path of api_base "
                     "(most end in /v1): dovrik config set api_base URL, or --api-base.\n",
-                    call.reply.status, base.c_str(), call.exchange->path);
+                    call.reply.status,
+                    call.reply.status == 200 ? "something else than a model" : "nothing",
+                    base.c_str(), call.exchange->path);
   if (const char* hint = dovrik_api_hint(DOVRIK_ERR_API_REQUEST, call.exchange->path))
     dovrik_out_printf(stderr, "  hint: Or %s.\n", hint);
   return DOVRIK_ERR_API_REQUEST;
@@ -509,6 +512,10 @@ int run_with_retries(call_t* call) {
         attempt--;
         continue;
       }
+    }
+    if (rc == DOVRIK_ERR_API_PARSE && exchange->essential && reply.status == 200) {
+      report_wrong_path(*call);
+      return rc;
     }
     dovrik_api_retry_decision_t decision;
     dovrik_api_retry_decide(rc, reply.status, reply.retry_after_secs, reply.body, attempt,

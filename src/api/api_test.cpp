@@ -282,6 +282,7 @@ void headers() {
 void wrong_addresses() {
   const dovrik_api_endpoint_t server({"HTTP/1.1 404 Not Found\r\nContent-Length: 0\r\n\r\n"});
   const dovrik_api_endpoint_t gateway({dovrik_api_refusal("404 No", R"({"detail":"Not Found"})")});
+  const dovrik_api_endpoint_t portal({dovrik_api_answer("<html></html>", "text/html")});
   const dovrik_api_endpoint_t router({dovrik_api_refusal(
       "404 No", R"({"error":{"message":"No endpoints found that support tool use."}})")});
   const dovrik_loopback_t plain(
@@ -292,6 +293,7 @@ void wrong_addresses() {
   const std::string cases[][2] = {
       {server.base(), "nothing at " + std::string(server.base()) + "/chat/completions"},
       {gateway.base(), "nothing at " + std::string(gateway.base()) + "/chat/completions"},
+      {portal.base(), "something else than a model at " + std::string(portal.base())},
       {router.base(), "No endpoints found that support tool use."},
       {"http://127.0.0.1:1/v1?key=secret",
        "Cannot reach http://127.0.0.1:1/v1?...: the connection"},
