@@ -36,6 +36,9 @@ std::string unknown(std::string_view key) {
 // `now` holds what counts instead of a value that does nothing.
 std::string check_plain(std::string_view key, std::string_view value, const dovrik_config_t& now) {
   const dovrik_config_key_t* row = dovrik_config_key_find(std::string(key).c_str());
+  // A name that other programs have for it: prompts must not go elsewhere meanwhile.
+  if (!row && (value.starts_with("http://") || value.starts_with("https://")))
+    return quoted(key) + " is no setting; the address of the model server is \"api_base\"";
   if (!row) return unknown(key);
   dovrik_config_t scratch;
   dovrik_config_defaults(&scratch);

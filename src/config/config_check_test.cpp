@@ -24,14 +24,17 @@ int test_config_check() {
        "# === END auto-managed (dovrik)\nmouse = true\n",
        ":5: \"mouse\" does nothing in [provider a]; move it above the first section\n"},
       {"mistyped settings",
-       "sandbox = yes\nmax_rounds = ten\nsanbox = on\napi_base http://x\nfolder = x\n",
+       "sandbox = yes\nmax_rounds = ten\nsanbox = on\napi_base http://x\nfolder = x\n"
+       "OPENAI_BASE_URL = http://x\n",
        ":1: the value of \"sandbox\" does nothing: \"yes\"; it takes auto, on or off, and is off "
        "now\n"
        ":2: the value of \"max_rounds\" does nothing: \"ten\"; it takes a number from 0 to "
        "2147483647, and is 100 now\n"
        ":3: \"sanbox\" is no setting; did you mean \"sandbox\"?\n"
        ":4: \"api_base http://x\" lacks its \"=\" and does nothing\n"
-       ":5: \"folder\" is no setting and does nothing\n"},
+       ":5: \"folder\" is no setting and does nothing\n"
+       ":6: \"OPENAI_BASE_URL\" is no setting; the address of the model server is "
+       "\"api_base\"\n"},
       {"comments behind a value",
        "max_rounds = 5\nmax_rounds = 7 # more\nmodel = m # small\ninstructions = a # b\n"
        "api_key = 'k'\n"
