@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <sys/ioctl.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <termios.h>
 #include <unistd.h>
@@ -19,6 +20,7 @@ namespace {
 constexpr int patience_ms = 5000;
 
 [[noreturn]] void run_child(const char* terminal, int (*body)()) {
+  prctl(PR_SET_PDEATHSIG, SIGKILL);  // a test that was ended leaves nothing running
   setsid();
   const int fd = open(terminal, O_RDWR);
   if (fd < 0 || ioctl(fd, TIOCSCTTY, 0) != 0) _exit(127);
