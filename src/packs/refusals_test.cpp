@@ -15,7 +15,9 @@ constexpr struct {
 } cases[] = {
     {"", ask, "write_file", R"({"file_path":"a","content":""})",
      "Edit approval required.  The user can allow it with the configuration line permission.edit = "
-     "allow, or approve it at a terminal.  dry_run=true previews it."},
+     "allow, or approve it at a terminal."},
+    // A preview would be refused for the same reason.
+    {"", ask, "write_file", R"({"file_path":"a","content":""})", "-dry_run"},
     {"", ask, "write_file", R"({"file_path":"/srv/a*","content":""})",
      R"(line permission.write_file./srv/a\* = allow)"},
     {"", ask, "delete_file", R"({"file_path":"/srv/a"})", "approve it at a terminal."},

@@ -81,10 +81,7 @@ std::string refusal_hint(const dovrik_tool_def_t* def, const dovrik_json_t* args
   const std::string lead = decision == DENY ? row->deny : row->ask;
   bool is_ban = false;
   const std::string way = dovrik_tools_way_out(def, args, ctx, decision, &is_ban);
-  if (is_ban) return lead + way;
-  const bool can_preview =
-      strstr(def->parameters_schema ?: "", "\"dry_run\"") && !dovrik_tools_arg_dry_run(args);
-  return lead + way + row->instead + (can_preview ? "  dry_run=true previews it." : "");
+  return lead + way + (is_ban ? "" : row->instead);
 }
 
 // Members that come twice are a way to show one value and use another: only the first one stays, at

@@ -426,7 +426,8 @@ const char* build_prefix(words_t& words, dovrik_program_t* program,
            "or belongs to the system";
   if (result == UNGUARDED) return "the sandbox can't guard a .git, .dovrik or .svn that is a link";
   if (mode == DOVRIK_SANDBOX_ON)
-    return "bash sandbox requested but bwrap is not available or usable";
+    return "bash sandbox requested but bwrap is not available or usable: the user can install the "
+           "package bubblewrap, or start dovrik with DOVRIK_SANDBOX=off";
   static std::atomic<bool> warned;
   if (!warned.exchange(true))
     dovrik_tools_progress_printf(
