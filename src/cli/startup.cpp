@@ -30,7 +30,9 @@
 #include "term/output.h"
 #include "term/terminal.h"
 #include "tools/permission/confinement.h"
+#include "tools/permission/rule_book.h"
 #include "tools/permission/tool_paths.h"
+#include "tools/permission/way_out.h"
 #include "tools/tool_registry.h"
 
 namespace {
@@ -115,6 +117,12 @@ void settle_rules() {
     if (told.insert(message).second) g_rule_faults.push_back(message);
     if (meant && !allows) dovrik_startup_redirect_permissions(tool.c_str(), meant);
   }
+  for (size_t i = 1; i <= count; i++)
+    if (const dovrik_perm_rule_t* first = dovrik_perm_forestalls({rules, i}))
+      g_rule_faults.push_back(dovrik_text_filtered(
+          dovrik_tools_rule_line(rules[i - 1]) + " does nothing behind " +
+              dovrik_tools_rule_line(*first) + ": the first that matches decides. Move it up.",
+          false));
 }
 
 }  // namespace

@@ -59,6 +59,10 @@ constexpr struct {
     {"d selftest list >/dev/full", 70, "cannot write the output"},
     {"echo 'permission.bahs.rm * = allow' >>~/.config/dovrik/config; OPENAI_API_BASE=$B d -p hi", 0,
      "no tool for the rules permission.bahs: they allow nothing; did you mean permission.bash?"},
+    {"printf 'permission.bash.%s\\n' 'git * = allow' 'git clone* = deny' 'git push* = deny' "
+     ">~/.config/dovrik/config; OPENAI_API_BASE=$B d -p hi",
+     0,
+     "dovrik: permission.bash.git push* = deny does nothing behind permission.bash.git * = allow"},
     {"d session export $S", 0, "1 messages\n\n## user\n\nhello\n\n"},
     {"d session export 1111111111111111", 2, "load failed (-1450)"},
     {"d session delete $S && d session show $S", 2, "deleted"},

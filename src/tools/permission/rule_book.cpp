@@ -253,6 +253,30 @@ bool dovrik_rule_book_t::allows_exactly(const char* subject) const {
   return first_opinion(perm, search) != no_opinion;
 }
 
+const dovrik_perm_rule_t* dovrik_perm_forestalls(rules_t rules) {
+  const dovrik_perm_rule_t& last = rules.back();
+  if (last.decision == DOVRIK_PERM_DECISION_ALLOW ||
+      last.decision == DOVRIK_PERM_DECISION_UNREADABLE)
+    return nullptr;
+  std::string meant = last.pattern;
+  std::erase(meant, '*');
+  while (meant.ends_with(' ')) meant.pop_back();
+  for (const auto& rule : rules.first(rules.size() - 1)) {
+    if (rule.decision != DOVRIK_PERM_DECISION_ALLOW || rule.is_group != last.is_group ||
+        strcmp(rule.tool, last.tool) != 0 ||
+        dovrik_fnmatch(*rule.pattern ? rule.pattern : "*", last.pattern, 0) != 0)
+      continue;
+    // What allows `git *` leaves `git clone` to others.
+    dovrik_perm_ctx_t perm = {};
+    perm.rules = &rule;
+    perm.rule_count = 1;
+    const dovrik_rule_book_t book = {perm, nullptr, last.tool};
+    if (strcmp(last.tool, "bash") != 0 || book.decide_command({.text = meant.c_str()}) == 0)
+      return &rule;
+  }
+  return nullptr;
+}
+
 std::string dovrik_perm_pattern_of(const char* subject) {
   if (!subject) return "*";
   std::string pattern(2 * strlen(subject) + 1, '\0');

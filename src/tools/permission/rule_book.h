@@ -48,6 +48,10 @@ struct dovrik_rule_book_t {
   bool allows_exactly(const char* subject) const;
 };
 
+// The rule that decides in place of the last of these, which restricts: an earlier one that allows
+// all that it means. NULL when there is none.
+const dovrik_perm_rule_t* dovrik_perm_forestalls(std::span<const dovrik_perm_rule_t> rules);
+
 // The pattern that matches this text only; "*" for NULL.
 std::string dovrik_perm_pattern_of(const char* subject);
 

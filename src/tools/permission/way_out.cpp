@@ -28,15 +28,6 @@ void add(rules_t* rules, const char* tool, const std::string& pattern) {
   rule.is_group = dovrik_config_is_perm_group(tool, strlen(tool));
 }
 
-// As it stands in the configuration file; "" when it can't.
-std::string line_of(const dovrik_perm_rule_t& rule) {
-  const std::string line = dovrik_config_permission_line(rule.tool, rule.pattern, rule.decision);
-  const size_t end = line.find(".* = ");
-  return end == line.npos || strcmp(rule.pattern, "*") != 0
-             ? line
-             : line.substr(0, end) + line.substr(end + 2);
-}
-
 class case_t {
  public:
   case_t(const dovrik_tool_def_t* def, const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx)
@@ -98,7 +89,7 @@ std::string case_t::rules_that_allow() const {
   for (const rules_t& more : candidates()) {
     std::string lines;
     for (const dovrik_perm_rule_t& rule : more) {
-      const std::string line = line_of(rule);
+      const std::string line = dovrik_tools_rule_line(rule);
       if (line.empty() || line.size() > max_line || more.size() > max_rules) {
         lines.clear();
         break;
@@ -137,7 +128,7 @@ std::string case_t::refusal(bool* is_ban) const {
     else
       low = middle + 1;
   }
-  const std::string line = line_of(rules_[low]);
+  const std::string line = dovrik_tools_rule_line(rules_[low]);
   return "The user forbids it" + (line.empty() ? "" : " by the rule " + line) +
          ".  Go on without it; don't reach for the same by another way.";
 }
@@ -155,6 +146,14 @@ std::string case_t::approval() const {
 }
 
 }  // namespace
+
+std::string dovrik_tools_rule_line(const dovrik_perm_rule_t& rule) {
+  const std::string line = dovrik_config_permission_line(rule.tool, rule.pattern, rule.decision);
+  const size_t end = line.find(".* = ");
+  return end == line.npos || strcmp(rule.pattern, "*") != 0
+             ? line
+             : line.substr(0, end) + line.substr(end + 2);
+}
 
 std::string dovrik_tools_way_out(const dovrik_tool_def_t* def, const dovrik_json_t* args,
                                  const dovrik_tool_ctx_t* ctx, int decision, bool* is_ban) {
