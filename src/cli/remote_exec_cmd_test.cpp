@@ -31,10 +31,10 @@ int test_remote_exec_cmd() {
        R"($D remote-exec >&2; stat -c %a new)",
        0, "640\n"},
       // As root a command can read what /proc shows of us.
-      {R"(echo '{"name":"bash","arguments":{"command":"grep -c me /proc/$PPID/environ"}}' | )"
-       R"(HIDE=me $D remote-exec | cut -c-28)",
+      {R"(echo '{"name":"bash","arguments":{"command":"grep -s me /proc/$PPID/environ; echo end"}}' |)"
+       R"( HIDE=me $D remote-exec | cut -c-30)",
        0,
-       R"({"error":false,"content":"0\)"
+       R"({"error":false,"content":"end\)"
        "\n"},
       // Rules, plan mode and the sandbox of the configuration hold.
       {R"(mkdir -p ~/.config/dovrik; echo 'permission.bash.touch* = deny' > ~/.config/dovrik/config;)"

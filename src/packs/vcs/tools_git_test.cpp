@@ -224,7 +224,8 @@ void run_confined(dovrik_pack_project_t* project) {
   else
     for (const auto& c : confined) dovrik_test_skip(c.what, "bubblewrap does not work here");
   setenv("DOVRIK_SANDBOX", "off", 1);
-  project->shell(R"(printf '#!/bin/sh\necho "keys: $GH_TOKEN."' >.git/hooks/pre-push)");
+  project->shell(R"(printf '#!/bin/sh\necho "keys: $GH_TOKEN."' >.git/hooks/pre-push)"
+                 " && chmod +x .git/hooks/pre-push");
   const std::string pushed = project->call("git_push", R"({"branch":"side","dry_run":true})");
   dovrik_test_ok(pushed.find("keys: .\n") != pushed.npos, "nor without a sandbox");
   unsetenv("GH_TOKEN");
