@@ -18,7 +18,10 @@ std::string quoted(std::string_view text) {
   return "\"" + dovrik_config_visible(text) + "\"";
 }
 
-std::string unknown(std::string_view key) {
+constexpr char rule_start[] = "permission.";
+
+// The setting that was mistyped, or null.
+const char* meant_by(std::string_view key) {
   size_t count;
   const dovrik_config_key_t* keys = dovrik_config_keys(&count);
   const char* meant = nullptr;
@@ -28,7 +31,12 @@ std::string unknown(std::string_view key) {
     if (d < distance) distance = d, meant = name;
   };
   for (const dovrik_config_key_t& row : std::span(keys, count)) compare(key, row.name);
-  compare(key.substr(0, key.find('.') + 1), "permission.");
+  compare(key.substr(0, key.find('.') + 1), rule_start);
+  return meant;
+}
+
+std::string unknown(std::string_view key) {
+  const char* meant = meant_by(key);
   return quoted(key) + " is no setting" +
          (meant ? std::string("; did you mean \"") + meant + "\"?" : " and does nothing");
 }
@@ -82,6 +90,15 @@ std::string check_line(std::string_view line, std::string_view section,
 }
 
 }  // namespace
+
+std::string dovrik_config_key_hint(std::string_view name) {
+  const bool is_providers = dovrik_config_is_provider_setting(name);
+  const char* meant = meant_by(name);
+  if (is_providers || (meant && strcmp(meant, rule_start) == 0))
+    return std::string(" (write it into ") + dovrik_config_path() +
+           (is_providers ? ", below [provider NAME])" : ")");
+  return meant ? std::string(" (did you mean ") + meant + "?)" : "";
+}
 
 std::string dovrik_config_doubt(std::string_view key, std::string_view value) {
   const std::string_view names[] = {"api_base", "api_key", "api_key_env", "model", "provider"};

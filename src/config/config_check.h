@@ -13,3 +13,6 @@ std::vector<std::string> dovrik_config_check(const char* path);
 // Why a name, an address or a key was hardly meant so: quotes around it, a comment behind it, an
 // address that is no URL. "" for any other value.
 std::string dovrik_config_doubt(std::string_view key, std::string_view value);
+
+// What to do about a name that is no key, like " (did you mean model?)"; "" when nothing is known.
+std::string dovrik_config_key_hint(std::string_view name);
