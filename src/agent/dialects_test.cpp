@@ -27,6 +27,7 @@ struct conversation_t : dovrik_test_turn_t {
     config.whitelist_count = 1;
     config.stop_auto_continue = false;
     config.presenter = &silent;
+    config.run_facts = "About this session";
     silent.info_msg = [](const char*, int, void*) {};
     api.api_mode = (dialect.traits & DOVRIK_DIALECT_RESPONSES) != 0;
   }

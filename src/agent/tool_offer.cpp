@@ -268,9 +268,9 @@ std::span<const dovrik_api_tool_t> dovrik_tool_offer(const dovrik_harness_config
     tool.parameters =
         short_schema(def->parameters_schema, brief ? def->brief.arguments ?: "" : nullptr, arena);
     if (const std::string others = is_tool_info(def) ? offer.others() : ""; !others.empty())
-      tool.description = dovrik_arena_sprintf(
-          arena, "%s  These are not described here, but can be called as well:%s",
-          tool.description ?: "", others.c_str());
+      tool.description =
+          dovrik_arena_sprintf(arena, "%s  Ask here about one of these before you call it:%s",
+                               tool.description ?: "", others.c_str());
     count++;
   }
   return {out, count};
