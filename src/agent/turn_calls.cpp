@@ -17,6 +17,7 @@
 #include "state/rollout.h"
 #include "state/session.h"
 #include "term/foreign_text.h"
+#include "tools/error_echo.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_touches.h"
 #include "tools/tool_class.h"
@@ -257,7 +258,10 @@ int dovrik_turn_finish_call(dovrik_turn_t* turn, const dovrik_turn_call_t& call,
     dovrik_turn_note_change(turn, file->path);
   if (result.truncated && turn->cut_results.find(call.call.name) == std::string::npos)
     turn->cut_results += (turn->cut_results.empty() ? "" : ", ") + std::string(call.call.name);
-  return dovrik_turn_answer(turn, call, result.content);
+  // A model with little room needs no traceback twice.
+  if (is_named(call, "bash") && strcmp(turn->config->tool_schema_mode ?: "", "compact") == 0)
+    return dovrik_turn_answer(turn, call, dovrik_error_echo_spare(content).c_str());
+  return dovrik_turn_answer(turn, call, content);
 }
 
 int dovrik_turn_answer(dovrik_turn_t* turn, const dovrik_turn_call_t& call, const char* text) {

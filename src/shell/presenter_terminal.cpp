@@ -24,6 +24,7 @@
 #include "term/picker.h"
 #include "term/terminal.h"
 #include "term/text_layout.h"
+#include "tools/error_echo.h"
 #include "tools/tool_class.h"
 #include "tools/tool_output.h"
 
@@ -259,14 +260,12 @@ void show_diff(dovrik_lr_t* lr, std::string_view diff) {
 
 // The result of a failed command repeats the end of its errors, in tags, for the model.
 std::string without_error_block(std::string text) {
-  constexpr std::string_view opener = "\n[dovrik-stderr]\n", closer = "\n[/dovrik-stderr]";
-  const size_t end = text.rfind(std::string(closer) + "\n[exit code: ");
-  const size_t begin = end == text.npos ? end : text.rfind(opener, end);
-  if (begin == text.npos || begin + opener.size() > end) return text;
-  const std::string errors = text.substr(begin + opener.size(), end - begin - opener.size());
+  const dovrik_error_echo_t echo = dovrik_error_echo_find(text);
+  if (echo.size == 0) return text;
   // Where the output was cut or is binary, the block is all that there is of them.
-  const bool repeats = text.find(errors.substr(errors.rfind('\n') + 1)) < begin;
-  return text.replace(begin, end + closer.size() - begin, repeats ? "" : "\n" + errors);
+  const std::string errors(echo.errors);
+  const bool repeats = text.find(errors.substr(errors.rfind('\n') + 1)) < echo.begin;
+  return text.replace(echo.begin, echo.size, repeats ? "" : "\n" + errors);
 }
 
 void tool_end(const char* name, const char*, int ok, int64_t elapsed_ms, const char* output,

@@ -19,6 +19,7 @@
 #include "base/split.h"
 #include "base/strutils.h"
 #include "base/utf8.h"
+#include "tools/error_echo.h"
 #include "tools/permission/sandbox_walls.h"
 #include "tools/permission/tool_gate.h"
 #include "tools/permission/tool_paths.h"
@@ -542,9 +543,8 @@ void road_t::add_sandbox_advice() {
   std::string advice = dovrik_sandbox_advice(ctx, def, args, *result);
   if (advice.empty()) return;
   std::string content = result->content;
-  size_t end = std::min(content.rfind("\n[exit code: "), content.size());
-  if (std::string_view(content).substr(0, end).ends_with("\n[/dovrik-stderr]"))
-    end = std::min(content.rfind("\n[dovrik-stderr]\n", end), end);
+  const size_t end =
+      std::min(dovrik_error_echo_find(content).begin, content.rfind("\n[exit code: "));
   advice.pop_back();
   if (end > 0 && content[end - 1] != '\n') advice.insert(0, "\n");
   if (char* text = dovrik_arena_strdup(arena, content.insert(end, advice).c_str()))

@@ -21,6 +21,7 @@
 #include "platform/process.h"
 #include "platform/shim.h"
 #include "term/keys.h"
+#include "tools/error_echo.h"
 #include "tools/permission/bash_policy.h"
 #include "tools/permission/confinement.h"
 #include "tools/permission/tool_paths.h"
@@ -190,12 +191,6 @@ std::string judge(const dovrik_json_t* args, int exit_code, bool* failed) {
   return " ; expected: " + list + " ; status: " + (*failed ? "rejected" : "accepted");
 }
 
-std::string error_block(const dovrik_bash_tail_t& errors) {
-  const std::string tail = errors.text();
-  if (tail.empty()) return "";
-  return "\n[dovrik-stderr]\n" + tail + (tail.ends_with('\n') ? "" : "\n") + "[/dovrik-stderr]";
-}
-
 std::string why_stopped(stop_t stop, const foreground_t& run, int timeout_ms,
                         dovrik_arena_t* arena) {
   if (!run.jobs.empty()) return dovrik_ended_jobs_note(run.jobs);
@@ -264,7 +259,7 @@ int run_foreground(const command_t& command, const dovrik_json_t* args, dovrik_a
   const std::string verdict = judge(args, run.exit_code, &failed);
   std::string text = body_of(run, arena) + why_stopped(stop, run, timeout_ms, arena);
   const std::string end = "\n[exit code: " + std::to_string(run.exit_code) + verdict + "]";
-  const std::string errors = failed ? error_block(run.errors) : "";
+  const std::string errors = failed ? dovrik_error_echo_write(run.errors.text()) : "";
   // The block repeats what the output has. It must not be what makes the result too large to be
   // shown whole: a failed build would lose most of its messages.
   const size_t shown = text.size() + end.size();

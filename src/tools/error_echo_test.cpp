@@ -1,0 +1,26 @@
+#include "tools/error_echo.h"
+
+#include <cstdio>
+
+#include "selftest/tap.h"
+
+int test_error_echo() {
+  const std::string end = "\n[exit code: 1]", echo = dovrik_error_echo_write("bad\nworse\n") + end;
+  const struct {
+    const char* label;
+    std::string result, spared;
+  } cases[] = {
+      {"errors that end the output are said once", "out\nbad\nworse\n" + echo,
+       "out\nbad\nworse\n" + end},
+      {"also without a last line end", "bad\nworse" + echo, "bad\nworse" + end},
+      {"errors amid the output are named", "bad\nworse\nout\n" + echo, "bad\nworse\nout\n" + echo},
+      {"a result without errors stays", "out\n" + end, "out\n" + end},
+  };
+  dovrik_test_plan(std::size(cases));
+  for (const auto& c : cases) {
+    const std::string spared = dovrik_error_echo_spare(c.result);
+    dovrik_test_ok(spared == c.spared, c.label);
+    if (spared != c.spared) printf("# got %s\n", spared.c_str());
+  }
+  return dovrik_test_done();
+}
