@@ -43,7 +43,10 @@ dovrik_compact_kind_t compact(dovrik_turn_t* turn, dovrik_compact_occasion_t occ
   const dovrik_compact_outcome_t outcome = dovrik_compact_check(turn->compactor, occasion);
   char text[200];
   if (outcome.failure != 0 && !dovrik_turn_interrupted(turn)) {
-    snprintf(text, sizeof text, "[Compaction: summary API failed (rc=%d)]", outcome.failure);
+    if (outcome.failure == DOVRIK_ERR_CONTEXT_SUMMARY)
+      snprintf(text, sizeof text, "[Compaction: the model's summary was empty or cut off]");
+    else
+      snprintf(text, sizeof text, "[Compaction: summary API failed (rc=%d)]", outcome.failure);
     dovrik_turn_info(turn, 1, text);
   }
   if (outcome.kind == DOVRIK_COMPACT_NONE) return outcome.kind;

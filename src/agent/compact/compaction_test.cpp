@@ -86,7 +86,8 @@ void test_long_work() {
       {"500 rounds fit the window and keep the prompt", {.text = full_summary}, true, 500},
       {"also with summaries that forget everything", {.text = "Nothing happened."}},
       {"also with summaries that fail", {.text = "no", .status = 400}},
-      {"also with summaries that are cut", {.text = full_summary, .finish = "length"}},
+      {"also with summaries that are cut before they say anything",
+       {.text = "### Objective\nwork", .finish = "length"}},
       {"also in a window that nobody tells", {.text = full_summary}, false},
   };
   for (const auto& c : cases) {
@@ -126,6 +127,14 @@ void test_long_work() {
       printf("# rc %d, %d refusals, %zu with the prompt, %zu cached, %d summaries\n", rc,
              work.server.refusals(), with_prompt, cached, work.summaries.load());
   }
+}
+
+void test_cut_summary() {
+  const std::string beginning(full_summary, strstr(full_summary, "### Files") - full_summary);
+  long_work_t work(60, 8000, {.text = beginning.c_str(), .finish = "length"});
+  work.run("hi");
+  dovrik_test_ok(work.summaries > 1 && has(work.own_requests().back(), "use tabs"),
+                 "a summary that only lacks its end is used");
 }
 
 void test_what_stays() {
@@ -371,12 +380,13 @@ void test_body_limit() {
 }  // namespace
 
 int test_compaction() {
-  dovrik_test_plan(26);
+  dovrik_test_plan(27);
   dovrik_test_register_tool("bulk", true, [](const std::string& x, auto*) {
     return (x + std::string(std::stoul(x), 'x')).substr(0, std::stoul(x));
   });
   test_long_work();
   test_what_stays();
+  test_cut_summary();
   test_too_large();
   test_low_threshold();
   test_refusals();

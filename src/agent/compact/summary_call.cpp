@@ -85,6 +85,13 @@ bool has_essence(const std::string& summary) {
   return present[4];
 }
 
+// What comes last may be missing in a summary that has run into the limit, not what it is about.
+bool has_beginning(const char* summary) {
+  int present[5];
+  dovrik_context_verify_essence(summary, present);
+  return present[0] && present[1];
+}
+
 }  // namespace
 
 dovrik_summary_call_t::dovrik_summary_call_t(const dovrik_compactor_t* compactor, size_t end)
@@ -101,7 +108,10 @@ dovrik_summary_call_t::dovrik_summary_call_t(const dovrik_compactor_t* compactor
   const dovrik_context_t* context = compactor->context;
   const dovrik_context_fill_t fill = dovrik_context_fill(context);
   const int configured = compactor->config->compact.summary_token_limit;
-  limit_ = std::clamp<size_t>(fill.room / 8, 1, configured > 0 ? configured : 4096);
+  const size_t most = configured > 0 ? static_cast<size_t>(configured) : 4096;
+  limit_ = std::clamp<size_t>(fill.room / 8, 1, most);
+  // Many models think first, and what they think counts.
+  reply_max_ = std::max(limit_, std::min(dovrik_context_window(context) / 5, most));
   bytes_per_token_ = fill.bytes_per_token;
   const auto bytes_of = [this](size_t tokens) {
     return static_cast<size_t>(static_cast<double>(tokens) * bytes_per_token_);
@@ -110,8 +120,8 @@ dovrik_summary_call_t::dovrik_summary_call_t(const dovrik_compactor_t* compactor
   dovrik_api_caps_t caps;
   dovrik_harness_model_caps(&api_, &caps);
   dovrik_harness_config_t settings = *compactor->config;
-  settings.max_tokens = static_cast<int>(limit_);
-  settings.reasoning_effort = "low";  // thinking counts against the limit
+  settings.max_tokens = static_cast<int>(reply_max_);
+  settings.reasoning_effort = "low";
   dovrik_turn_request_options(&settings, caps, &options_);
 
   const dovrik_api_message_t* first = dovrik_context_message(context, 0);
@@ -167,7 +177,8 @@ int dovrik_summary_call_t::ask(const std::string& question, std::string* reply) 
   usage.tokens_cached += response.cached_tokens;
   if (code != 0) return dovrik_is_interrupted() ? DOVRIK_ERR_API_INTERRUPTED : code;
   const char* text = response.content ?: "";
-  if (!text[strspn(text, " \t\r\n")] || strcmp(response.finish_reason ?: "", "length") == 0)
+  const bool is_cut = strcmp(response.finish_reason ?: "", "length") == 0;
+  if (!text[strspn(text, " \t\r\n")] || (is_cut && !has_beginning(text)))
     return DOVRIK_ERR_CONTEXT_SUMMARY;
   *reply = text;
   return 0;
@@ -182,7 +193,7 @@ int dovrik_summary_call_t::summarize() {
     int code = ask(question(from, to), &summary);
     while (code == DOVRIK_ERR_API_CONTEXT_OVERFLOW && halvings++ < halvings_max) {
       const auto bytes = static_cast<double>(question(from, to).size() + sizeof system_text);
-      refused_tokens = static_cast<size_t>(bytes / bytes_per_token_) + limit_;
+      refused_tokens = static_cast<size_t>(bytes / bytes_per_token_) + reply_max_;
       piece_ = std::max((to - from) / 2, piece_min);
       history_ = history_.substr(0, from) + dovrik_excerpt(&history_[from], pieces_max * piece_);
       to = piece_end(from);
@@ -197,7 +208,8 @@ int dovrik_summary_call_t::summarize() {
       if (again == 0 && has_essence(second)) summary = std::move(second);
       return again == DOVRIK_ERR_API_INTERRUPTED ? again : 0;
     }
-    earlier_ = summary;
+    earlier_ = dovrik_excerpt(summary,
+                              static_cast<size_t>(static_cast<double>(limit_) * bytes_per_token_));
   }
 }
 

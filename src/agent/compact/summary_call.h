@@ -18,7 +18,7 @@ class dovrik_summary_call_t {
   // Fills the members below. Nothing of the reply is shown. `cancel` may be null.
   void run(int* cancel);
 
-  int rc = 0;  // DOVRIK_ERR_CONTEXT_SUMMARY for an empty or cut reply, or the client's code
+  int rc = 0;  // DOVRIK_ERR_CONTEXT_SUMMARY for an empty or useless reply, or the client's code
   std::string summary;
   dovrik_context_usage_t usage;
   size_t refused_tokens = 0;  // the smallest request that was too long for the server
@@ -37,7 +37,8 @@ class dovrik_summary_call_t {
   std::string history_;  // the other messages
   size_t piece_;         // as many bytes of them fit one request
   bool goes_on_;         // the conversation has newer messages
-  size_t limit_;         // tokens of the reply
+  size_t limit_;         // tokens of the summary
+  size_t reply_max_;     // and of the reply, thoughts included
   double bytes_per_token_;
   bool wants_essence_;
 };
