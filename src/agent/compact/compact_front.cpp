@@ -177,6 +177,10 @@ int dovrik_compact_replace_old(dovrik_compactor_t* c, size_t end,
         context, c->config, count > 0 ? count : 5,
         std::min(snapshot_budget(c, room, size + tail), (old_size - size) / 2));
   }
+  if (moves_prompt)
+    texts.back() = dovrik_compact_shorten_request(
+        dovrik_compact_text_of(*dovrik_context_message(context, c->prompt)),
+        room_bytes(context) / 5);
   for (const dovrik_snapshot_t& snapshot : snapshots)
     texts.insert(texts.end() - moves_prompt, snapshot.message);
 

@@ -148,6 +148,15 @@ std::string stored_id(std::string_view content) {
 
 }  // namespace
 
+std::string dovrik_compact_shorten_request(const std::string& text, size_t max) {
+  constexpr std::string_view advice =
+      ": the whole text, for read_tool_result and search_tool_result]";
+  if (text.size() <= max || text.ends_with(advice)) return dovrik_excerpt(text, max);
+  const std::string id = stored_id(text), note = "\n[cut;" + id + std::string(advice);
+  if (id.empty() || note.size() > max / 2) return dovrik_excerpt(text, max);
+  return dovrik_excerpt(text, max - note.size()) + note;
+}
+
 size_t dovrik_compact_tail_start(const dovrik_context_t* context, size_t bytes) {
   size_t start = unanswered_start(context), taken = 0;
   for (size_t i = dovrik_context_message_count(context); i-- > 0;) {
@@ -228,7 +237,10 @@ bool dovrik_compact_squeeze(dovrik_context_t* context, size_t bytes) {
     if (message->role == DOVRIK_API_ROLE_TOOL) continue;
     if (message->part_count > 0 && dovrik_context_message_bytes(context, i) > bytes)
       changes.set_text(i, dovrik_excerpt(dovrik_compact_text_of(*message), bytes));
-    if (message->content) changes.set_content(i, dovrik_excerpt(message->content, bytes));
+    if (message->content)
+      changes.set_content(i, message->role == DOVRIK_API_ROLE_USER
+                                 ? dovrik_compact_shorten_request(message->content, bytes)
+                                 : dovrik_excerpt(message->content, bytes));
     changes.drop_reasoning(i);
     changes.drop_arguments(
         i, std::max(bytes / std::max<size_t>(message->tool_call_count, 1), pruned_keeps));

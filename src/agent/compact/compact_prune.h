@@ -12,6 +12,10 @@ struct dovrik_context_t;
 // The text of a message and its parts, with a note in the place of each attachment.
 std::string dovrik_compact_text_of(const dovrik_api_message_t& message);
 
+// A request of the user's in `max` bytes. What is longer keeps its two ends and an id under which
+// the model can read the whole.
+std::string dovrik_compact_shorten_request(const std::string& text, size_t max);
+
 // Where the newest messages begin that take at most `bytes`; never at a result. However much they
 // take, the tail holds what the model has not answered: the last calls with all that follows them,
 // or the last message when it is a user's.

@@ -183,8 +183,9 @@ void test_too_large() {
     const int rc = work.run(prompt.c_str());
     const std::string request = rc == 0 ? work.own_requests()[0] : "";
     dovrik_test_ok(has(request, "Start.") && has(request, last_sentence) &&
-                       has(request, prompt) == (bytes == 11000),
-                   "a prompt is cut only when it does not fit, and keeps both ends");
+                       has(request, prompt) == (bytes == 11000) &&
+                       has(request, "[cut; id=") == (bytes != 11000),
+                   "a prompt is cut only when it does not fit, and can be read whole even then");
   }
   long_work_t work(0, 1000);
   const std::string rules(3500, 'r');
@@ -385,8 +386,8 @@ int test_compaction() {
     return (x + std::string(std::stoul(x), 'x')).substr(0, std::stoul(x));
   });
   test_long_work();
-  test_what_stays();
   test_cut_summary();
+  test_what_stays();
   test_too_large();
   test_low_threshold();
   test_refusals();
