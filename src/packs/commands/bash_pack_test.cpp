@@ -159,6 +159,7 @@ void test_sandbox() {
   snprintf(address.sun_path, sizeof address.sun_path, "/var/tmp/dovrik-test-%d", getpid());
   const dovrik_fd_t service(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
   const int bound = bind(service.get(), reinterpret_cast<sockaddr*>(&address), sizeof address);
+  sleep(1);  // a new one may be gone at once and is let be
   const std::string question = R"({"command":"test -S /var/tmp/dovrik-test-)" +
                                std::to_string(getpid()) + R"( || echo none")";
   const std::string asked = call(question + "}");

@@ -12,6 +12,7 @@
 #include <climits>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <initializer_list>
 #include <iterator>
 #include <mutex>
@@ -189,8 +190,20 @@ std::string dovrik_bash_find_bwrap() {
   return dovrik_tools_find_program("bwrap", path && *path ? path : "/usr/local/bin:/usr/bin:/bin");
 }
 
-// The sockets in the file system that we could connect to. By their real paths: bubblewrap before
-// 0.12 fails at a link such as /var/run.
+// Was the file made within the last second? Unlike its other times this one can't be changed.
+bool is_brand_new(const char* path) {
+  struct statx status;
+  timespec now;
+  if (statx(AT_FDCWD, path, AT_SYMLINK_NOFOLLOW, STATX_BTIME, &status) != 0 ||
+      !(status.stx_mask & STATX_BTIME) || clock_gettime(CLOCK_REALTIME, &now) != 0)
+    return false;
+  const int64_t seconds = now.tv_sec - status.stx_btime.tv_sec;
+  return seconds == 0 || (seconds == 1 && now.tv_nsec < int64_t(status.stx_btime.tv_nsec));
+}
+
+// The sockets in the file system that we could connect to. Brand-new ones are mostly gone before
+// bubblewrap looks for them, and then it would not start the command. By their real paths:
+// bubblewrap before 0.12 fails at a link such as /var/run.
 std::set<std::string> service_sockets() {
   std::set<std::string> sockets;
   std::string table;
@@ -202,7 +215,8 @@ std::set<std::string> service_sockets() {
     struct stat status;
     char real[PATH_MAX];
     if (lstat(path.c_str(), &status) == 0 && S_ISSOCK(status.st_mode) &&
-        access(path.c_str(), W_OK) == 0 && dovrik_platform_realpath(path.c_str(), real))
+        access(path.c_str(), W_OK) == 0 && !is_brand_new(path.c_str()) &&
+        dovrik_platform_realpath(path.c_str(), real))
       sockets.insert(real);
   }
   return sockets;

@@ -29,6 +29,8 @@ constexpr text_t server_advice =
 constexpr text_t socket_advice =
     "commands reach no service outside by its socket, such as docker, a database or the ssh agent. "
     "The user can open one and start dovrik with DOVRIK_SANDBOX_BIND_RW=SOCKET.";
+constexpr text_t gone_advice =
+    "the command did not run, for a service outside ended just then. Call it again.";
 constexpr text_t tmp_advice =
     "each command has an empty /tmp of its own, which the file tools don't see. Keep such files in "
     "the scratch directory, which commands know as $TMPDIR.";
@@ -153,6 +155,10 @@ void judge_output(const walls_t& walls, const std::string& command,
   const std::string scratch = scratch_path(), output = end_of(result.content);
   const std::string home = end_of(getenv("HOME") ?: "/"), here = end_of(real_path("."));
   for (const text_t line : dovrik_split(output, '\n')) {
+    if (line.starts_with("bwrap: can't create file")) {
+      advice->add(gone_advice);
+      continue;
+    }
     const bool has_no_server = has_any(line, no_server);
     if ((has_any(line, service) && (has_no_server || line.find("connect to") != line.npos)) ||
         (uses_socket && has_no_server && !has_any(line, this_machine)) ||
