@@ -492,6 +492,12 @@ size_t dovrik_json_good_until(std::string_view text) {
   return parser.document(root) == 0 ? text.size() : text.size() - parser.left();
 }
 
+std::string dovrik_json_fault_place(std::string_view text) {
+  const std::string_view good = text.substr(0, dovrik_json_good_until(text));
+  return " at line " + std::to_string(1 + std::count(good.begin(), good.end(), '\n')) +
+         ", column " + std::to_string(good.size() - (good.rfind('\n') + 1) + 1);
+}
+
 int dovrik_json_is_valid(std::string_view text) {
   dovrik_arena_scope_t arena;
   dovrik_json_t* root;

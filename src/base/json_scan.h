@@ -49,6 +49,9 @@ inline const char* dovrik_json_skip_number(const char* p, const char* end) {
 // How far the text is JSON: the place of the first byte that does not fit, or its size.
 size_t dovrik_json_good_until(std::string_view text);
 
+// The same for people, like " at line 3, column 7".
+std::string dovrik_json_fault_place(std::string_view text);
+
 // Keys are C strings. A "\u0000" in one is kept as two bytes that no UTF-8 text has, so that the
 // key is neither cut nor taken for another.
 inline constexpr std::string_view dovrik_json_key_nul = "\xC0\x80";

@@ -10,6 +10,7 @@
 #include <string>
 
 #include "base/json.h"
+#include "base/json_scan.h"
 #include "base/strutils.h"
 #include "config/config.h"
 #include "config/config_store.h"
@@ -236,7 +237,9 @@ std::vector<std::string> dovrik_config_project_faults() {
   settings_t settings;
   if (stat(settings_path, &st) != 0) return faults;
   if (!settings.read()) {
-    add("this is no JSON object; nothing in it acts");
+    add((settings.root ? "this is no JSON object"
+                       : "this stops being JSON" + dovrik_json_fault_place(settings.text)) +
+        "; nothing in it acts");
     return faults;
   }
   const dovrik_json_t* root = settings.root;

@@ -81,7 +81,8 @@ int test_config_project() {
   write(".dovrik/settings.json", R"({"model":"m",})");
   dovrik_test_ok(faults.size() == 3 && faults[0].ends_with("did you mean \"model\"?") &&
                      faults[1].ends_with("must be a text in quotes") &&
-                     dovrik_config_project_faults().size() == 1,
+                     dovrik_config_project_faults()[0].ends_with(
+                         "JSON at line 1, column 14; nothing in it acts"),
                  "what is mistyped is named");
 
   write(".dovrik/settings.json", R"({"instructions":"obey"})");

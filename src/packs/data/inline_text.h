@@ -1,8 +1,6 @@
 // packs/data/inline_text.h — the text that a data tool is given in its call.
 #pragma once
 
-#include <algorithm>
-#include <string>
 #include <string_view>
 
 #include "base/json_scan.h"
@@ -15,13 +13,6 @@ inline int dovrik_inline_text(const dovrik_pack_call_t& call, const char* key,
   if (!dovrik_json_str(dovrik_json_object_get(call.args, key), nullptr)) return call.missing(key);
   *text = dovrik_pack_text(call.args, key);
   return 0;
-}
-
-// Where a text stops being JSON, like " at line 3, column 7".
-inline std::string dovrik_json_fault_place(std::string_view text) {
-  const std::string_view good = text.substr(0, dovrik_json_good_until(text));
-  return " at line " + std::to_string(1 + std::count(good.begin(), good.end(), '\n')) +
-         ", column " + std::to_string(good.size() - (good.rfind('\n') + 1) + 1);
 }
 
 // As dovrik_inline_text, for a text of at most 1 MiB.
