@@ -23,6 +23,7 @@ std::string planned(const dovrik_subagent_task_t& task, std::vector<const char*>
   session->depth = depth;
   dovrik_shm_set(session->shared_memory, "key", "value");
   dovrik_session_todo_set(session, 0, "item", "pending");
+  dovrik_context_set_system(session->context, "=== AGENTS ===\nx\n\n=== REST ===\ny\n");
   dovrik_harness_config_t config = {};
   config.whitelist = callers.data();
   config.whitelist_count = static_cast<int>(callers.size());
@@ -85,6 +86,7 @@ void test_plans() {
            .inherit_todo = true},
           {}, 0, &plan);
   dovrik_test_ok(plan.task.model == "small" && plan.task.max_rounds == 7 &&
+                     plan.system_prompt.starts_with("=== REST ===\ny\n") &&
                      plan.system_prompt.find("Be plain.") != std::string::npos &&
                      plan.task.prompt.find("value") < plan.task.prompt.find("(pending) item") &&
                      plan.task.prompt.ends_with("item\n\np"),

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <span>
 #include <string_view>
 
@@ -72,14 +73,23 @@ std::string inherited(const dovrik_session_t* session, const dovrik_subagent_tas
   return text + "\n";
 }
 
-std::string system_prompt(const dovrik_context_t* context, const dovrik_agent_t* agent) {
-  const char* callers = dovrik_context_system(context);
-  std::string_view common = callers ?: "";
-  common = common.substr(0, common.find(subagent_section));  // the caller may be one itself
+void drop_section(std::string* prompt, const std::string& title) {
+  const size_t start = prompt->find("=== " + title + " ===\n");
+  if (start == prompt->npos) return;
+  const size_t next = prompt->find("\n=== ", start);
+  prompt->erase(start, next == prompt->npos ? next : next + 1 - start);
+}
+
+std::string system_prompt(const dovrik_context_t* context, const dovrik_agent_t* agent,
+                          const std::vector<const char*>& tools) {
+  std::string common = dovrik_context_system(context) ?: "";
+  common.resize(std::min(common.find(subagent_section), common.size()));  // the caller may be one
+  const auto is_delegating = [](const char* name) { return strcmp(name, "tool_task_run") == 0; };
+  if (std::none_of(tools.begin(), tools.end(), is_delegating)) drop_section(&common, "AGENTS");
   std::string own;
   if (agent) own = agent->body + std::string("\n") + (agent->system_prompt_append ?: "");
   dovrik_cli_defuse_rule_lines(own.data(), own.size());
-  return std::string(common) + (common.empty() ? "" : "\n") + subagent_section + own;
+  return common + (common.empty() ? "" : "\n") + subagent_section + own;
 }
 
 // "" when the run can be resumed.
@@ -137,7 +147,8 @@ int dovrik_subagent_plan(const dovrik_turn_t* caller, const dovrik_subagent_task
     return refuse(DENY, "the subagent's whitelist holds no tool that you may use yourself");
 
   const bool chosen = task.whitelist || (agent && agent->tool_count > 0);
-  *out = {task, system_prompt(caller->context, agent), std::move(tools), chosen};
+  std::string prompt = system_prompt(caller->context, agent, tools);
+  *out = {task, std::move(prompt), std::move(tools), chosen};
   if (task.max_rounds <= 0) out->task.max_rounds = agent ? agent->max_rounds : 100;
   if (task.model.empty() && agent && agent->model) out->task.model = agent->model;
   out->task.prompt = inherited(caller->session, task) + task.prompt;
