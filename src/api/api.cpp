@@ -3,9 +3,12 @@
 #include <strings.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cstring>
 #include <optional>
+#include <span>
 #include <string>
+#include <string_view>
 #include <utility>
 
 #include "api/api_capability.h"
@@ -98,6 +101,8 @@ struct round_t {
   dovrik_api_delta_fn on_content, on_reasoning;
   void* user;
   dovrik_api_response_t* response;
+  dovrik_api_request_t widened{};  // the request with tools that the model called unasked
+  int added_tools{};
 
   dovrik_arena_t* scratch;  // of one attempt
   dovrik_stream_t* parser{};
@@ -282,11 +287,45 @@ char* make_body(const round_t& round, dovrik_arena_t* arena) {
   return dovrik_api_build_body(arena, round.dialect, round.config, &request);
 }
 
+// The tool that the model called although the request doesn't offer it, when that was refused.
+std::string uninvited_tool(const dovrik_api_reply_t& reply) {
+  constexpr std::string_view lead = "attempted to call tool '", rest = "' which was not in request";
+  const std::string_view text(reply.body, reply.body_len);
+  const size_t end = text.find(rest), begin = text.rfind(lead, end);
+  if (end == text.npos || begin == text.npos) return "";
+  const std::string name(text.substr(begin + lead.size(), end - begin - lead.size()));
+  const bool is_name = std::all_of(
+      name.begin(), name.end(), [](unsigned char c) { return isalnum(c) || c == '_' || c == '-'; });
+  return is_name && name.size() <= 64 ? name : "";
+}
+
+// With its name in the request the call gets through, and the caller can run it or say what is
+// wrong with it. Elsewhere such calls come unhindered.
+bool invite_tool(round_t* round, const std::string& name, dovrik_arena_t* arena) {
+  const std::span tools(round->request->tools, round->request->tool_count);
+  constexpr int most_added = 3;
+  if (name.empty() || tools.empty() || round->added_tools++ == most_added ||
+      std::any_of(tools.begin(), tools.end(), [&](const auto& tool) { return name == tool.name; }))
+    return false;
+  auto* wider = dovrik_arena_array<dovrik_api_tool_t>(arena, tools.size() + 1);
+  const char* copy = dovrik_arena_strdup(arena, name.c_str());
+  if (!wider || !copy) return false;
+  std::copy(tools.begin(), tools.end(), wider);
+  wider[tools.size()] = {copy, nullptr, R"({"type":"object","properties":{}})"};
+  round->widened = *round->request;
+  round->widened.tools = wider;
+  round->widened.tool_count++;
+  round->request = &round->widened;
+  return true;
+}
+
 // Another form of the same request, when the server's refusal asks for one.
 char* on_refusal(const dovrik_api_reply_t* reply, const char* sent, dovrik_arena_t* arena,
                  void* user) {
-  const round_t* round = static_cast<const round_t*>(user);
-  if (!dovrik_api_peer_learn(round->peer, {reply->body, reply->body_len}, sent)) return nullptr;
+  auto* round = static_cast<round_t*>(user);
+  if (!invite_tool(round, uninvited_tool(*reply), arena) &&
+      !dovrik_api_peer_learn(round->peer, {reply->body, reply->body_len}, sent))
+    return nullptr;
   return make_body(*round, arena);
 }
 

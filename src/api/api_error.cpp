@@ -74,6 +74,7 @@ constexpr phrase_t phrases[] = {
     {"expired_token", DOVRIK_ERR_API_AUTH_EXPIRED},
     {"invalid_api_key", DOVRIK_ERR_API_AUTH},
     {"incorrect api key", DOVRIK_ERR_API_AUTH},
+    {"not in request.tools", DOVRIK_ERR_API_INVALID_REQUEST},
     {"failed_generation", DOVRIK_ERR_API_SERVER},  // the model made a call that is none
     {"requires --jinja", DOVRIK_ERR_API_INVALID_REQUEST},
     {"account is suspended", DOVRIK_ERR_API_QUOTA_EXHAUSTED},

@@ -924,6 +924,27 @@ void refused_members() {
                  "spare the first attempt");
 }
 
+void uninvited_calls() {
+  const std::string fine = stream_answer(events({hi_event, finish_event, done_event}));
+  const dovrik_api_endpoint_t server(
+      {dovrik_api_refusal(
+           "400 Bad Request",
+           R"({"error":{"message":"tool call validation failed: attempted to call )"
+           R"(tool 'peek' which was not in request.tools","failed_generation":""}})"),
+       fine});
+  const dovrik_arena_scope_t arena;
+  const dovrik_api_config_t config = server.config();
+  const dovrik_api_tool_t tool = {"look", "Looks.", "{}"};
+  dovrik_api_request_t request = plain_request();
+  request.tools = &tool;
+  request.tool_count = 1;
+  const int rc = dovrik_api_chat(&config, &request, arena, nullptr, nullptr, nullptr, nullptr);
+  dovrik_test_ok(rc == 0 && server.requests() == 2 &&
+                     server.request().find(R"("name":"look")") != std::string::npos &&
+                     server.request().find(R"("name":"peek")") != std::string::npos,
+                 "a call of a tool that was not offered gets through at the second attempt");
+}
+
 void learned_window() {
   const dovrik_api_endpoint_t server({dovrik_api_refusal(
       "400 Bad Request",
@@ -1025,7 +1046,7 @@ void reports() {
 
 int test_api() {
   dovrik_worker_t* pool = dovrik_worker_alloc(1, 1, 1000);
-  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 16 + 13 + 1 + 4 + 1 + 6 + 1);
+  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 16 + 13 + 1 + 1 + 4 + 1 + 6 + 1);
   dovrik_api_set_sleep(note_delay);
   bodies();
   rejected_requests();
@@ -1037,6 +1058,7 @@ int test_api() {
   classification();
   retries(pool);
   refused_members();
+  uninvited_calls();
   learned_window();
   out_of_reach(pool);
   quoted_key();
