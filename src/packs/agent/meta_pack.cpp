@@ -28,6 +28,14 @@ const char* truth(bool value) {
   return value ? "true" : "false";
 }
 
+// The name by which the model calls a tool. That of a server's tool stands here with a colon, which
+// no request may have in a name.
+std::string called(const dovrik_tool_def_t& def) {
+  char name[DOVRIK_TOOL_API_NAME_CAP];
+  dovrik_tools_api_name(&def, name);
+  return name;
+}
+
 int dovrik_tool_suggestion(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
                            char** out_text, void*) {
   const char* type = dovrik_json_str(dovrik_json_object_get(args, "type"), nullptr);
@@ -143,7 +151,8 @@ struct listing_t {
   void add(const dovrik_tool_def_t* def) {
     if ((def->is_mcp && !include_mcp) ||
         (*group && strcmp(group, def->permission_group ?: "") != 0) ||
-        (*name_glob && dovrik_fnmatch(name_glob, def->name, 0) != 0))
+        (*name_glob && dovrik_fnmatch(name_glob, def->name, 0) != 0 &&
+         dovrik_fnmatch(name_glob, called(*def).c_str(), 0) != 0))
       return;
     tools.push_back(def);
   }
@@ -160,8 +169,8 @@ struct listing_t {
     std::string names = R"({"names":")";
     size_t dropped = 0;
     for (const dovrik_tool_def_t* def : tools)
-      if (names.size() + strlen(def->name) < max_bytes)
-        names += std::string(names.ends_with('"') ? "" : " ") + escaped(def->name);
+      if (const std::string name = called(*def); names.size() + name.size() < max_bytes)
+        names += std::string(names.ends_with('"') ? "" : " ") + escaped(name.c_str());
       else
         dropped++;
     names += "\"}\n";
@@ -184,8 +193,8 @@ struct listing_t {
       description.replace(
           dovrik_utf8_safe_len(description.c_str(), std::max<size_t>(description_max, 3) - 3),
           description.npos, description_max > 3 ? "..." : "");
-    std::string text = std::string(R"({"name":")") + escaped(def.name) + R"(","description":")" +
-                       escaped(description.c_str()) + '"';
+    std::string text = std::string(R"({"name":")") + escaped(called(def).c_str()) +
+                       R"(","description":")" + escaped(description.c_str()) + '"';
     if (with_flags)
       text += std::string(R"(,"read_only":)") + truth(def.is_read_only) + R"(,"destructive":)" +
               truth(def.is_destructive) + R"(,"mcp":)" + truth(def.is_mcp) + R"(,"risk":)" +
@@ -234,7 +243,7 @@ int dovrik_tool_tool_info(const dovrik_json_t* args, dovrik_arena_t* arena, dovr
         R"({"name":"%s","group":"%s","risk":%d,"read_only":%s,"destructive":%s,)"
         R"("concurrency_safe":%s,"mcp":%s,"hidden":%s,"available":%s,"missing_command":"%s",)"
         R"("description":"%s","parameters_schema":%s})",
-        escaped(def->name), escaped(def->permission_group), def->risk_level,
+        escaped(called(*def).c_str()), escaped(def->permission_group), def->risk_level,
         truth(def->is_read_only), truth(def->is_destructive), truth(def->concurrency_safe),
         truth(def->is_mcp), truth(def->hidden), truth(!missing), escaped(missing),
         escaped(description), def->parameters_schema ?: "{}");
@@ -245,7 +254,7 @@ int dovrik_tool_tool_info(const dovrik_json_t* args, dovrik_arena_t* arena, dovr
       arena, out_text, 0,
       "name: %s\ngroup: %s\nrisk: %d\nread_only: %s\ndestructive: %s\nconcurrency_safe: %s\n"
       "mcp: %s\nhidden: %s\n%sdescription:\n  %s\nparameters_schema:\n  %s\n",
-      def->name, def->permission_group ?: "", def->risk_level, truth(def->is_read_only),
+      called(*def).c_str(), def->permission_group ?: "", def->risk_level, truth(def->is_read_only),
       truth(def->is_destructive), truth(def->concurrency_safe), truth(def->is_mcp),
       truth(def->hidden), unavailable.c_str(), description ?: "(no description)",
       def->parameters_schema ?: "(no schema)");

@@ -74,6 +74,9 @@ const case_t cases[] = {
     {"memory_delete", R"({"scope":"project","name":"n"})", "Deleted: [project/*] n"},
     {"memory_delete", note + "}", "!memory not found: project/user/n"},
 
+    {"tool_info", R"({"name":"office:book"})", "name: office__book\n"},
+    {"list_tools", R"({"name_glob":"office__*"})", R"("name":"office__book")"},
+
     {"watch_files", R"({"action":"subscribe","paths":["key.pem"]})", "!key.pem"},
     {"watch_files", R"({"action":"subscribe","paths":["sub","key.pem","./sub"]})",
      R"("added":2,"failed":1)"},
@@ -141,6 +144,10 @@ int test_meta_pack() {
   const dovrik_tool_def_t wide = {"wide", description.c_str(), "{}",
                                   dovrik_tools_find("now")->handler};
   dovrik_tools_register(&wide);
+  dovrik_tool_def_t served = wide;
+  served.name = "office:book";
+  served.is_mcp = true;
+  dovrik_tools_register(&served);
   for (const char* name : {"my_Key", "MNEMONIC"}) setenv(name, "hunter2", 1);
   setenv("TZ", "XXX+3:30", 1);
   tzset();
@@ -172,6 +179,7 @@ int test_meta_pack() {
   dovrik_fswatch_free(ctx.fswatch);
   dovrik_read_paths_free(ctx.read_paths);
   dovrik_tools_unregister("wide");
+  dovrik_tools_unregister("office:book");
   for (const char* name : {"my_Key", "MNEMONIC", "TZ"}) unsetenv(name);
   tzset();
   dovrik_tools_project_forget();
