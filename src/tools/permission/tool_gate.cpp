@@ -185,7 +185,10 @@ struct gate_t {
   bool are_shown = false;  // the arguments, by the preview
 
   bool restricted() const {
-    return must_ask || def->unstable_primary_arg || !dovrik_tools_perm_can_remember(def, args);
+    // Who trusts a preview has not agreed to the change.
+    const bool previews = dovrik_tools_arg_dry_run(args) && !ctx->dry_run;
+    return must_ask || previews || def->unstable_primary_arg ||
+           !dovrik_tools_perm_can_remember(def, args);
   }
 
   int run();

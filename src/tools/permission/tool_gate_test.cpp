@@ -240,6 +240,9 @@ void test_remembering() {
                      !denied("git_branch", R"({"op":"create","name":"b"})") &&
                      denied("git_branch", R"({"op":"delete","name":"a","force":true})"),
                  "one to create branches deletes none");
+  type("s\nn\n");
+  call("git_push", R"({"dry_run":true})");
+  dovrik_test_ok(denied("git_push", "{}"), "one to preview a push pushes nothing");
 }
 
 void set_editor(const char* script) {
@@ -357,7 +360,7 @@ void test_title() {
 }  // namespace
 
 int test_tool_gate() {
-  dovrik_test_plan(std::size(answers) + std::size(edits) + 21);
+  dovrik_test_plan(std::size(answers) + std::size(edits) + 22);
   dovrik_tools_register_builtins();
   for (const auto& tool : tools) dovrik_tools_register(&tool);
   setenv("DOVRIK_NO_PICKER", "1", 1);
