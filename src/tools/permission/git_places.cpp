@@ -140,6 +140,10 @@ void for_each_config(const std::string& root, const repository_t& repository, F 
 
 }  // namespace
 
+std::string dovrik_git_shared_folder(const std::string& root) {
+  return repository_t(root).common;
+}
+
 std::vector<dovrik_git_place_t> dovrik_git_obeyed_places(const std::string& root) {
   const repository_t repository(root);
   std::vector<dovrik_git_place_t> places = {{resolved(".gitmodules", root), false}};

@@ -16,6 +16,9 @@ struct dovrik_git_place_t {
 // files that it or the user's includes, and .gitmodules.
 std::vector<dovrik_git_place_t> dovrik_git_obeyed_places(const std::string& root);
 
+// What all working trees of the repository share: `root`/.git, unless that is a file.
+std::string dovrik_git_shared_folder(const std::string& root);
+
 // The folders of the submodules, as .gitmodules names them. `git status` runs in each.
 std::vector<std::string> dovrik_git_submodules(const std::string& root);
 

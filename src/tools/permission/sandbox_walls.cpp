@@ -10,6 +10,7 @@
 
 #include "base/split.h"
 #include "tools/permission/confinement.h"
+#include "tools/permission/git_places.h"
 #include "tools/permission/shell_commands.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_touches.h"
@@ -36,7 +37,7 @@ constexpr text_t tmp_advice =
     "the scratch directory, which commands know as $TMPDIR.";
 constexpr text_t git_advice =
     ".git is read-only for commands. Use the git tools, or the user can start dovrik with "
-    "DOVRIK_SANDBOX_BIND_RW=.git.";
+    "DOVRIK_SANDBOX_BIND_RW=";
 constexpr text_t svn_advice =
     ".svn is read-only for commands. Use the svn tools, or the user can start dovrik with "
     "DOVRIK_SANDBOX_BIND_RW=.svn.";
@@ -97,6 +98,11 @@ class walls_t {
     const auto& opened = sandbox_.writable;
     return stand() && std::find(opened.begin(), opened.end(), real_path(folder)) == opened.end();
   }
+  bool guard_git() const { return guard(git_.c_str()); }
+  // With the name by which the user can open it from here.
+  std::string advice_for_git() const {
+    return std::string(git_advice) + (real_path(".git") == git_ ? ".git" : git_) + ".";
+  }
   const std::vector<std::string>& opened() const { return sandbox_.writable; }
 
   // Does the path lie in a /tmp that commands don't see?
@@ -107,6 +113,9 @@ class walls_t {
   }
 
  private:
+  static std::string shared_git() {
+    return real_path(dovrik_git_shared_folder(dovrik_tools_project_root() ?: ".").c_str());
+  }
   bool is_opened(text_t path) const {
     return std::any_of(
         sandbox_.writable.begin(), sandbox_.writable.end(),
@@ -114,6 +123,7 @@ class walls_t {
   }
 
   dovrik_sandbox_t sandbox_;
+  std::string git_ = stand() ? shared_git() : "";
 };
 
 // Each piece of advice once, as a line.
@@ -148,10 +158,11 @@ bool stashes(const std::string& command) {
 
 void judge_output(const walls_t& walls, const std::string& command,
                   const dovrik_tool_result_t& result, advice_t* advice) {
+  const std::string for_git = walls.advice_for_git();
   const char* agent = getenv("SSH_AUTH_SOCK");
   const bool hides_agent = agent && *agent && walls.guard(agent);
   const bool uses_socket = has_any(end_of(command), socket_use);
-  if (walls.guard(".git") && stashes(command)) advice->add(git_advice);
+  if (walls.guard_git() && stashes(command)) advice->add(for_git);
   const std::string scratch = scratch_path(), output = end_of(result.content);
   const std::string home = end_of(getenv("HOME") ?: "/"), here = end_of(real_path("."));
   for (const text_t line : dovrik_split(output, '\n')) {
@@ -175,7 +186,7 @@ void judge_output(const walls_t& walls, const std::string& command,
     const bool misses_cache = line.find(no_folder) != line.npos && line.find(home) != line.npos &&
                               line.find(here) == line.npos;
     if (misses_cache || has_any(line, read_only))
-      advice->add(walls.guard(".git") && line.find(".git") != line.npos  ? git_advice
+      advice->add(walls.guard_git() && line.find(".git") != line.npos    ? text_t(for_git)
                   : walls.guard(".svn") && line.find("svn") != line.npos ? svn_advice
                                                                          : write_advice);
   }
@@ -200,13 +211,13 @@ std::string dovrik_sandbox_briefing(const dovrik_tool_ctx_t* ctx) {
       "Sandbox: commands write only in the working directory and the scratch directory";
   for (const std::string& folder : walls.opened()) text += ", " + folder;
   const bool has_svn = access(".svn/wc.db", F_OK) == 0 && walls.guard(".svn");
-  if (walls.guard(".git")) text += "; .git is read-only";
+  if (walls.guard_git()) text += "; .git is read-only";
   if (has_svn) text += "; .svn is read-only";
   if (walls.hide_tmp()) text += "; each command has an empty /tmp of its own";
   if (walls.hide_network())
     text += "; they have no network, and none reaches a server that another one has started";
   text += ".\nSo keep temporary files in the scratch directory";
-  if (walls.guard(".git")) text += ", change the repository with the git tools";
+  if (walls.guard_git()) text += ", change the repository with the git tools";
   if (has_svn) text += ", the working copy with the svn tools";
   if (walls.hide_network())
     text +=

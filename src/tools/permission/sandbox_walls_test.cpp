@@ -5,7 +5,9 @@
 
 #include "base/arena.h"
 #include "base/json.h"
+#include "selftest/shell.h"
 #include "selftest/tap.h"
+#include "tools/permission/tool_paths.h"
 
 namespace {
 
@@ -73,7 +75,7 @@ constexpr struct {
 }  // namespace
 
 int test_sandbox_walls() {
-  dovrik_test_plan(std::size(cases) + 4);
+  dovrik_test_plan(std::size(cases) + 5);
   const dovrik_tool_ctx_t ctx = {};
   setenv("DOVRIK_SANDBOX", "on", 1);
   for (const auto& c : cases) {
@@ -100,6 +102,18 @@ int test_sandbox_walls() {
                  "and those that the user has opened");
   unsetenv("DOVRIK_SANDBOX_ALLOW_NET");
   unsetenv("DOVRIK_SANDBOX_BIND_RW");
+  int code;
+  dovrik_test_shell(
+      "d=main/.git/worktrees/w && mkdir -p $d && echo ../.. > $d/commondir && echo gitdir: $d > "
+      ".git",
+      &code);
+  dovrik_tools_project_forget();
+  const dovrik_arena_scope_t arena;
+  dovrik_tool_result_t result = {};
+  result.content = dovrik_arena_strdup(arena, "cannot open 'main/.git/x': Read-only file system");
+  dovrik_test_ok(dovrik_sandbox_advice(&ctx, &command, nullptr, result).find("/main/.git.]") !=
+                     std::string::npos,
+                 "in a linked working tree the folder to open is named");
   setenv("DOVRIK_BASH_WRAP", "nice", 1);
   dovrik_test_ok(dovrik_sandbox_briefing(&ctx).empty(), "of a wrapper nothing is known");
   unsetenv("DOVRIK_BASH_WRAP");
