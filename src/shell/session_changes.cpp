@@ -1,5 +1,7 @@
 #include "shell/session_changes.h"
 
+#include <sys/stat.h>
+
 #include <cstdio>
 #include <map>
 #include <string>
@@ -15,7 +17,21 @@ namespace {
 constexpr int timeout_ms = 2000;
 constexpr size_t shown = 20;
 
-using changes_t = std::map<std::string, std::string>;  // path, "+12 -3", "binary" or "new"
+struct change_t {
+  std::string what;  // "+12 -3", "binary" or "new"
+  timespec written;  // another edit may add and remove as many lines
+  bool operator==(const change_t& other) const {
+    return what == other.what && written.tv_sec == other.written.tv_sec &&
+           written.tv_nsec == other.written.tv_nsec;
+  }
+};
+using changes_t = std::map<std::string, change_t>;  // by path
+
+change_t describe(const std::string& path, std::string what) {
+  struct stat info;
+  const std::string file = std::string(dovrik_tools_project_root() ?: ".") + "/" + path;
+  return {std::move(what), lstat(file.c_str(), &info) == 0 ? info.st_mtim : timespec{}};
+}
 
 // Takes "12<tab>3<tab>path" of a changed file, with "-" for the numbers of a binary one, or the
 // bare path of one that git does not know.
@@ -23,14 +39,13 @@ int add_line(const char* text, size_t length, void* user) {
   const std::string line(text, length);
   const size_t first = line.find('\t');
   const size_t second = first == line.npos ? line.npos : line.find('\t', first + 1);
-  auto& changes = *static_cast<changes_t*>(user);
-  if (second == line.npos)
-    changes[line] = "new";
-  else if (line.starts_with('-'))
-    changes[line.substr(second + 1)] = "binary";
-  else
-    changes[line.substr(second + 1)] =
-        "+" + line.substr(0, first) + " -" + line.substr(first + 1, second - first - 1);
+  const std::string path = second == line.npos ? line : line.substr(second + 1);
+  std::string what = "new";
+  if (second != line.npos)
+    what = line.starts_with('-')
+               ? "binary"
+               : "+" + line.substr(0, first) + " -" + line.substr(first + 1, second - first - 1);
+  (*static_cast<changes_t*>(user))[path] = describe(path, std::move(what));
   return 0;
 }
 
@@ -67,9 +82,9 @@ class baseline_t {
   }
 
   bool complete() const { return complete_; }
-  bool has(const std::string& path, const std::string& what) const {
+  bool has(const std::string& path, const change_t& change) const {
     const auto found = files_.find(path);
-    return found != files_.end() && found->second == what;
+    return found != files_.end() && found->second == change;
   }
 
  private:
@@ -104,10 +119,13 @@ void dovrik_session_change_summary() {
   std::erase_if(now, [](const auto& file) { return g_baseline.has(file.first, file.second); });
   if (now.empty()) return;
   dovrik_out_puts(stdout, "Changes in this session:\n");
+  // New files may be many, as after a build.
   size_t left = shown;
-  for (const auto& [path, what] : now) {
-    if (left-- == 0) break;
-    dovrik_out_printf(stdout, "  %-9s %s\n", what.c_str(), path.c_str());
-  }
+  for (const bool is_new : {false, true})
+    for (const auto& [path, change] : now)
+      if ((change.what == "new") == is_new && left > 0) {
+        dovrik_out_printf(stdout, "  %-9s %s\n", change.what.c_str(), path.c_str());
+        left--;
+      }
   if (now.size() > shown) dovrik_out_printf(stdout, "  … and %zu more\n", now.size() - shown);
 }

@@ -32,23 +32,25 @@ std::string summary() {
 }  // namespace
 
 int test_session_changes() {
-  if (!run("git init -q . && echo a >old && echo a >kept && echo '* filter=x' >.gitattributes && "
+  if (!run("git init -q . && echo a >old && echo a >kept && echo a >again && echo '* filter=x' "
+           ">.gitattributes && "
            "git add . && git -c user.name=a -c user.email=a@b commit -qm x && "
-           "git config filter.x.clean 'touch ran; cat' && echo b >old"))
+           "git config filter.x.clean 'touch ran; cat' && echo b >old && echo b >again"))
     return dovrik_test_skip_all("git is missing");
   dovrik_test_plan(2);
   dovrik_tools_project_forget();
   // A session that ends before git has told its beginning gets no summary.
   std::string told;
   for (int wait_ms = 100; told.empty() && wait_ms < 10000; wait_ms *= 2) {
-    run("echo a >kept; rm -f added");
+    run("echo a >kept; echo b >again; rm -f added");
     dovrik_session_change_baseline();
     dovrik_time_sleep_ms(wait_ms);
-    run("echo b >>kept; touch added");
+    run("echo b >>kept; echo c >again; touch added");
     told = summary();
   }
-  dovrik_test_ok(told == "Changes in this session:\n  new       added\n  +1 -0     kept\n",
-                 "only what has changed since the beginning is told");
+  dovrik_test_ok(
+      told == "Changes in this session:\n  +1 -1     again\n  +1 -0     kept\n  new       added\n",
+      "only what has changed since the beginning is told");
   dovrik_test_ok(access("ran", F_OK) != 0, "the repository's own programs don't run");
   dovrik_tools_project_forget();
   return dovrik_test_done();
