@@ -475,6 +475,15 @@ std::vector<std::string> dovrik_login_variables() {
   return names;
 }
 
+std::vector<std::string> dovrik_withheld_variables() {
+  words_t names;
+  if (env_passthrough()) return names;
+  const words_t own = own_secrets();
+  for (char** entry = environ; entry && *entry; entry++)
+    if (is_withheld(*entry, own, false)) names.emplace_back(*entry, strcspn(*entry, "="));
+  return names;
+}
+
 std::string dovrik_ended_jobs_note(const std::string& commands) {
   return "\n[left running, and ended: " + commands +
          "; bash with run_in_background keeps a program running]";

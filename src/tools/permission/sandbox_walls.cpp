@@ -196,6 +196,28 @@ void judge_output(const walls_t& walls, const std::string& command,
     advice->add(std::string("the command may have waited for a network: ").append(network_advice));
 }
 
+// Does the text speak of the variable, not of one with a longer name?
+bool names_variable(text_t text, text_t name) {
+  const auto goes_on = [&](size_t at) {
+    return at < text.size() && (isalnum(static_cast<unsigned char>(text[at])) || text[at] == '_');
+  };
+  for (size_t at = text.find(name); at != text.npos; at = text.find(name, at + 1))
+    if (!goes_on(at - 1) && !goes_on(at + name.size())) return true;
+  return false;
+}
+
+// Of a command that failed for want of a variable which the user has set.
+std::string advice_on_variables(const dovrik_tool_result_t& result) {
+  if (result.exit_code <= 0) return "";
+  std::string missed;
+  for (const std::string& name : dovrik_withheld_variables())
+    if (names_variable(result.content, name)) missed += (missed.empty() ? "" : ", ") + name;
+  return missed.empty() ? ""
+                        : "[set, but kept from commands: " + missed +
+                              ". The user can start dovrik with DOVRIK_BASH_ENV_PASSTHROUGH=1, "
+                              "which hands them all variables.]\n";
+}
+
 bool is_loopback(text_t url) {
   const text_t host = url.substr(std::min(url.find("://"), url.size()));
   return host.starts_with("://127.") || host.starts_with("://localhost") ||
@@ -229,14 +251,15 @@ std::string dovrik_sandbox_briefing(const dovrik_tool_ctx_t* ctx) {
 std::string dovrik_sandbox_advice(const dovrik_tool_ctx_t* ctx, const dovrik_tool_def_t* def,
                                   const dovrik_json_t* args, const dovrik_tool_result_t& result) {
   const walls_t walls(ctx);
-  if (!walls.stand()) return "";
+  const std::string on_variables = def->state == PROCESS ? advice_on_variables(result) : "";
+  if (!walls.stand()) return on_variables;
   advice_t advice;
   if (def->state == PROCESS) {
     judge_output(walls, dovrik_tools_arg_str(args, "command"), result, &advice);
     if (walls.hide_network() && text_t(result.content).starts_with("[background started"))
       advice.add(
           "nothing else reaches a server started here. Start a server and ask it in one command.");
-    return advice.take();
+    return on_variables + advice.take();
   }
   for (const dovrik_touch_t& touch : dovrik_tools_touches(def, args)) {
     // What a call removes, or would only write in a dry run, is not there.

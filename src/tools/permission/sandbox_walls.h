@@ -12,8 +12,9 @@
 // The lines that tell the model before its first command.
 std::string dovrik_sandbox_briefing(const dovrik_tool_ctx_t* ctx);
 
-// What a finished call should have known: that its command failed at a wall, started a server that
-// nobody else can reach, or that commands won't see the file it wrote. Each wall is a line that
-// names the way out, for the model and for the user, and ends with a line feed.
+// What a finished call should have known: that its command failed at a wall or for want of a
+// variable that commands don't get, started a server that nobody else can reach, or that commands
+// won't see the file it wrote. Each wall is a line that names the way out, for the model and for
+// the user, and ends with a line feed.
 std::string dovrik_sandbox_advice(const dovrik_tool_ctx_t* ctx, const dovrik_tool_def_t* def,
                                   const dovrik_json_t* args, const dovrik_tool_result_t& result);
