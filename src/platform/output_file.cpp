@@ -79,6 +79,7 @@ bool same_file(const struct stat& a, const struct stat& b) {
 
 bool dovrik_output_is_stdout(const char* path) {
   struct stat named, standard;
+  if (std::string_view(path) == "-") return true;
   return stat(path, &named) == 0 && fstat(STDOUT_FILENO, &standard) == 0 &&
          same_file(named, standard);
 }
@@ -87,10 +88,10 @@ bool dovrik_output_is_stdout(const char* path) {
 
 int dovrik_output_file_t::open(const char* path) {
   abort();
+  if (dovrik_output_is_stdout(path)) return open(STDOUT_FILENO);
   struct stat old;
   if (stat(path, &old) != 0)
     return errno == ENOENT && *path ? replace(absolute_if_possible(path)) : -errno;
-  if (dovrik_output_is_stdout(path)) return open(STDOUT_FILENO);
   if (std::string_view(path) == "/dev/stderr") return open(STDERR_FILENO);
   if (!S_ISREG(old.st_mode) || names_a_descriptor(path)) {
     fd_.reset(::open(path, O_WRONLY | O_TRUNC | O_CLOEXEC | O_NOCTTY));

@@ -14,7 +14,7 @@
 #include "platform/fd_writer.h"
 #include "platform/shim.h"
 
-// Whether `path` is where standard output goes, by whatever name.
+// Whether `path` is where standard output goes, by whatever name. "-" is one, "./-" a file.
 bool dovrik_output_is_stdout(const char* path);
 
 class dovrik_output_file_t {

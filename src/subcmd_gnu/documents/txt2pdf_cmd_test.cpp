@@ -16,6 +16,7 @@ constexpr command_case_t txt2pdf_cases[] = {
     {"&& dovrik pdftotext out.pdf", "a\0b\fc\f\n"sv, "Created out.pdf (2 page(s))\na?b\n\fc\n"},
     {"-o o -- -n", "", "Created o (3 page(s))\n", 0, nullptr, "seq 120 > -n"},
     {"-o /dev/stdout | tail -1", "a", "%%EOF\n"},
+    {"-o - | tail -1", "a", "%%EOF\n"},
     {"-o link && test -L link && head -c4 old", "a", "Created link (1 page(s))\n%PDF", 0, nullptr,
      "touch old; ln -s old link"},
     {"-o /dev/full", "a", "", 1, "No space"},
