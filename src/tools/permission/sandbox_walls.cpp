@@ -55,7 +55,7 @@ constexpr text_t no_network[] = {"could not resolve",
                                  "no such host",
                                  "getaddrinfo",
                                  "eai_again",
-                                 "enotfound",
+                                 " enotfound",
                                  "network is unreachable"};
 constexpr text_t no_server[] = {"econnrefused", "connection refused", "couldn't connect",
                                 "failed to connect"};

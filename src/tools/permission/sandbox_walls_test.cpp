@@ -64,6 +64,7 @@ constexpr struct {
      "svn tools"},
     {"a cache at home", command, "{}", "/home/u/.cache/x: Read-only file system\n", "",
      "BIND_RW=FOLDER"},
+    {"a missing file", command, "{}", "FileNotFoundError: [Errno 2] No such file: 'x'\n", "", ""},
     {"an ordinary failure", command, "{}", "a.c:1: error: x\n[exit code: 1]", "", ""},
     {"a file that commands won't see", writer, unseen, "wrote 33 bytes", "", "won't see"},
     {"unless the user has opened the place", writer, unseen, "wrote 33 bytes", "/srv,/tmp", ""},
