@@ -47,16 +47,10 @@ constexpr text_t write_advice =
     "DOVRIK_SANDBOX_BIND_RW=FOLDER.";
 
 // Lower-case words that programs use when they run into a wall.
-constexpr text_t no_network[] = {"could not resolve",
-                                 "couldn't resolve",
-                                 "unable to resolve",
-                                 "name resolution",
-                                 "name or service not known",
-                                 "no such host",
-                                 "getaddrinfo",
-                                 "eai_again",
-                                 " enotfound",
-                                 "network is unreachable"};
+constexpr text_t no_network[] = {
+    "could not resolve",         "couldn't resolve", "unable to resolve", "name resolution",
+    "name or service not known", "no such host",     "eai_again",         " enotfound",
+    "network is unreachable"};
 constexpr text_t no_server[] = {"econnrefused", "connection refused", "couldn't connect",
                                 "failed to connect"};
 constexpr text_t service[] = {".sock", "on socket", "through socket", "docker daemon", "to bus"};
@@ -146,6 +140,20 @@ std::string end_of(text_t output) {
   return end;
 }
 
+// Do the commands only show what stands in files? That may speak of any fault.
+bool shows_text(const std::string& command) {
+  constexpr text_t viewers[] = {"cat ",  "cd ", "cut ",      "grep ",    "head ",     "less ",
+                                "ls ",   "nl ", "rg ",       "sed ",     "sort ",     "tail ",
+                                "uniq ", "wc ", "git diff ", "git log ", "git show ", "git grep "};
+  const auto commands = dovrik_shell_read(command).commands;
+  return !commands.empty() &&
+         std::all_of(commands.begin(), commands.end(), [&](const dovrik_shell_command_t& one) {
+           const std::string words = (one.bare.empty() ? one.plain : one.bare) + " ";
+           return std::any_of(std::begin(viewers), std::end(viewers),
+                              [&](text_t viewer) { return words.starts_with(viewer); });
+         });
+}
+
 // Where git can't write its index, it stashes nothing and says nothing.
 bool stashes(const std::string& command) {
   const auto commands = dovrik_shell_read(command).commands;
@@ -163,9 +171,14 @@ void judge_output(const walls_t& walls, const std::string& command,
   const bool hides_agent = agent && *agent && walls.guard(agent);
   const bool uses_socket = has_any(end_of(command), socket_use);
   if (walls.guard_git() && stashes(command)) advice->add(for_git);
+  const bool shows = result.exit_code == 0 && shows_text(command);
   const std::string scratch = scratch_path(), output = end_of(result.content);
   const std::string home = end_of(getenv("HOME") ?: "/"), here = end_of(real_path("."));
   for (const text_t line : dovrik_split(output, '\n')) {
+    if (walls.hide_tmp() && line.find("/tmp/") != line.npos && has_any(line, no_file) &&
+        line.find(end_of(scratch)) == line.npos)
+      advice->add(tmp_advice);
+    if (shows) continue;
     if (line.starts_with("bwrap: can't create file")) {
       advice->add(gone_advice);
       continue;
@@ -180,9 +193,6 @@ void judge_output(const walls_t& walls, const std::string& command,
     if (walls.hide_network() && has_any(line, no_network)) advice->add(network_advice);
     if (walls.hide_network() && has_no_server)
       advice->add(has_any(line, this_machine) ? server_advice : network_advice);
-    if (walls.hide_tmp() && line.find("/tmp/") != line.npos && has_any(line, no_file) &&
-        line.find(end_of(scratch)) == line.npos)
-      advice->add(tmp_advice);
     const bool misses_cache = line.find(no_folder) != line.npos && line.find(home) != line.npos &&
                               line.find(here) == line.npos;
     if (misses_cache || has_any(line, read_only))

@@ -65,6 +65,8 @@ constexpr struct {
     {"a cache at home", command, "{}", "/home/u/.cache/x: Read-only file system\n", "",
      "BIND_RW=FOLDER"},
     {"a missing file", command, "{}", "FileNotFoundError: [Errno 2] No such file: 'x'\n", "", ""},
+    {"a text that speaks of walls", command, R"({"command":"cd src && git diff | head -9"})",
+     "+  if (error == ECONNREFUSED)  // or EROFS\n", "", ""},
     {"an ordinary failure", command, "{}", "a.c:1: error: x\n[exit code: 1]", "", ""},
     {"a file that commands won't see", writer, unseen, "wrote 33 bytes", "", "won't see"},
     {"unless the user has opened the place", writer, unseen, "wrote 33 bytes", "/srv,/tmp", ""},
