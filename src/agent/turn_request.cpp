@@ -341,6 +341,7 @@ int dovrik_turn_ask(dovrik_turn_t* turn, size_t body_limit, dovrik_arena_t* aren
   tell_of_dropped_text(turn, *response, size.media > 0 ? 0 : size.text);
   turn->requests++;
   dovrik_context_upkeep(turn->context)->answered_fixed = dovrik_context_fill(turn->context).fixed;
+  dovrik_context_upkeep(turn->context)->answered_here = true;
   turn->inbox.clear();
   dovrik_context_set_model(turn->context, api.model);
   hand_out_rest(turn, response);

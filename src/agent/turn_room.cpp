@@ -18,13 +18,16 @@ bool has_no_room(const dovrik_turn_t* turn) {
   return dovrik_context_fill(turn->context).room < DOVRIK_CONTEXT_LEAST_ROOM;
 }
 
-// The conversation had room, and only what goes along with it has grown since: an option was
-// forgotten on resuming, say. Who is told can mend that; what is cut for it would be lost.
+// The conversation had room, and only what goes along with it is larger after a resume: an option
+// was forgotten, say. Who is told can mend that; what is cut for it would be lost. What grows
+// later, as when plan mode ends, is wanted.
 bool is_crowded_out(const dovrik_turn_t* turn) {
   const dovrik_context_fill_t fill = dovrik_context_fill(turn->context);
   const size_t window = dovrik_context_window(turn->context);
   const size_t before = dovrik_context_upkeep(turn->context)->answered_fixed;
-  if (turn->requests > 0 || before == 0 || fill.fixed < before + window / 20) return false;
+  if (dovrik_context_upkeep(turn->context)->answered_here || before == 0 ||
+      fill.fixed < before + window / 20)
+    return false;
   const auto threshold = static_cast<size_t>(dovrik_compact_threshold(&turn->config->compact));
   return fill.used * 100 >= fill.room * threshold &&
          fill.used * 100 < (window - std::min(before, window)) * threshold;

@@ -145,6 +145,7 @@ struct dovrik_context_upkeep_t {
   size_t window_bound;    // the server refused so many tokens; 0: none so far
   char bound_model[128];  // to this model
   size_t answered_fixed;  // `fixed` in the last request that was answered; saved; 0: unknown
+  bool answered_here;     // since it was begun or resumed
   dovrik_compactor_t* compactor;  // lent while a turn or a command runs
 
   // A summary of the messages before `checkpoint_end`, made ahead. The context drops it when one of

@@ -326,6 +326,7 @@ int read_transcript(lines_t* lines, dovrik_arena_t* arena, dovrik_context_t* con
   meta->modified = lines->modified_ns() / 1'000'000'000;
   dovrik_context_set_model(context, meta->model);
   dovrik_context_upkeep(context)->answered_fixed = meta->fixed_tokens;
+  dovrik_context_upkeep(context)->answered_here = false;
   read_state(dovrik_json_object_get(header, "task_state"), dovrik_context_task_state(context));
   *dovrik_context_tools(context) = {read_names(header, "tools"),
                                     read_names(header, "joined_tools")};

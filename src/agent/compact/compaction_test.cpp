@@ -259,6 +259,7 @@ void test_grown_overhead() {
       work.run("hi") == 0 && dovrik_context_fill(work.session->context).percent > 40;
   const std::string before = work.conversation();
   work.config.max_tokens = 9000;
+  dovrik_context_upkeep(work.session->context)->answered_here = false;  // as after a resume
   std::string told;
   dovrik_harness_hooks_t hooks = {};
   hooks.on_error = [](int, const char* text, void* user) {
@@ -272,6 +273,9 @@ void test_grown_overhead() {
                  "what only the options have crowded out is kept, and they are named");
   work.config.max_tokens = 0;
   dovrik_test_ok(work.run("again") == 0, "with the options of then it goes on");
+  work.config.max_tokens = 9000;
+  dovrik_test_ok(work.run("and with plan mode off?") == 0 && work.server.refusals() == 0,
+                 "what grows in the middle of a session is made room for");
 }
 
 // What was said in a large window, before a small one: long results go first, and what is still too
@@ -381,7 +385,7 @@ void test_body_limit() {
 }  // namespace
 
 int test_compaction() {
-  dovrik_test_plan(27);
+  dovrik_test_plan(28);
   dovrik_test_register_tool("bulk", true, [](const std::string& x, auto*) {
     return (x + std::string(std::stoul(x), 'x')).substr(0, std::stoul(x));
   });
