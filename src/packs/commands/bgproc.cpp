@@ -208,7 +208,10 @@ int dovrik_bgproc_signal(int pid, int sig) {
   reap();
   const auto* entry = find(pid);
   if (!entry || !is_alive(*entry)) return -ENOENT;
-  if (dovrik_platform_proc_signal(pid, sig) != 0) return -errno;
+  // Many a shell stays between us and the command, and passes nothing on: the command would go on.
+  const bool ends = sig == SIGTERM || sig == SIGKILL || sig == SIGINT || sig == SIGQUIT;
+  if ((ends ? dovrik_platform_pgrp_signal(pid, sig) : dovrik_platform_proc_signal(pid, sig)) != 0)
+    return -errno;
   reap();
   return 0;
 }

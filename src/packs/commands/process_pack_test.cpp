@@ -76,6 +76,19 @@ void test_life() {
                  "its output outlives it, its id is no target any more");
 }
 
+void test_end_behind_shell() {
+  const int pid = start(
+      R"(sh -c 'trap \"echo bye; exit\" TERM; echo ready; while :; do sleep 0.05; done'; echo on)");
+  const auto prints = [pid](const char* text) {
+    for (int i = 0; i < 250; i++, usleep(20'000))
+      if (contains(call("process_output", on(pid)), text)) return true;
+    return false;
+  };
+  const bool ready = prints("ready");
+  call("process_kill", on(pid));
+  dovrik_test_ok(ready && prints("bye"), "a command ends also where a shell stands before it");
+}
+
 void test_input() {
   const int cat = start("cat; exit 4", ",\"keep_stdin\":true");
   dovrik_test_ok(
@@ -138,9 +151,10 @@ void test_limit() {
 }  // namespace
 
 int test_process_pack() {
-  dovrik_test_plan(18);
+  dovrik_test_plan(19);
   dovrik_tools_register_builtins();
   test_life();
+  test_end_behind_shell();
   test_input();
   test_input_to_shell();
   test_strangers();
