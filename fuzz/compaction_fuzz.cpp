@@ -30,9 +30,9 @@ void add_round(dovrik_context_t* context, size_t calls, size_t size, size_t* ser
   const std::string text = text_of(size);
   const dovrik_api_message_t answer = {.role = DOVRIK_API_ROLE_ASSISTANT,
                                        .content = calls ? nullptr : text.c_str(),
-                                       .reasoning = size % 2 ? text.c_str() : nullptr,
                                        .tool_calls = made.data(),
-                                       .tool_call_count = calls};
+                                       .tool_call_count = calls,
+                                       .echo = size % 2 ? text.c_str() : nullptr};
   dovrik_context_add(context, &answer);
   for (const std::string& id : ids) {
     const dovrik_api_message_t result = {

@@ -247,7 +247,7 @@ std::vector<std::string> dovrik_config_project_faults() {
     const char* meant = nullptr;
     dovrik_json_type_t type = DOVRIK_JSON_STRING;
     int distance = 3;  // more is another program's member
-    const auto compare = [&](const char* name, dovrik_json_type_t takes) {
+    const auto compare = [&, member = member](const char* name, dovrik_json_type_t takes) {
       const int d = dovrik_match_name_distance(member, name);
       if (d < distance) distance = d, meant = name, type = takes;
     };
