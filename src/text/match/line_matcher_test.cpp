@@ -47,7 +47,7 @@ std::string random_lines() {
 }  // namespace
 
 int test_line_matcher() {
-  dovrik_test_plan(3);
+  dovrik_test_plan(4);
   bool all = true;
   for (int i = 0; i < 1000; i++) {
     std::string pattern = pick({"", "", "^"});
@@ -70,6 +70,10 @@ int test_line_matcher() {
                   random_lines());
   }
   dovrik_test_ok(all, "few and many fixed texts are found");
+
+  const std::string with_nul("[[:upper\0:]]", 12);
+  dovrik_test_ok(agrees({with_nul}, with_nul, {dovrik_regex_syntax_t::extended, true}, "B\nb\n"),
+                 "a class name with a NUL means what the C library makes of it");
 
   // Has a state for each of the 131,072 ways in which a line may have gone on.
   dovrik_line_matcher_t matcher;

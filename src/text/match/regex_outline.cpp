@@ -194,9 +194,11 @@ class reader_t {
     set_t set;
     while (sure && !list.empty()) {
       if (const size_t close = list.find(":]", 2); list.starts_with("[:") && close != none) {
-        set |= named_class(list.substr(2, close - 2));
+        const set_t named = named_class(list.substr(2, close - 2));
+        set |= named;
         list.remove_prefix(close + 2);
         has_class = true;
+        sure = named.any();  // the C library reads a name only up to a NUL
         continue;
       }
       const bool is_range = list.size() > 2 && list[1] == '-';
