@@ -251,5 +251,5 @@ constinit const dovrik_tool_def_t dovrik_tool_search_files_def = {
     .check_permission = dovrik_tool_read_check,
     .permission_group = "read",
     .touches = {.reads = "path=."},
-    .empty_result = "no matches",
+    .empty_result = "no matches (hidden and ignored files are searched only where path names them)",
 };
