@@ -48,6 +48,11 @@ int test_remote_exec_cmd() {
        1,
        R"({"error":true,"error_code":"PERMISSION_DENIED)"
        "\n"},
+      {R"(echo 'permission.wbe = deny' > ~/.config/dovrik/config;)"
+       R"(echo '{"name":"web_fetch","arguments":{"url":"http://x.test/"}}' | $D remote-exec | cut -c-45)",
+       0,
+       R"({"error":true,"error_code":"PERMISSION_DENIED)"
+       "\n"},
       // A decision that can't be read lets nothing through.
       {R"(echo 'permission.bash.touch* = deny  # never' > ~/.config/dovrik/config;)"
        R"(echo '{"name":"bash","arguments":{"command":"touch no"}}' | $D remote-exec | cut -c-45; ls | grep -x no)",

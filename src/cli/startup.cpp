@@ -29,6 +29,7 @@
 #include "term/init_tracker.h"
 #include "term/output.h"
 #include "term/terminal.h"
+#include "text/edit_match.h"
 #include "tools/permission/confinement.h"
 #include "tools/permission/rule_book.h"
 #include "tools/permission/tool_paths.h"
@@ -83,7 +84,7 @@ const char* nearest(const char* typed, std::span<const char* const> names) {
   const char* meant = nullptr;
   int distance = strlen(typed) < 4 ? 2 : 3;  // more is another word
   for (const char* name : names)
-    if (const int d = dovrik_tools_name_distance(typed, name); d < distance)
+    if (const int d = dovrik_match_name_distance(typed, name); d < distance)
       distance = d, meant = name;
   return meant;
 }

@@ -433,8 +433,7 @@ const char* build_prefix(words_t& words, dovrik_program_t* program,
   if (result == SANDBOXED) return nullptr;
   if (result == REFUSED)
     return "bash sandbox argv setup failed: a folder to work in is missing, belongs to the system "
-           "or "
-           "has given way to a link";
+           "or has given way to a link";
   if (result == UNOPENED)
     return "bash sandbox argv setup failed: DOVRIK_SANDBOX_BIND_RW names a folder that is missing "
            "or belongs to the system";
