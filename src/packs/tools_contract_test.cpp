@@ -149,6 +149,7 @@ class reading_calls_t {
     for (const int mode : {DOVRIK_PERMISSION_MODE_ASK, DOVRIK_PERMISSION_MODE_PLAN})
       if (!connects && offender.empty() && project_.decide(def->name, arguments.c_str(), mode) != 0)
         offender = std::string(def->name) + " asks about " + arguments;
+    const dovrik_test_quiet_t quiet;
     project_.call(def->name, arguments);
     count++;
   }

@@ -41,7 +41,10 @@ int test_vain_question() {
   const int input = dup(STDIN_FILENO), nobody = open("/dev/null", O_RDONLY);
   dup2(nobody, STDIN_FILENO);
   for (const auto& c : calls) {
-    const std::string answer = project.call(c.tool, c.arguments);
+    const std::string answer = [&] {
+      const dovrik_test_quiet_t quiet;
+      return project.call(c.tool, c.arguments);
+    }();
     const bool is_told = answer.starts_with('!') && answer.find(c.answer) != answer.npos &&
                          (answer.find("user denied") != answer.npos) ==
                              (std::string_view(c.answer) == "user denied");

@@ -69,9 +69,12 @@ bool cleans_up(const char* args, const char* says) {
 }
 
 void test_endings() {
-  dovrik_test_ok(cleans_up(R"({"command":"sleep 60 & echo $!"})",
-                           "\n[left running, and ended: sleep 60 (PID "),
-                 "a job left behind does not hold the call up");
+  // Until the job is listed as "sleep", it is the shell that is about to become it.
+  dovrik_test_ok(
+      cleans_up(
+          R"({"command":"sleep 60 & until grep -q sleep /proc/$!/comm; do :; done; echo $!"})",
+          "\n[left running, and ended: sleep 60 (PID "),
+      "a job left behind does not hold the call up");
   dovrik_test_ok(cleans_up(R"({"command":"sleep 61 & echo $!; sleep 62","timeout_ms":300})",
                            "kind=timeout captured="),
                  "the time limit ends the whole group");
@@ -145,7 +148,8 @@ void test_sandbox() {
   // Neither a process outside nor the folder that the call names leads out.
   const std::string content =
       call(R"({"command":"touch here && mktemp >/dev/null && echo fine; )"
-           R"(touch /etc/x /proc/[0-9]*/root/etc/x 2>/dev/null || echo refused; sleep 60 &"})");
+           R"(touch /etc/x /proc/[0-9]*/root/etc/x 2>/dev/null || echo refused; )"
+           R"(sleep 60 & until grep -q sleep /proc/$!/comm; do :; done"})");
   const std::string elsewhere = call(R"({"command":"touch x 2>&1","workdir":"/var/tmp"})");
   if (contains(content, "bwrap is not available or usable"))
     dovrik_test_skip(name, "bubblewrap does not work here");
