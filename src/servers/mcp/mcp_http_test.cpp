@@ -14,6 +14,7 @@ namespace {
 struct endpoint_t {
   std::atomic<int> session = 0;
   std::atomic<bool> forgetful = false, pinged = false;
+  std::atomic<const char*> unknown = "404 Gone";  // what it says to a session of another life
   dovrik_loopback_t loopback{[this](int fd) { serve(fd); }};
   std::string url = "http://127.0.0.1:" + std::to_string(loopback.port()) + "/mcp";
 
@@ -33,7 +34,7 @@ struct endpoint_t {
     if (method == "initialize" && text.find("Mcp-Session-Id") == text.npos)
       return respond(fd, "200 OK\r\nMcp-Session-Id: s" + std::to_string(++session), reply + "{}}");
     if (forgetful || text.find("Mcp-Session-Id: s" + std::to_string(session)) == text.npos)
-      return respond(fd, "404 Gone");
+      return respond(fd, unknown.load(), R"({"error":{"message":"No valid session ID"}})");
     if (kind == DOVRIK_RPC_RESULT) pinged = true;
     if (kind != DOVRIK_RPC_REQUEST) return respond(fd, "202 Accepted");
     if (method == "tools/list")
@@ -73,7 +74,7 @@ bool answers(const char* how, const char* words) {
 }  // namespace
 
 int test_mcp_http() {
-  dovrik_test_plan(10);
+  dovrik_test_plan(11);
   const dovrik_mcp_test_complaints_t complaints;
   endpoint_t endpoint;
   const char* url = endpoint.url.c_str();
@@ -95,8 +96,11 @@ int test_mcp_http() {
   dovrik_test_ok(answers("empty", "MCP response timeout"), "a stream without the reply fails");
   endpoint.session = 5;
   dovrik_test_ok(answers("open", "done") && endpoint.session == 6, "a lost session is renewed");
+  endpoint.unknown = "400 Bad Request";
+  endpoint.session = 10;
+  dovrik_test_ok(answers("open", "done") && endpoint.session == 11, "whichever way it is told");
   endpoint.forgetful = true;
-  dovrik_test_ok(answers("open", "HTTP 404") && endpoint.session == 7, "but only once a call");
+  dovrik_test_ok(answers("open", "HTTP 400") && endpoint.session == 12, "but only once a call");
   dovrik_mcp_shutdown();
   dovrik_netpolicy_set_allow_local(false);
   return dovrik_test_done();

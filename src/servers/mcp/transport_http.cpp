@@ -206,7 +206,10 @@ int post_t::fail_status(const char* explanation, bool had_session) const {
   dovrik_rpc_parse(explanation, 0, reply);
   const std::string_view message = dovrik_rpc_string(reply->message, "error", "message");
   if (!message.empty()) why += ": " + dovrik_rpc_line(message);
-  return reply->fail(response.status == 404 && had_session ? -ESTALE : DOVRIK_ERR_MCP_REFUSED, why);
+  // Some servers say 400 where 404 is meant.
+  const bool forgotten =
+      response.status == 404 || (response.status == 400 && strcasestr(explanation, "session"));
+  return reply->fail(forgotten && had_session ? -ESTALE : DOVRIK_ERR_MCP_REFUSED, why);
 }
 
 int post_t::fail_transfer(int rc, const char* what) const {
