@@ -350,6 +350,27 @@ void test_additions() {
                    "a model without eyes gets no images, and is told so");
     unsetenv("DOVRIK_VISION");
   }
+  const dovrik_model_reply_t refusal = {.text = "bad picture", .status = 400};
+  for (const bool picture_is_why : {true, false}) {
+    dovrik_test_turn_t turn({call("attach", ""),
+                             refusal,
+                             picture_is_why ? dovrik_model_reply_t{.text = "blind"} : refusal,
+                             {.text = "later"}});
+    const int rc = turn.run("hi");
+    turn.run("again");
+    const auto requests = turn.server.requests();
+    const auto shows = [&](size_t i) {
+      return requests[i].find("data:image") != std::string::npos;
+    };
+    const auto explains = [&](size_t i) {
+      return requests[i].find("400: bad picture") < std::string::npos;
+    };
+    dovrik_test_ok((rc == 0) == picture_is_why && shows(1) && !shows(2) && explains(2) &&
+                       shows(3) != picture_is_why && explains(3) == picture_is_why,
+                   picture_is_why
+                       ? "what a server refuses is left out from then on, and the model told why"
+                       : "it stays when the refusal had another cause");
+  }
   {
     dovrik_test_turn_t turn({call("echo", "1"), call("echo", "2"), {.text = "done"}});
     turn.config.verify_command = "echo checked; exit 3";
@@ -438,7 +459,7 @@ void test_small_windows() {
 }  // namespace
 
 int test_harness() {
-  dovrik_test_plan(38);
+  dovrik_test_plan(40);
   register_tools();
   test_turns();
   test_refused_calls();

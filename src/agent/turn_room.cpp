@@ -6,8 +6,10 @@
 
 #include "agent/compact/compact_prune.h"
 #include "agent/compact/compaction.h"
+#include "agent/turn_error.h"
 #include "agent/turn_output.h"
 #include "agent/turn_request.h"
+#include "api/api_exchange.h"
 #include "state/context.h"
 #include "state/session.h"
 #include "term/view.h"
@@ -81,6 +83,26 @@ bool shrink(dovrik_turn_t* turn, int* tries) {
   return false;
 }
 
+bool may_mean_attachments(int rc) {
+  return rc == DOVRIK_ERR_API_INVALID_REQUEST || rc == DOVRIK_ERR_API_MODALITY ||
+         rc == DOVRIK_ERR_API_BODY_TOO_LARGE;
+}
+
+// What the server refuses once it would refuse with every later question.
+int ask_without_attachments(dovrik_turn_t* turn, int refusal, dovrik_arena_t* arena,
+                            dovrik_api_response_t* response) {
+  const std::string said = dovrik_api_last_failure();
+  const std::string why = "The model's server refused the attachments, so they were left out: " +
+                          (said.empty() ? dovrik_agent_strerror(refusal) : said);
+  turn->caps.supports_vision = turn->caps.supports_pdf = turn->caps.supports_audio_input = 0;
+  turn->inbox += "\n- " + why;
+  const int rc = dovrik_turn_ask(turn, SIZE_MAX, arena, response);
+  if (rc != 0) return turn->aborted || dovrik_turn_interrupted(turn) ? rc : refusal;
+  dovrik_compact_drop_attachments(turn->context, why);
+  dovrik_turn_info(turn, 1, why.c_str());
+  return 0;
+}
+
 }  // namespace
 
 int dovrik_turn_make_room(dovrik_turn_t* turn) {
@@ -113,6 +135,8 @@ int dovrik_turn_ask_fitting(dovrik_turn_t* turn, dovrik_arena_t* arena,
       return dovrik_turn_interrupted(turn) ? DOVRIK_ERR_API_INTERRUPTED : rc;
     rc = dovrik_turn_ask(turn, SIZE_MAX, arena, response);
   }
+  if (turn->has_media && may_mean_attachments(rc))
+    return ask_without_attachments(turn, rc, arena, response);
   return rc;
 }
 

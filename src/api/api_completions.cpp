@@ -52,10 +52,12 @@ void write_part(const dovrik_api_writer_t& w, const dovrik_api_part_t& part) {
     case DOVRIK_API_PART_FILE_ID:
       w.text("type", "file");
       w.open("file");
-      if (part.kind == DOVRIK_API_PART_FILE_DATA)
+      if (part.kind == DOVRIK_API_PART_FILE_DATA) {
+        w.text("filename", "attachment.pdf");
         w.text("file_data", part.url);
-      else
+      } else {
         w.text("file_id", part.file_id);
+      }
       w.close();
       break;
     case DOVRIK_API_PART_INPUT_AUDIO:

@@ -318,6 +318,7 @@ int dovrik_api_classify_error(int status, const char* body) {
   switch (status) {
     case 400:
     case 412:
+    case 415:
     case 422:
       return DOVRIK_ERR_API_INVALID_REQUEST;
     case 402:

@@ -51,6 +51,7 @@ void write_part(const dovrik_api_writer_t& w, const dovrik_api_part_t& part) {
       break;
     case DOVRIK_API_PART_FILE_DATA:
       w.text("type", "input_file");
+      w.text("filename", "attachment.pdf");
       w.text("file_data", part.url);
       break;
     case DOVRIK_API_PART_FILE_ID:

@@ -54,11 +54,11 @@ class changes_t {
   }
 
   // What stays is plain text.
-  void drop_attachments(size_t index) {
+  void drop_attachments(size_t index, const std::string& why = "") {
     const dovrik_api_message_t* message = dovrik_context_message(context_, index);
     if (std::any_of(message->parts, message->parts + message->part_count,
                     [](const auto& part) { return part.kind != DOVRIK_API_PART_TEXT; }))
-      set_text(index, dovrik_compact_text_of(*message));
+      set_text(index, dovrik_compact_text_of(*message) + (why.empty() ? "" : "\n[" + why + "]"));
   }
 
   // In the place of all parts.
@@ -203,11 +203,11 @@ size_t dovrik_compact_zones(dovrik_context_t* context, const dovrik_compact_opts
   return changes.apply(least);
 }
 
-bool dovrik_compact_drop_attachments(dovrik_context_t* context) {
+bool dovrik_compact_drop_attachments(dovrik_context_t* context, const std::string& why) {
+  const size_t count = dovrik_context_message_count(context);
   changes_t changes(context);
-  for (size_t i = 0; i + 1 < dovrik_context_message_count(context); i++)
-    changes.drop_attachments(i);
-  return changes.apply(1) > 0;
+  for (size_t i = 0; i + why.empty() < count; i++) changes.drop_attachments(i, why);
+  return changes.apply(0) > 0;
 }
 
 bool dovrik_compact_store_results(dovrik_context_t* context, size_t bytes) {

@@ -18,13 +18,15 @@
 
 namespace {
 
-constexpr size_t mib = 1 << 20, max_upload = 50 * mib;
+constexpr size_t mib = 1 << 20, max_upload = 50 * mib, max_inline = 8 * mib;
 
-// A fifth of the room that is left in the conversation.
+// A fifth of the room that is left in the conversation. Not for pictures, of which a model reads
+// the pixels: few servers take them in any other way.
 size_t inline_cap(const dovrik_tool_stats_t& stats) {
-  if (stats.token_estimate >= stats.window) return 8 * mib;
+  if (stats.token_estimate >= stats.window) return max_inline;
   const size_t bytes_per_token = stats.bytes_per_token > 0 ? size_t(stats.bytes_per_token) : 4;
-  return std::clamp((stats.window - stats.token_estimate) * bytes_per_token / 5, mib / 4, 8 * mib);
+  return std::clamp((stats.window - stats.token_estimate) * bytes_per_token / 5, mib / 4,
+                    max_inline);
 }
 
 std::string in_mib(size_t size) {
@@ -52,7 +54,12 @@ struct attachment_t : dovrik_pack_call_t {
                         "attach_file: %s is an image but the current model '%s' does not support "
                         "vision input.  Switch to a vision-capable model to attach images.",
                         path, api->model);
-        return size > cap ? upload() : put_inline(DOVRIK_ATTACH_IMAGE);
+        if (size > max_inline)
+          return answer(-1,
+                        "attach_file: %s: image too large (~%s, at most %zu MiB). A smaller one "
+                        "will do (e.g. %s).",
+                        path, in_mib(size).c_str(), max_inline / mib, to_shrink().c_str());
+        return put_inline(DOVRIK_ATTACH_IMAGE);
       case DOVRIK_MIME_DOCUMENT:
         if (caps && !caps->supports_pdf)
           return answer(
@@ -162,7 +169,7 @@ struct attachment_t : dovrik_pack_call_t {
   int put_inline(int kind) const {
     dovrik_buffer_t content;
     struct stat status;
-    if (const int rc = dovrik_tools_load_file(path, cap, &content, &status))
+    if (const int rc = dovrik_tools_load_file(path, max_inline, &content, &status))
       return answer(-1, "attach_file: %s: %s", path, strerror(-rc));
     const dovrik_arena_scope_t scratch;
     const char* encoded =
@@ -178,14 +185,18 @@ struct attachment_t : dovrik_pack_call_t {
   }
 
   std::string advice() const {
+    return "  Note: this image is large (~" + in_mib(size) +
+           ") and will consume significant context tokens.  Consider downscaling it before "
+           "attaching for better token efficiency (e.g. " +
+           to_shrink() + ").";
+  }
+
+  std::string to_shrink() const {
     std::string smaller = path;
     const size_t dot = smaller.rfind('.');
     smaller.insert(dot != smaller.npos && dot > smaller.rfind('/') ? dot : smaller.size(),
                    "-small");
-    return "  Note: this image is large (~" + in_mib(size) +
-           ") and will consume significant context tokens.  Consider downscaling it before "
-           "attaching for better token efficiency (e.g. 'convert " +
-           path + " -resize 1024x1024 " + smaller + "').";
+    return std::string("'convert ") + path + " -resize 1024x1024 " + smaller + "'";
   }
 };
 
@@ -199,9 +210,10 @@ constexpr dovrik_tool_def_t attach_file = {
         "Attach a local file (image / PDF / audio / video) to the next LLM round.  The file is "
         "sent as a multimodal input part on the synthetic next-user-turn message; the current tool "
         "result returns a confirmation string.  MIME type is auto-detected from magic bytes (with "
-        "extension fallback).  Small files (≤ 8 MiB) are sent inline as base64 data URIs.  Large "
-        "files are uploaded via the Files API (POST /v1/files) and referenced by file_id when an "
-        "API config is available.  Audio files on models without audio input support are "
+        "extension fallback).  Small files (≤ 8 MiB) are sent inline as base64 data URIs; an "
+        "image must be one.  Other large files are uploaded via the Files API (POST /v1/files) and "
+        "referenced by file_id when an API config is available.  Audio files on models without "
+        "audio input support are "
         "automatically transcribed to text via Whisper.  The model must support the corresponding "
         "input modality (vision for images/PDF/video, audio for audio) — unsupported modalities "
         "will see a stderr warning at round start and the attachment will be silently dropped.",

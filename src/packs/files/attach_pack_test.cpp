@@ -16,8 +16,10 @@ constexpr dovrik_pack_case_t offline[] = {
     {"a pipe", "mkfifo pipe.png", "attach_file", R"({"path":"pipe.png"})", "!not a regular file"},
     {"advice that keeps the original", "cp p.png big.png; truncate -s 3M big.png", "attach_file",
      R"({"path":"big.png"})", "/big-small.png')"},
-    {"too large without an endpoint", "truncate -s 9M big.png", "attach_file",
-     R"({"path":"big.png"})", "!~9.0 MiB; inline cap 8388608 bytes"},
+    {"a picture that must be smaller", "truncate -s 9M big.png", "attach_file",
+     R"({"path":"big.png"})", "!~9.0 MiB, at most 8 MiB). A smaller one will do (e.g. 'convert "},
+    {"too large without an endpoint", "truncate -s 9M big.pdf", "attach_file",
+     R"({"path":"big.pdf"})", "!~9.0 MiB; inline cap 8388608 bytes"},
 };
 
 constexpr dovrik_pack_case_t online[] = {
