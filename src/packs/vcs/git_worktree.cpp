@@ -91,8 +91,15 @@ int dovrik_tool_git_checkout_check(const dovrik_json_t*, const dovrik_tool_ctx_t
   return MUST_ASK;
 }
 
+// What a reset throws away, as `git diff` takes it, or NULL.
+const char* loss_of(const char* mode) {
+  if (strcmp(mode, "hard") == 0) return "HEAD";
+  return strcmp(mode, "merge") == 0 ? "--cached" : nullptr;
+}
+
 std::string discarded(const call_t& call) {
-  return strcmp(call.str("mode"), "hard") == 0 ? differences({"HEAD"}) : "";
+  const char* loss = loss_of(call.str("mode"));
+  return loss ? differences({loss}) : "";
 }
 
 int dovrik_tool_git_reset(const call_t& call) {
@@ -107,7 +114,7 @@ int dovrik_tool_git_reset(const call_t& call) {
 }
 
 int dovrik_tool_git_reset_check(const dovrik_json_t* args, const dovrik_tool_ctx_t*) {
-  return strcmp(dovrik_tools_arg_str(args, "mode"), "hard") == 0 ? MUST_ASK : 0;
+  return loss_of(dovrik_tools_arg_str(args, "mode")) ? MUST_ASK : 0;
 }
 
 // "abort", "continue" or "quit"; NULL for a new merge.

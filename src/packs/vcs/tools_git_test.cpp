@@ -194,6 +194,7 @@ constexpr struct {
     {"git_fetch", R"({"depth":1})", DENY, plan},
     {"git_merge", R"({"branch":"side"})", MUST_ASK},
     {"git_reset", R"({"mode":"hard"})", MUST_ASK},
+    {"git_reset", R"({"mode":"merge"})", MUST_ASK},
     {"git_stash", "{}", DENY, plan},
     {"git_branch", "{}", 0, plan},
     {"git_tag", R"({"op":"create","name":"t","file":"~/.ssh/id_rsa"})", DENY},
