@@ -42,16 +42,11 @@ int test_remote_exec_cmd() {
        1,
        R"({"error":true,"error_code":"PERMISSION_DENIED)"
        "\n"},
-      // So do those that are mistyped.
-      {R"(echo 'permission.bahs.touch* = deny' > ~/.config/dovrik/config;)"
-       R"(echo '{"name":"bash","arguments":{"command":"touch no"}}' | $D remote-exec | cut -c-45; ls | grep -x no)",
-       1,
-       R"({"error":true,"error_code":"PERMISSION_DENIED)"
-       "\n"},
-      {R"(echo 'permission.wbe = deny' > ~/.config/dovrik/config;)"
-       R"(echo '{"name":"web_fetch","arguments":{"url":"http://x.test/"}}' | $D remote-exec | cut -c-45)",
+      // One for a tool that doesn't exist speaks of no other.
+      {R"(printf 'permission.push = deny\npermission.bash = allow\n' > ~/.config/dovrik/config;)"
+       R"(echo '{"name":"bash","arguments":{"command":"true"}}' | $D remote-exec | cut -c-14)",
        0,
-       R"({"error":true,"error_code":"PERMISSION_DENIED)"
+       R"({"error":false)"
        "\n"},
       // A decision that can't be read lets nothing through.
       {R"(echo 'permission.bash.touch* = deny  # never' > ~/.config/dovrik/config;)"

@@ -89,8 +89,8 @@ const char* nearest(const char* typed, std::span<const char* const> names) {
   return meant;
 }
 
-// A mistyped ban must not be none.
-void settle_rules() {
+// A rule for a tool that doesn't exist does nothing, and its author must hear of it.
+void check_rules() {
   std::vector<const char*> known;
   for (const std::string_view group : dovrik_config_perm_groups()) known.push_back(group.data());
   const auto add = [](const dovrik_tool_def_t* def, void* user) {
@@ -106,17 +106,11 @@ void settle_rules() {
     if (tool.find(':') != tool.npos) continue;  // tool servers come and go
     const char* meant = nearest(tool.c_str(), known);
     if (meant && tool == meant) continue;
-    const bool allows = rule.decision == DOVRIK_PERM_DECISION_ALLOW;
-    const std::string name = "permission." + dovrik_text_filtered(tool, false);
-    std::string message = "there is no tool for the rules " + name + ": ";
-    if (!meant)
-      message += "they do nothing. One for a command begins with permission.bash.";
-    else if (allows)
-      message += std::string("they allow nothing; did you mean permission.") + meant + "?";
-    else
-      message += std::string("those that restrict hold for permission.") + meant;
-    if (told.insert(message).second) g_rule_faults.push_back(message);
-    if (meant && !allows) dovrik_startup_redirect_permissions(tool.c_str(), meant);
+    if (!told.insert(tool).second) continue;
+    g_rule_faults.push_back("there is no tool for the rules permission." +
+                            dovrik_text_filtered(tool, false) + ": they do nothing. " +
+                            (meant ? std::string("Did you mean permission.") + meant + "?"
+                                   : "One for a command begins with permission.bash."));
   }
   for (size_t i = 1; i <= count; i++)
     if (const dovrik_perm_rule_t* first = dovrik_perm_forestalls({rules, i}))
@@ -201,7 +195,7 @@ void dovrik_startup_load_tools(const dovrik_cli_options_t* options) {
   load_lsp_tools(tracker);
   if (tracker) dovrik_init_tracker_end(tracker, "Tools", DOVRIK_INIT_DONE, tools_summary().c_str());
   g_tools_loaded = true;
-  settle_rules();
+  check_rules();
 }
 
 void dovrik_startup_shutdown() {

@@ -61,7 +61,7 @@ constexpr struct {
     {"d fix the bug | tail -1", 0, "dovrik: duplicate prompt argument."},
     {"d selftest list >/dev/full", 70, "cannot write the output"},
     {"echo 'permission.bahs.rm * = allow' >>~/.config/dovrik/config; OPENAI_API_BASE=$B d -p hi", 0,
-     "no tool for the rules permission.bahs: they allow nothing; did you mean permission.bash?"},
+     "no tool for the rules permission.bahs: they do nothing. Did you mean permission.bash?"},
     {"printf 'permission.bash.%s\\n' 'git * = allow' 'git clone* = deny' 'git push* = deny' "
      ">~/.config/dovrik/config; OPENAI_API_BASE=$B d -p hi",
      0,

@@ -1,8 +1,6 @@
 #include "config/runtime_config.h"
 
 #include <cstdio>
-#include <cstring>
-#include <span>
 #include <string>
 
 #include "config/config.h"
@@ -95,15 +93,6 @@ const dovrik_perm_rule_t* dovrik_startup_permissions(size_t* count) {
   }
   *count = g_permissions.count;
   return g_permissions.rules;
-}
-
-void dovrik_startup_redirect_permissions(const char* tool, const char* meant) {
-  const std::string name = tool;  // may lie in a rule that changes
-  for (dovrik_perm_rule_t& rule : std::span(g_permissions.rules, g_permissions.count)) {
-    if (rule.decision == DOVRIK_PERM_DECISION_ALLOW || name != rule.tool) continue;
-    snprintf(rule.tool, sizeof rule.tool, "%s", meant);
-    rule.is_group = dovrik_config_is_perm_group(meant, strlen(meant));
-  }
 }
 
 void dovrik_startup_forget_permissions() {

@@ -31,9 +31,6 @@ void dovrik_startup_reload_providers();
 // The permission rules of the configuration file, read on first use.
 const dovrik_perm_rule_t* dovrik_startup_permissions(size_t* count);
 
-// Lets those of them that restrict a tool hold for another one, whose name was meant.
-void dovrik_startup_redirect_permissions(const char* tool, const char* meant);
-
 // Frees them; the next use reads them again.
 void dovrik_startup_forget_permissions();
 
