@@ -15,7 +15,6 @@
 #include "packs/pack_call.h"
 #include "state/memory.h"
 #include "text/regex.h"
-#include "tools/permission/tool_touches.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 
@@ -51,14 +50,6 @@ struct address_t {
     return dovrik_memory_read_named(scope_code(), type_or(nullptr), name, arena, &entry) == 0;
   }
 };
-
-// The file that is written, where a rule or the project's borders may forbid it.
-void list_memory(const dovrik_json_t* args, dovrik_touches_t* out) {
-  const address_t at = {args};
-  const std::string folder = dovrik_knowledge_folder(at.scope_code(), "memories");
-  if (!folder.empty() && !at.fault(true))
-    out->add(DOVRIK_TOUCH_WRITE, folder + "/" + at.type_or("user") + "/" + at.name + ".md");
-}
 
 // What all projects get to see is no matter of the edits in this one.
 int ask_for_all_projects(const dovrik_json_t* args, const dovrik_tool_ctx_t*) {
@@ -281,7 +272,6 @@ constexpr dovrik_tool_def_t memory_tools[] = {
         .permission_group = "edit",
         .restraining_group = "memory",
         .subject = "scope type=* name",
-        .touches = {.list = list_memory},
     },
     {
         .name = "memory_delete",

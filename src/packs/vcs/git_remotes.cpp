@@ -90,7 +90,8 @@ int dovrik_tool_git_remote(const call_t& call) {
 }
 
 int dovrik_tool_git_remote_check(const dovrik_json_t* args, const dovrik_tool_ctx_t*) {
-  if (!reads_remotes(args)) return ASK;
+  // Who allows changes has not agreed to another server.
+  if (!reads_remotes(args)) return *dovrik_tools_arg_str(args, "url") ? ASK : 0;
   const bool connects = remote_op(args)->name == "show";
   return connects && dovrik_git_config_t().names_transport_program() ? MUST_ASK : 0;
 }

@@ -19,9 +19,3 @@ bool dovrik_git_is_of_use(const dovrik_api_config_t* api);
 
 // Is it main or master, under any of the names that git knows them by?
 bool dovrik_git_is_protected_branch(const char* name);
-
-// The check of a tool whose other calls need the user's word, whatever a general rule allows.
-template <bool (*reads)(const dovrik_json_t* args)>
-int dovrik_git_ask_unless(const dovrik_json_t* args, const dovrik_tool_ctx_t*) {
-  return reads(args) ? 0 : ASK;
-}

@@ -281,12 +281,21 @@ void test_questions() {
 int test_tools_git() {
   if (!dovrik_tools_command_on_path("git")) return dovrik_test_skip_all("git binary not found");
   dovrik_test_plan(std::size(work) + std::size(secrets) + std::size(confined) + std::size(hostile) +
-                   std::size(decisions) + 11);
+                   std::size(decisions) + 12);
   dovrik_pack_project_t project(
       "git init -qb main; git config user.name T; git config user.email t@t; mkdir src;"
       "echo one >src/f; git add .; git commit -qm init");
   for (const auto& c : decisions)
     dovrik_test_ok(project.decide(c.tool, c.arguments, c.mode) == c.answer, c.arguments);
+  const dovrik_perm_rule_t git = {"git", "*", DOVRIK_PERM_DECISION_ALLOW, true};
+  project.ctx.perm.rules = &git;
+  project.ctx.perm.rule_count = 1;
+  const int ask = DOVRIK_PERMISSION_MODE_ASK;
+  dovrik_test_ok(project.decide("git_stash", "{}", ask) == 0 &&
+                     project.decide("git_branch", R"({"op":"create"})", ask) == 0 &&
+                     project.decide("git_remote", R"({"op":"add","url":"x"})", ask) == ASK,
+                 "who allows git allows its changes, but no other server");
+  project.ctx.perm.rule_count = 0;
   project.ctx.perm.auto_approve = true;
   project.run(work, DOVRIK_PERMISSION_MODE_ASK);
 

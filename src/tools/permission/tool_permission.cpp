@@ -126,6 +126,10 @@ void call_t::ask_rules(dovrik_perm_facts_t* facts) const {
                  (book.allows_exactly(subject.empty() ? nullptr : subject.c_str()) ||
                   (target.is_file && book.allows_exactly(own.c_str())));
   facts->rule = facts->exact ? int(DOVRIK_PERM_DECISION_ALLOW) : decision;
+  // Where a tool asks about some of its operations, a rule that names the tool has answered.
+  if (facts->opinion == ASK && def && def->subject &&
+      book.decide_by_name(target) == DOVRIK_PERM_DECISION_ALLOW)
+    facts->opinion = 0;
   if (!def || !def->restraining_group) return;
   const int restraint =
       dovrik_rule_book_t{ctx.perm, nullptr, def->restraining_group}.decide(target);

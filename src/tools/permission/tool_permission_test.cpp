@@ -321,6 +321,20 @@ void test_bans() {
   dovrik_test_ok(right, "a rule that can't be read lets nothing through unasked");
 }
 
+// Of a tool that asks about some of its operations.
+void test_operations() {
+  const auto answer = [](const char* tool, const char* pattern, bool is_group) {
+    trial_t trial(DOVRIK_PERMISSION_MODE_ASK, {rule(tool, pattern, 0, is_group)});
+    trial.def.subject = "op";
+    return trial.decide(R"({"op":"clear"})");
+  };
+  opinion = ASK;
+  dovrik_test_ok(answer("t", "*", false) == 0 && answer("t", "clear", false) == 0 &&
+                     answer("t", "push", false) == ASK && answer("edit", "*", true) == ASK,
+                 "who allows the tool by its name allows them, too");
+  opinion = 0;
+}
+
 void test_session_rules() {
   trial_t trial(DOVRIK_PERMISSION_MODE_ASK);
   auto* table = static_cast<dovrik_perm_table_t*>(calloc(1, sizeof(dovrik_perm_table_t)));
@@ -360,7 +374,7 @@ void test_session_rules() {
 }  // namespace
 
 int test_tool_permission() {
-  dovrik_test_plan(6 + 12 + 8 + 5 + 43 + 5 + 4);
+  dovrik_test_plan(6 + 12 + 8 + 5 + 43 + 5 + 1 + 4);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   char buf[4096];
@@ -373,6 +387,7 @@ int test_tool_permission() {
   test_surroundings();
   test_shell_commands();
   test_bans();
+  test_operations();
   test_session_rules();
   unlink("real.txt");
   unlink("alias.txt");
