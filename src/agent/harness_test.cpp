@@ -193,7 +193,7 @@ void test_refused_calls() {
 // What hooks collected of the answers.
 struct heard_t {
   std::string text;
-  int errors = 0;
+  int errors = 0, sent = 0;  // sent: requests
 };
 
 dovrik_harness_hooks_t hooks_of(heard_t* heard) {
@@ -207,6 +207,9 @@ dovrik_harness_hooks_t hooks_of(heard_t* heard) {
     text.resize(text.size() - bytes);
   };
   hooks.on_error = [](int, const char*, void* user) { static_cast<heard_t*>(user)->errors++; };
+  hooks.on_tool_progress = [](size_t sent, size_t total, void* user) {
+    static_cast<heard_t*>(user)->sent += sent == total;
+  };
   hooks.user = heard;
   return hooks;
 }
@@ -219,8 +222,9 @@ void test_hooks() {
     const char* text = "a long enough answer to be cut in two";
     dovrik_test_turn_t turn({{.text = text, .drop = true}, {.text = text}});
     const int rc = turn.run("hi", &hooks);
-    dovrik_test_ok(rc == 0 && heard.text == text && turn.server.requests().size() == 2,
-                   "a dropped stream is asked for again and counts once");
+    dovrik_test_ok(
+        rc == 0 && heard.text == text && heard.sent == 1 && turn.server.requests().size() == 2,
+        "a dropped stream is asked for again and counts once");
     if (heard.text != text) printf("# got %d, %s\n", rc, heard.text.c_str());
   }
   {

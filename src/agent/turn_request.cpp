@@ -318,10 +318,16 @@ int dovrik_turn_ask(dovrik_turn_t* turn, size_t body_limit, dovrik_arena_t* aren
   tell_facts(turn);
   if (!prepare(turn, arena, &request)) return DOVRIK_ERR_CONTEXT_NOMEM;
   const request_size_t size = measure(request);
-  constexpr size_t slow_upload = 256 << 10;  // below that nobody needs to see progress
-  if (size.text + size.media > slow_upload && turn->hooks.on_tool_progress) {
-    request.progress = turn->hooks.on_tool_progress;
-    request.progress_user = turn->hooks.user;
+  constexpr size_t slow_upload = 256 << 10;
+  if (const auto progress = turn->hooks.on_tool_progress) {
+    const size_t total = size.text + size.media;
+    if (total > slow_upload) {
+      request.progress = progress;
+      request.progress_user = turn->hooks.user;
+    } else {  // sent in no time; following it would only keep it from the worker pool
+      progress(0, total, turn->hooks.user);
+      progress(total, total, turn->hooks.user);
+    }
   }
 
   // The owner's settings may change between rounds, for instance to another model.
