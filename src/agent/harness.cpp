@@ -200,6 +200,16 @@ int store(const dovrik_turn_t* turn, const reply_t& reply) {
   return dovrik_context_add(turn->context, &message);
 }
 
+// The user has read the beginning of a reply that they stopped, and the next prompt may speak of
+// it.
+void store_stopped(const dovrik_turn_t* turn, std::string text) {
+  text.erase(text.find_last_not_of(" \t\r\n") + 1);
+  if (text.empty()) return;
+  text += "\n\n[stopped by the user]";
+  const dovrik_api_message_t message = {.role = DOVRIK_API_ROLE_ASSISTANT, .content = text.c_str()};
+  dovrik_context_add(turn->context, &message);
+}
+
 // --- A reply without calls: does the turn end? ---
 
 constexpr int length_continues_max = 3;
@@ -306,7 +316,10 @@ int run_round(dovrik_turn_t* turn) {
   if (const int rc = dovrik_turn_make_room(turn); rc != DOVRIK_TURN_GOES_ON) return rc;
 
   reply_t reply = {};
-  if (const int rc = dovrik_turn_ask_fitting(turn, arena, &reply.response)) return rc;
+  if (const int rc = dovrik_turn_ask_fitting(turn, arena, &reply.response)) {
+    if (rc == DOVRIK_ERR_API_INTERRUPTED) store_stopped(turn, reply.response.content ?: "");
+    return rc;
+  }
   if (turn->hooks.on_response) turn->hooks.on_response();
   read_calls(turn, arena, &reply);
   if (const int rc = store(turn, reply)) return rc;

@@ -237,6 +237,20 @@ void test_hooks() {
                    "a callback can end the turn");
   }
   {
+    dovrik_test_turn_t turn({{.text = std::string(400, 'w'), .pause_ms = 20}});
+    dovrik_harness_hooks_t stopping = {};
+    stopping.on_content = [](const char*, void* interrupt) {
+      dovrik_flag_set(static_cast<int*>(interrupt), 1);
+      return 0;
+    };
+    stopping.user = &turn.session->interrupt;
+    const int rc = turn.run("hi", &stopping);
+    const std::string text = turn.conversation();
+    dovrik_test_ok(rc == DOVRIK_ERR_API_INTERRUPTED && text.starts_with("u:hi a:w") &&
+                       text.ends_with("\n\n[stopped by the user]"),
+                   "the model remembers the part of an answer that the user has read");
+  }
+  {
     dovrik_test_turn_t turn({{.text = "bad key", .status = 401}});
     turn.run("hi", &hooks);
     dovrik_test_ok(heard.errors == 1, "an error is reported once");
@@ -463,7 +477,7 @@ void test_small_windows() {
 }  // namespace
 
 int test_harness() {
-  dovrik_test_plan(40);
+  dovrik_test_plan(41);
   register_tools();
   test_turns();
   test_refused_calls();

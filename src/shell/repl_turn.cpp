@@ -39,12 +39,14 @@ int show_turn(dovrik_repl_state_t* state, dovrik_harness_config_t* config) {
   return rc;
 }
 
-void close_turn(dovrik_repl_state_t* state, int rc) {
+void close_turn(dovrik_repl_state_t* state, const std::string& prompt, int rc) {
   dovrik_session_t* session = state->session;
   dovrik_repl_clear_interrupts(session);
   if (rc == 0) {
     dovrik_out_putc(stdout, '\n');
   } else if (rc == DOVRIK_ERR_API_INTERRUPTED) {
+    if (prompt == (dovrik_context_question(session->context) ?: ""))
+      dovrik_out_puts(stderr, "Stopped. The model forgets this prompt; ↑ brings it back.\n");
     dovrik_context_drop_last_user(session->context);
     const dovrik_arena_scope_t arena;
     dovrik_repl_session_hook(state->config->hook_stop,
@@ -108,7 +110,7 @@ int dovrik_repl_run_turn(const char* prompt, dovrik_harness_config_t* config) {
     }
     dovrik_repl_save();
     rc = show_turn(state, config);
-    close_turn(state, rc);
+    close_turn(state, text, rc);
   }
   return rc;
 }
