@@ -3,6 +3,8 @@
 
 #include <cstring>
 
+#include "base/io_interrupt.h"
+#include "packs/builtins.h"
 #include "platform/data_dir.h"
 #include "selftest/tap.h"
 #include "shell/repl_testing.h"
@@ -74,6 +76,25 @@ void test_conversation() {
   dovrik_test_rm_rf(dovrik_data_dir("sessions").c_str());
 }
 
+void test_work() {
+  dovrik_tools_register_builtins();
+  dovrik_test_repl_t repl(
+      {{.text = "I'll write it.", .calls = {{"write_file", R"({"file_path":"f","content":"x"})"}}},
+       {.text = "Written."},
+       {.text = "I'll look.", .calls = {{"read_file", R"({"file_path":"f"})"}}},
+       {.text = "It is x."}});
+  repl.run("write");
+  repl.run("look");
+  setenv("PAGER", "cat", 1);
+  dovrik_test_ok(repl.run("/show 1").ends_with("\nI'll write it.\n\nWritten.\n"),
+                 "a turn is shown with its answer");
+  unsetenv("PAGER");
+  dovrik_flag_set(&repl.session->interrupt, 1);
+  dovrik_test_ok(has(repl.run("stop"), "The model forgets this prompt") &&
+                     repl.run("/undo") == "Undone.\n" && has(repl.run("/undo"), "Undone.\nFiles"),
+                 "what stays after a stop or /undo is told");
+}
+
 // What /config says of a key is so: it acts at the next start, or at once.
 void test_marks() {
   dovrik_test_repl_t repl;
@@ -128,9 +149,10 @@ void test_endpoints() {
 }  // namespace
 
 int test_repl_turn() {
-  dovrik_test_plan(14);
+  dovrik_test_plan(16);
   test_submit_hook();
   test_conversation();
+  test_work();
   test_marks();
   test_endpoints();
   return dovrik_test_done();

@@ -8,6 +8,7 @@
 #include "agent/compact/compact_front.h"
 #include "api/api.h"
 #include "base/arena.h"
+#include "base/json.h"
 #include "base/strutils.h"
 #include "shell/footer.h"
 #include "shell/pager.h"
@@ -19,6 +20,9 @@
 #include "term/terminal.h"
 #include "term/text_layout.h"
 #include "tools/files/read_paths.h"
+#include "tools/permission/tool_touches.h"
+#include "tools/tool_class.h"
+#include "tools/tool_registry.h"
 
 namespace {
 
@@ -50,11 +54,28 @@ std::string as_lines(std::string text) {
   return text.ends_with('\n') ? text : text + '\n';
 }
 
+bool may_change_files(const dovrik_api_tool_call_t& call) {
+  const dovrik_tool_def_t* def = dovrik_tools_find(call.name);
+  const dovrik_arena_scope_t arena;
+  dovrik_json_t* args = nullptr;
+  dovrik_json_parse(call.arguments, arena, &args);
+  return def && !dovrik_tools_call_proves_reading(def, args) &&
+         !dovrik_tools_bash_is_simple_read(call.arguments);
+}
+
+bool may_have_changed_files(const message_t& message) {
+  return std::any_of(message.tool_calls, message.tool_calls + message.tool_call_count,
+                     may_change_files);
+}
+
 // What the turn loop said in the user's place goes with its turn. What was summarised stays.
 int dovrik_slash_cmd_undo(const char*, void*) {
   const size_t before = dovrik_context_message_count(conversation());
   size_t kept = before;
   while (kept > 0 && request(*dovrik_context_message(conversation(), kept - 1)).empty()) kept--;
+  bool changed_files = false;
+  for (size_t i = kept; i < before; i++)
+    changed_files |= may_have_changed_files(*dovrik_context_message(conversation(), i));
   if (kept > 0) {
     const message_t* prompt = dovrik_context_message(conversation(), kept - 1);
     const bool is_copy = request(*prompt).data() != prompt->content;
@@ -63,6 +84,8 @@ int dovrik_slash_cmd_undo(const char*, void*) {
   }
   const bool undone = dovrik_context_message_count(conversation()) < before;
   dovrik_out_puts(stdout, undone ? "Undone.\n" : "Nothing to undo.\n");
+  if (undone && changed_files)
+    dovrik_out_puts(stdout, "Files that the turn changed stay as they are.\n");
   return 0;
 }
 
@@ -104,14 +127,17 @@ int dovrik_slash_cmd_show(const char* args, void*) {
     dovrik_out_printf(stdout, "No turn #%ld (the session has %d so far).\n", wanted, turns);
     return 0;
   }
-  const auto answer = std::find_if(prompt, messages.end(), is_answer);
+  const auto first = std::find_if(prompt, messages.end(), is_answer);
+  const auto next_prompt = std::find_if_not(prompt + 1, messages.end(), is_answer);
+  std::string answer;
+  for (auto m = first; m != messages.end() && (m == first || m < next_prompt); m++)
+    answer += (answer.empty() ? "" : "\n") + as_lines((*m)->content);
   const std::string head = "──── Turn #" + std::to_string(wanted);
   dovrik_pager_show(dovrik_out_glyphs(
-      stdout, head + " · You ────────────────\n" + as_lines(std::string(request(**prompt))) + "\n" +
-                  head + " · dovrik ─────────────\n" +
-                  as_lines(answer != messages.end()
-                               ? (*answer)->content
-                               : "(no response — turn was interrupted or in progress)")));
+      stdout,
+      head + " · You ────────────────\n" + as_lines(std::string(request(**prompt))) + "\n" + head +
+          " · dovrik ─────────────\n" +
+          (answer.empty() ? "(no response — turn was interrupted or in progress)\n" : answer)));
   return 0;
 }
 
@@ -167,7 +193,7 @@ DOVRIK_SLASH(show) = {.name = "show",
                       .description = "Re-display turn N in PAGER",
                       .help = R"(Re-display a previous turn in $PAGER.
 
-  /show <N>             The prompt of turn N and its first answer
+  /show <N>             The prompt of turn N and all that the model said to it
 
 /history lists the numbers.)",
                       .handler = dovrik_slash_cmd_show};
