@@ -43,8 +43,8 @@ constexpr struct {
   const char* sent_absent = nullptr;  // and what is not in it
 } cases[] = {
     {"an answer", "$D -p 'say hello' 2>&1", 0, "hello\n", "\"stream\":true"},
-    {"a prompt without option", "$D --no-stream 'say hello' 2>&1", 0, "hello\n", nullptr,
-     "\"stream\":true"},
+    {"a prompt without option", "$D --no-stream 'say hello' 2>&1", 0, "hello\n",
+     "a script may read it", "\"stream\":true"},
     {"a chat with many words", "$D chat say hello there 2>&1", 0, "hello there\n"},
     {"a prompt on standard input", "echo 'say hello' | $D 2>&1", 0, "hello\n", "hello\\n"},
     {"the command line wins over standard input", "echo 'say no' | $D -p 'say yes' 2>&1", 0,

@@ -86,6 +86,7 @@ constexpr run_mode_t plan_mode = {
 constexpr run_mode_t repl_mode = {"repl", "Interactive: the user reads along and can interrupt."};
 constexpr run_mode_t one_shot_mode = {
     "oneshot", "One-shot: nobody can answer. Decide, finish the task, then report."};
+constexpr const char* script_rule = " Say nothing before the final answer: a script may read it.";
 
 constexpr const char* tool_calls =
     "Call tools only through the tool-call interface, one call a reply, with arguments that match "
@@ -338,7 +339,8 @@ char* dovrik_sp_build(dovrik_arena_t* arena, const dovrik_config_t* config,
   prompt_t prompt;
   add_rules(&prompt, !args.no_tools);
   prompt.section("MODE");
-  prompt.line(mode.text);
+  const bool for_script = &mode == &one_shot_mode && !isatty(STDOUT_FILENO);
+  prompt.line(std::string(mode.text) + (for_script ? script_rule : ""));
   prompt.section("TOOL CALLS");
   if (args.tool_prompt_compat || config->tool_prompt_compat) prompt.line(tool_calls);
   if (!args.minimal) {
