@@ -162,7 +162,7 @@ int run_config(const dovrik_subcmd_call_t& call) {
   const dovrik_config_key_t* key = dovrik_config_key_find(call.word(2));
   if (!key) {
     fprintf(stderr, "dovrik config: unknown key: %s%s\n", call.word(2),
-            dovrik_config_key_hint(call.word(2)).c_str());
+            dovrik_config_key_hint(call.word(2), call.word(3) ?: "").c_str());
     return usage_error;
   }
   if (is("get", 2)) return get(key, *call.config);

@@ -101,10 +101,11 @@ void read_terminal_margin() {
 
 // The words may well be meant as a prompt, but it costs money to find that out.
 void tell_of_prompt(const dovrik_subcmd_info_t* command, const char* program) {
-  const std::string help = dovrik_subcmd_help_text(command->help, program);
+  std::string help = dovrik_subcmd_help_text(command->help, program);
+  help.resize(std::min(help.size() - 1, help.find("\n\n", help.find("Verbs:"))));
   fprintf(stderr,
           "dovrik: these words are no \"%s\" command and go to the model as a prompt.\n%s\n",
-          command->name, help.substr(0, help.find('\n')).c_str());
+          command->name, help.c_str());
 }
 
 int run_prompt(const std::string& prompt, dovrik_cli_options_t* options, dovrik_config_t* config) {

@@ -91,12 +91,16 @@ std::string check_line(std::string_view line, std::string_view section,
 
 }  // namespace
 
-std::string dovrik_config_key_hint(std::string_view name) {
-  const bool is_providers = dovrik_config_is_provider_setting(name);
+std::string dovrik_config_key_hint(std::string_view name, std::string_view value) {
+  const std::string path = dovrik_config_path();
+  if (dovrik_config_is_provider_setting(name))
+    return " (write it into " + path + ", below [provider NAME])";
+  if (name.starts_with(rule_start))
+    return value.empty()
+               ? " (see " + path + ")"
+               : " (add the line " + quoted(std::string(name).append(" = ").append(value)) +
+                     " to " + path + ")";
   const char* meant = meant_by(name);
-  if (is_providers || (meant && strcmp(meant, rule_start) == 0))
-    return std::string(" (write it into ") + dovrik_config_path() +
-           (is_providers ? ", below [provider NAME])" : ")");
   return meant ? std::string(" (did you mean ") + meant + "?)" : "";
 }
 

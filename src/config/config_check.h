@@ -15,4 +15,5 @@ std::vector<std::string> dovrik_config_check(const char* path);
 std::string dovrik_config_doubt(std::string_view key, std::string_view value);
 
 // What to do about a name that is no key, like " (did you mean model?)"; "" when nothing is known.
-std::string dovrik_config_key_hint(std::string_view name);
+// `value`: what it was to be set to.
+std::string dovrik_config_key_hint(std::string_view name, std::string_view value);

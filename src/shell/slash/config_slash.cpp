@@ -131,7 +131,7 @@ int dovrik_slash_cmd_config(const char* rest, void*) {
                       verb == "set" ? " <value>" : "");
   } else if (!key) {
     dovrik_out_printf(stdout, "Unknown key: %s%s\n", dovrik_text_line(stdout, name, false).c_str(),
-                      dovrik_config_key_hint(name).c_str());
+                      dovrik_config_key_hint(name, rest).c_str());
   } else if (verb == "get") {
     dovrik_out_printf(stdout, "%s\n", value_of(key).c_str());
   } else if (verb == "set") {
