@@ -1,10 +1,13 @@
 #include "shell/oneshot.h"
 
+#include <sys/ioctl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <span>
 #include <string>
 #include <utility>
 
@@ -65,6 +68,21 @@ int read_stdin(dovrik_buffer_t* text) {
   else
     return 0;
   return 1;
+}
+
+// Beside a prompt it is left to loops such as `while read`, which read it line by line. Who meant
+// it for the model would not notice, for the answer looks right.
+void tell_of_unread_input(const dovrik_cli_options_t& options) {
+  int waiting = 0;
+  struct stat input, file;
+  if (dovrik_term_is_tty(STDIN_FILENO) || ioctl(STDIN_FILENO, FIONREAD, &waiting) != 0 ||
+      waiting == 0 || lseek(STDIN_FILENO, 0, SEEK_CUR) > 0 || fstat(STDIN_FILENO, &input) != 0)
+    return;
+  for (const char* name : std::span(options.files, options.file_count))
+    if (stat(name, &file) == 0 && file.st_dev == input.st_dev && file.st_ino == input.st_ino)
+      return;
+  fputs("dovrik: standard input is not read beside a prompt; `-f /dev/stdin` attaches it.\n",
+        stderr);
 }
 
 // --- The turn ---
@@ -217,5 +235,6 @@ int dovrik_oneshot_run(dovrik_session_t* session, const dovrik_cli_options_t* op
       fprintf(stderr, "dovrik: cannot write the answer: %s\n", strerror(errno));
     rc = rc ? rc : 1;
   }
+  if (rc == 0 && options->prompt) tell_of_unread_input(*options);  // a pipe may have filled late
   return rc;
 }
