@@ -17,6 +17,8 @@ constexpr command_case_t cases[] = {
     {"-s g p; cat g; wc -l < f", "", "1\n2\nX\n3\n3\n", 0, nullptr, "cp f g"},
     {"-s g < p; cat g; stat -c %a g", "", "1\n2\nX\n3\n750\n", 0, nullptr, "cp f g; chmod 750 g"},
     {"-s -p0 < q; cat f", "", changed, 0, nullptr, "cp f f.orig; change f.orig f > q"},
+    {"-s -p0 < q; patch -s -R -p0 < q; wc -l old new | xargs", "", "3 old 4 new 7 total\n", 0,
+     nullptr, "cp f old; patch -s f p; cp f new; change old new > q"},
     {"-s -p1 -d d < p; cat d/f", "", changed, 0, nullptr, "mkdir d; mv f d"},
     {"-s f; cat f", "2a3\n> X\n", changed},
     {"-s -p1 < q; diff -r old new", "", "", 0, nullptr,
