@@ -66,7 +66,6 @@ constexpr command_case_t cases[] = {
     ours("$TAR -cf t d/a; echo two > d/a; touch -d 2001-02-03 d/a", "df t",
          "d/a: Contents differ\n", 1),
     ours("$TAR -cf t d", "tf t d/a nothing", "d/a\n", 2, "nothing"),
-    ours(nullptr, "xf t --same-owner", "", 2, "not supported"),
     ours("$TAR -cf t d", "xf t --strip-components=one", "", 2, "not supported"),
 };
 

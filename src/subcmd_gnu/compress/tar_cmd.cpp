@@ -1,9 +1,11 @@
 // dovrik tar: the command line. The operations are behind tar_cli.h.
 #include <algorithm>
 #include <charconv>
+#include <climits>
 #include <csignal>
 
 #include "base/io_interrupt.h"
+#include "base/split.h"
 #include "platform/signals.h"
 #include "subcmd_gnu/compress/tar_cli.h"
 #include "term/output.h"
@@ -31,7 +33,7 @@ Operations:
 Options:
   -f, --file=ARCHIVE        the archive; - or none is standard input or output
   -C, --directory=DIR       work in DIR; when packing, it holds for the names behind it
-  -T, --files-from=FILE     take names from FILE, one a line
+  -T, --files-from=FILE     take names from FILE, one a line, or as find -print0 lists them
       --null                in the lists behind it, names end with a NUL byte
       --exclude=PATTERN     leave out what matches, and all below it
   -X, --exclude-from=FILE   take such patterns from FILE, one a line
@@ -58,8 +60,9 @@ Compression, by default after the archive's name; when reading it is always reco
   -z, --gzip    -j, --bzip2    -Z, --compress    -J, --xz    --zstd
 .xz and Zstandard are written without making the data smaller.
 
-These change nothing, as tar works like that: --format=ustar or pax, --no-same-owner,
---numeric-owner, --no-overwrite-dir, --hard-dereference, --no-xattrs, --no-acls, --no-selinux.
+These change nothing: --[no-]same-owner, -o, --[no-]numeric-owner, --[no-]overwrite-dir,
+--hard-dereference, --no-xattrs, --no-acls, --no-selinux, and --format=gnu, oldgnu, v7, ustar, pax
+or posix. Owners are not restored, and archives are ustar with PAX records.
 
 Exit status: 0 fine; 1 a failure or a difference; 2 a wrong command line or a name not found.
 )";
@@ -151,16 +154,16 @@ constexpr dovrik_option_t options[] = {
     flag("wildcards-match-slash", id_match_slash),
     flag("no-wildcards-match-slash", id_no_match_slash),
 
-    // To pass over these would give another result than the one asked for.
+    // To pass over it would pack what was to stay out.
     flag("exclude-vcs-ignores", id_unsupported),
-    flag("same-owner", id_unsupported),
-    flag("no-numeric-owner", id_unsupported),
-    flag("overwrite-dir", id_unsupported),
 
     {"format", 0, value, id_format},
     flag("no-same-times", 'm'),
-    flag("no-same-owner", id_ignored),
+    {"no-same-owner", 'o', DOVRIK_OPTION_FLAG, id_ignored},
+    flag("same-owner", id_ignored),
     flag("numeric-owner", id_ignored),
+    flag("no-numeric-owner", id_ignored),
+    flag("overwrite-dir", id_ignored),
     flag("no-overwrite-dir", id_ignored),
     flag("no-xattrs", id_ignored),
     flag("no-acls", id_ignored),
@@ -211,16 +214,20 @@ void add_operand(std::string text, opts_t* opts) {
   opts->operands.back().directories = opts->directories.size();
 }
 
-// Calls add(line) for each line that is more than blanks, without the `blanks` at its end. 0, or
-// the exit code.
+// Calls add(line) for each line that is more than blanks, without the `blanks` at its end. Where
+// the list has a NUL byte, such bytes end the lines, and all else belongs to them. 0, or the exit
+// code.
 template <class Add>
-int read_list(const char* list, char end, const char* blanks, Add add) {
-  std::vector<std::string> lines;
-  if (const int rc = dovrik_command_read_lines(list, end, &lines))
-    return dovrik_tar_command.fail_on(list, rc);
-  for (std::string& line : lines) {
-    line.resize(line.find_last_not_of(blanks) + 1);
-    if (!line.empty()) add(std::move(line));
+int read_list(const char* list, bool has_nulls, const char* blanks, Add add) {
+  std::string text;
+  dovrik_command_reader_t reader;
+  int rc = reader.open(list);
+  if (!rc) rc = reader.read_all(&text, INT_MAX);
+  if (rc) return dovrik_tar_command.fail_on(list, rc);
+  has_nulls |= text.find('\0') != text.npos;
+  for (std::string_view line : dovrik_split(text, has_nulls ? '\0' : '\n')) {
+    if (!has_nulls) line = line.substr(0, line.find_last_not_of(blanks) + 1);
+    if (!line.empty()) add(std::string(line));
   }
   return 0;
 }
@@ -244,7 +251,7 @@ int take_option(int id, const char* text, opts_t* opts) {
       return opts->directories.push_back(text), 0;
     case 'T':
       opts->has_lists = true;
-      return read_list(text, opts->null_lists ? 0 : '\n', opts->null_lists ? "" : "\r",
+      return read_list(text, opts->null_lists, "\r",
                        [&](std::string name) { add_operand(std::move(name), opts); });
     case id_null:
       if (opts->has_lists) return usage.fail("--null holds for the lists behind it: put it first");
@@ -288,7 +295,7 @@ int take_option(int id, const char* text, opts_t* opts) {
     case id_exclude:
       return opts->excludes.push_back(opts->matching.name(text, false)), 0;
     case 'X':
-      return read_list(text, '\n', " \t\r", [&](std::string pattern) {
+      return read_list(text, false, " \t\r", [&](std::string pattern) {
         opts->excludes.push_back(opts->matching.name(std::move(pattern), false));
       });
     case id_exclude_vcs:
@@ -296,8 +303,8 @@ int take_option(int id, const char* text, opts_t* opts) {
         opts->excludes.push_back({.text = name, .anchored = false, .recursive = false});
       return 0;
     case id_format:
-      if (strcmp(text, "ustar") == 0 || strcmp(text, "pax") == 0 || strcmp(text, "posix") == 0)
-        return 0;
+      for (const char* tar : {"gnu", "oldgnu", "v7", "ustar", "pax", "posix"})
+        if (strcmp(text, tar) == 0) return 0;
       return usage.fail("--format=%s is not supported: archives are ustar with PAX records", text);
     case id_owner:
       return parse_owner(text, &overrides.uname, &overrides.uid), 0;
@@ -319,18 +326,31 @@ const dovrik_option_t* find_key(char letter) {
   return nullptr;
 }
 
-// The first word, when it is one of keys without a dash. A key takes the next word for its value,
-// unless the rest of its own is more than keys: "cfz a.tgz", but "xfa.tar".
+constexpr char operation_keys[] = "Acdrtux";
+
+// Tells whether the rest of a word is the value of the key before it, as in "xfa.tar", or keys, as
+// in "cfz a.tgz". No word of keys has two operations, or o twice: "cfdoc" and "cfzoo" are names.
+bool is_value(std::string_view word, std::string_view rest) {
+  // Keys of other tars, which must not become the name of an archive: "cfP a.tar".
+  const auto is_key = [](char c) { return find_key(c) || strchr("alPSW", c); };
+  if (!std::all_of(rest.begin(), rest.end(), is_key)) return true;
+  for (const std::string_view once : {operation_keys, "o"})
+    if (rest.find_first_of(once) != rest.npos &&
+        word.find_first_of(once) != word.find_last_of(once))
+      return true;
+  return false;
+}
+
+// The first word, when it is one of keys without a dash.
 int parse_keys(dovrik_option_scan_t& scan, opts_t* opts) {
   const char* word = scan.peek_word();
-  if (!word || *word == '-' || !strpbrk(word, "Acdrtux")) return 0;
+  if (!word || *word == '-' || !strpbrk(word, operation_keys)) return 0;
   for (const char* key = scan.take_word(); *key; key++) {
     const dovrik_option_t* option = find_key(*key);
     if (!option) return invalid("key", {*key});
     const char* text = nullptr;
     if (option->value == value) {
-      if (!std::all_of(key, key + strlen(key), find_key))
-        return take_option(option->id, key + 1, opts);
+      if (is_value(word, key + 1)) return take_option(option->id, key + 1, opts);
       if (!(text = scan.take_word())) return usage.fail("-%c: missing argument", *key);
     }
     if (const int code = take_option(option->id, text, opts)) return code;
