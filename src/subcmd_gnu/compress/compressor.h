@@ -98,8 +98,6 @@ class dovrik_compressor_t {
   // Says why, unless quiet, and returns false.
   bool pass_over(const std::string& path, const char* why);
 
-  bool writes_files() const { return !to_stdout && !test && !list; }
-
   // Passes a codec on; for NULL says that memory ran out.
   template <class T>
   T* made(T* codec) {
@@ -115,6 +113,8 @@ class dovrik_compressor_t {
   bool process(const std::string& path);
   bool convert(job_t& job);
   bool commit(const job_t& job, const std::string& output, dovrik_output_file_t& successor);
+
+  bool writes_files() const { return !to_stdout && !test && !list; }
 
   bool help_ = false, version_ = false, license_ = false;
 };

@@ -13,7 +13,8 @@
   "  -r, --recursive      Work on the files below directories\n"                       \
   "  -S, --suffix=SUFFIX  Use SUFFIX in place of .gz\n"                                \
   "  -0 ... -9            Store only; --fast is -1, --best is -9, the default is -6\n" \
-  "  -n                   Store neither name nor time; -N undoes it\n"                 \
+  "  -n                   Store neither name nor time; -N undoes it. Decompressing\n"  \
+  "                       restores neither, with -N too\n"                             \
   "      --rsyncable      Accepted; the result is the same\n"                          \
   "      --no-name        Store no name\n"                                             \
   "      --name=NAME      Store this name\n"                                           \
@@ -75,11 +76,9 @@ class gzip_t final : public dovrik_compressor_t {
         break;
       case 'n':
         anonymous_ = true;
-        restores_ = false;
         break;
       case 'N':
         anonymous_ = false;
-        restores_ = true;
         break;
       case name_option:
         name_ = item.value ? item.value : name_;
@@ -103,11 +102,6 @@ class gzip_t final : public dovrik_compressor_t {
         return false;
     }
     return true;
-  }
-
-  bool accept_call() override {
-    return !restores_ || !decompress || !writes_files() ||
-           !command.fail("-N is not supported here: stored names and times are not restored");
   }
 
   // Empty for none.
@@ -164,7 +158,6 @@ class gzip_t final : public dovrik_compressor_t {
   const char* name_ = nullptr;
   bool anonymous_ = false;  // neither name nor time
   bool nameless_ = false;
-  bool restores_ = false;  // -N, when decompressing
 };
 
 }  // namespace

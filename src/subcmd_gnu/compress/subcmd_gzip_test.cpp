@@ -56,7 +56,7 @@ constexpr command_case_t cases[] = {
     // Mistakes
     {"missing f; echo $?; ls f*", "", "1\nf.gz\n", 0, "dovrik gzip: missing: No such file"},
     {"-q missing .", "", "", 1, nullptr, nullptr, false},
-    {"-dN z.gz", "", "", 1, "-N is not supported here", nullptr, false},
+    {"-dN z.gz; ls", "", "f\nz\n", 0, nullptr, nullptr, false},
     {"-d f", "", "", 1, "f: doesn't end with .gz suffix (use -f)", nullptr, false},
     {"f -S", "", "", 1, "dovrik gzip: -S: missing argument"},
     {"--bad f", "", "", 1, "dovrik gzip: invalid option"},

@@ -41,6 +41,9 @@ Options:
   --palette N      Quantize to N palette colors (2-256)
   --dither          Enable Floyd-Steinberg dithering for palette quantization
   --help          Show this help
+
+-w and -h go together. --dither changes nothing without --palette, --filter-param nothing without
+--filter, and any --resize but nearest is bilinear.
 )";
 
 enum {
@@ -92,11 +95,6 @@ int read_number(const dovrik_option_item_t& item, int32_t* number) {
   return go_on;
 }
 
-int read_size(const dovrik_option_item_t& item, int32_t* size) {
-  const int code = read_number(item, size);
-  return code == go_on && *size <= 0 ? bad_value(item) : code;
-}
-
 int read_number(const dovrik_option_item_t& item, double* number) {
   char* end;
   *number = strtod(item.value, &end);
@@ -121,14 +119,13 @@ struct request_t {
       case 'q':
         return read_number(item, &opts.quality);
       case 'w':
-        return read_size(item, &opts.width);
+        return read_number(item, &opts.width);
       case 'h':
-        return read_size(item, &opts.height);
+        return read_number(item, &opts.height);
       case id_resize:
         opts.resize_method = strcasecmp(value, "nearest") ? DOVRIK_IMAGE_RESIZE_BILINEAR
                                                           : DOVRIK_IMAGE_RESIZE_NEAREST;
-        return strcasecmp(value, "nearest") && strcasecmp(value, "bilinear") ? bad_value(item)
-                                                                             : go_on;
+        return go_on;
       case id_gray:
         return opts.channels = 1, go_on;
       case id_rgb:
@@ -163,11 +160,9 @@ struct request_t {
         format ? dovrik_image_format_from_name(format) : dovrik_image_format_from_ext(output);
     if (format && !dovrik_image_max_channels(opts.format))
       return misuse.fail("unknown format '%s'", format);
-    // Each of these would be taken and change nothing.
-    if (!opts.width != !opts.height) return misuse.fail("-w and -h are only taken together");
-    if (opts.dither && !opts.palette_colors) return misuse.fail("--dither needs --palette");
-    if (opts.filter_param && !opts.filter) return misuse.fail("--filter-param needs --filter");
-    if (!opts.width) opts.resize_method = DOVRIK_IMAGE_RESIZE_NONE;
+    if ((opts.width > 0) != (opts.height > 0))
+      return misuse.fail("-w and -h are only taken together");
+    if (opts.width <= 0) opts.resize_method = DOVRIK_IMAGE_RESIZE_NONE;
     return go_on;
   }
 

@@ -26,12 +26,13 @@ Backend is libdovrik_mime + a built-in magic signature detection engine.
   -s, --special-files     read devices too
   -f, --files-from FILE   read names from FILE, one a line
   -F, --separator SEP     stands between name and result (default ": ")
-  -N, --no-pad            accepted: names are never padded
   -0, --print0            end results with NUL
   -k, --keep-going        go on after a file that can't be examined
-  -r, --raw               accepted: names are printed as they are
   -v, --version
   -h, --help
+
+These are accepted and change nothing: -N, --no-pad (names are never padded), -r, --raw (they are
+printed as they are), -z, --uncompress, -e TEST, --apple, --extension, --parameter.
 
 Exit codes:
   0  All files processed successfully
@@ -56,6 +57,8 @@ constexpr dovrik_option_t table[] = {
     {"files-from", 'f', required}, {"separator", 'F', required}, {"print0", '0'},
     {"keep-going", 'k'}, {"version", 'v'}, {"help", 'h'},
     {"special-files", 's'}, {"no-pad", 'N', flag, ignored}, {"raw", 'r', flag, ignored},
+    {"uncompress", 'z', flag, ignored}, {"", 'e', required, ignored}, {"apple", 0, flag, ignored},
+    {"extension", 0, flag, ignored}, {"parameter", 0, flag, ignored},
 };
 // clang-format on
 

@@ -12,6 +12,7 @@ constexpr command_case_t cases[] = {
      "t: text\nempty: empty\n.: directory\nlink: symbolic link to t\n"
      "/dev/null: character device (1,3)\n"},
     {"-LF= --mime-type -f -", "link\n\nt\n", "link=text/plain\nt=text/plain\n"},
+    {"-bz -e soft --extension t", "", "text\n"},
     {"-b0i t", "", "text/plain; charset=us-ascii\0"sv},
     {"missing t", "", "", 1, "cannot stat 'missing': No such file"},
     {"-k missing t", "", "missing: ERROR\nt: text\n", 1, "cannot stat"},
