@@ -38,7 +38,11 @@ dovrik_program_result_t run_shell(dovrik_program_t program) {
   program.timeout_ms = verify_timeout_ms;
   program.line_fn = keep_end;
   program.user = &output;
-  dovrik_program_result_t outcome = dovrik_program_run(program);
+  dovrik_program_result_t outcome;
+  do {
+    output.clear();
+    outcome = dovrik_program_run(program);
+  } while (dovrik_confine_again(program, output));
   if (output.size() > output_max) {
     size_t from = output.size() - output_max;
     while (from < output.size() && (output[from] & 0xC0) == 0x80) from++;  // a whole character

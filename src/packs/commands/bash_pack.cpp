@@ -255,6 +255,8 @@ int run_foreground(const command_t& command, const dovrik_json_t* args, dovrik_a
   if (run.start(command.argv().data(), command.opts()) != 0)
     return answer(arena, out_text, -1, command.start_error());
   const stop_t stop = run.run();
+  if (dovrik_confine_again(command.program, {run.output(), run.length}))
+    return run_foreground(command, args, arena, ctx, out_text);
   bool failed;
   const std::string verdict = judge(args, run.exit_code, &failed);
   std::string text = body_of(run, arena) + why_stopped(stop, run, timeout_ms, arena);

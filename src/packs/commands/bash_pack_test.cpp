@@ -1,8 +1,13 @@
 // needs: bubblewrap
+#include <sched.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <climits>
+#include <csignal>
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
@@ -158,18 +163,25 @@ void test_sandbox() {
                        access("here", F_OK) == 0 && access("/etc/x", F_OK) != 0 &&
                        contains(elsewhere, "Read-only"),
                    name);
-  constexpr const char* served = "no service outside takes orders";
+  constexpr const char* served = "no service outside takes orders, whatever network it is in";
   sockaddr_un address = {.sun_family = AF_UNIX, .sun_path = {}};
   snprintf(address.sun_path, sizeof address.sun_path, "/var/tmp/dovrik-test-%d", getpid());
-  const dovrik_fd_t service(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
-  const int bound = bind(service.get(), reinterpret_cast<sockaddr*>(&address), sizeof address);
-  sleep(1);  // a new one may be gone at once and is let be
+  const pid_t service = fork();
+  if (service == 0) {
+    unshare(CLONE_NEWUSER | CLONE_NEWNET);
+    bind(socket(AF_UNIX, SOCK_STREAM, 0), reinterpret_cast<sockaddr*>(&address), sizeof address);
+    sleep(60);
+    _exit(0);
+  }
+  for (int i = 0; i < 500 && access(address.sun_path, F_OK) != 0; i++) usleep(10000);
   const std::string question = R"({"command":"test -S /var/tmp/dovrik-test-)" +
                                std::to_string(getpid()) + R"( || echo none")";
   const std::string asked = call(question + "}");
   const std::string beside = call(question + R"(,"workdir":"/var/tmp"})");
-  unlink(address.sun_path);
-  if (bound != 0 || contains(asked, "bwrap is not available or usable"))
+  const bool is_bound = unlink(address.sun_path) == 0;
+  kill(service, SIGKILL);
+  waitpid(service, nullptr, 0);
+  if (!is_bound || contains(asked, "bwrap is not available or usable"))
     dovrik_test_skip(served, "bubblewrap does not work here");
   else
     dovrik_test_ok(asked.starts_with("none") && beside.starts_with("none"), served);

@@ -161,7 +161,9 @@ int run(const call_t& call) {
   if (const int rc = prepare(call, job, *framework, &program)) return rc;
   failure_summary_t summary = {*framework};
   if (framework->is_failure) program.line_fn = failure_summary_t::take, program.user = &summary;
-  const dovrik_program_result_t result = dovrik_program_run(program);
+  dovrik_program_result_t result;
+  do result = dovrik_program_run(program);
+  while (dovrik_confine_again(program, result.output));
   if (!result.started)
     return call.answer(-1, "%s: %s could not be started", job.tool, program.words[0].c_str());
   dovrik_tools_command_done();

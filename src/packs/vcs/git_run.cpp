@@ -131,8 +131,11 @@ struct invocation_t {
   }
 
   dovrik_vcs_output_t run() const {
-    return refusal.empty() ? dovrik_vcs_run("git", program, "--max-count")
-                           : dovrik_vcs_output_t{-1, refusal};
+    dovrik_vcs_output_t output = {-1, refusal};
+    if (!refusal.empty()) return output;
+    do output = dovrik_vcs_run("git", program, "--max-count");
+    while (dovrik_confine_again(program, output.text));
+    return output;
   }
 
   dovrik_program_t program;

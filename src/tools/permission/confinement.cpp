@@ -12,7 +12,6 @@
 #include <climits>
 #include <cstdlib>
 #include <cstring>
-#include <ctime>
 #include <initializer_list>
 #include <iterator>
 #include <mutex>
@@ -21,10 +20,12 @@
 #include "base/arena.h"
 #include "base/io_interrupt.h"
 #include "base/json.h"
+#include "base/shell_word.h"
 #include "base/split.h"
 #include "base/strutils.h"
 #include "config/config_endpoint.h"
 #include "config/config_provider.h"
+#include "platform/dir.h"
 #include "platform/fileio.h"
 #include "platform/linkless.h"
 #include "platform/shim.h"
@@ -190,33 +191,43 @@ std::string dovrik_bash_find_bwrap() {
   return dovrik_tools_find_program("bwrap", path && *path ? path : "/usr/local/bin:/usr/bin:/bin");
 }
 
-// Was the file made within the last second? Unlike its other times this one can't be changed.
-bool is_brand_new(const char* path) {
-  struct statx status;
-  timespec now;
-  if (statx(AT_FDCWD, path, AT_SYMLINK_NOFOLLOW, STATX_BTIME, &status) != 0 ||
-      !(status.stx_mask & STATX_BTIME) || clock_gettime(CLOCK_REALTIME, &now) != 0)
-    return false;
-  const int64_t seconds = now.tv_sec - status.stx_btime.tv_sec;
-  return seconds == 0 || (seconds == 1 && now.tv_nsec < int64_t(status.stx_btime.tv_nsec));
+// The sockets that processes here have bound, whatever network they are in: as with docker without
+// root, that may be another than ours. Each network has a table, known by its inode.
+void find_bound_sockets(std::set<std::string>* paths) {
+  std::set<ino_t> seen;
+  dovrik_platform_dir_t processes("/proc");
+  while (const auto* process = processes.next()) {
+    const std::string path = std::string("/proc/") + process->name + "/net/unix";
+    struct stat status;
+    std::string table;
+    if (!isdigit(static_cast<unsigned char>(*process->name)) || stat(path.c_str(), &status) != 0 ||
+        !seen.insert(status.st_ino).second)
+      continue;
+    dovrik_fileio_read_text(path.c_str(), 64 << 20, &table);
+    for (const text_t line : dovrik_split(table, '\n'))
+      if (const size_t at = line.find(" /"); at != line.npos) paths->emplace(line.substr(at + 1));
+  }
 }
 
-// The sockets in the file system that we could connect to. Brand-new ones are mostly gone before
-// bubblewrap looks for them, and then it would not start the command. By their real paths:
-// bubblewrap before 0.12 fails at a link such as /var/run.
-std::set<std::string> service_sockets() {
-  std::set<std::string> sockets;
+// Those that a container has been given: nobody here has bound them.
+void find_mounted_sockets(std::set<std::string>* paths) {
   std::string table;
-  dovrik_fileio_read_text("/proc/net/unix", 64 << 20, &table);
-  for (const text_t line : dovrik_split(table, '\n')) {
-    const size_t at = line.find(" /");
-    if (at == line.npos) continue;
-    const std::string path(line.substr(at + 1));
+  dovrik_fileio_read_text("/proc/self/mountinfo", 64 << 20, &table);
+  for (const text_t line : dovrik_split(table, '\n'))
+    if (const auto fields = dovrik_split(line, ' '); fields.size() > 4) paths->emplace(fields[4]);
+}
+
+// The sockets in the file system that we could connect to. By their real paths: bubblewrap before
+// 0.12 fails at a link such as /var/run.
+std::set<std::string> service_sockets() {
+  std::set<std::string> paths, sockets;
+  find_bound_sockets(&paths);
+  find_mounted_sockets(&paths);
+  for (const std::string& path : paths) {
     struct stat status;
     char real[PATH_MAX];
     if (lstat(path.c_str(), &status) == 0 && S_ISSOCK(status.st_mode) &&
-        access(path.c_str(), W_OK) == 0 && !is_brand_new(path.c_str()) &&
-        dovrik_platform_realpath(path.c_str(), real))
+        access(path.c_str(), W_OK) == 0 && dovrik_platform_realpath(path.c_str(), real))
       sockets.insert(real);
   }
   return sockets;
@@ -225,15 +236,26 @@ std::set<std::string> service_sockets() {
 // Puts them out of reach. A read-only mount keeps nobody from a socket, and some services run any
 // command: docker, the user's session bus, a terminal multiplexer. The folder `opened` is mounted
 // later, with its own. `shown` may have been mounted in the private /tmp; all others there are out
-// of sight already, and one that is gone by now would keep the command from starting.
+// of sight already.
+//
+// Bubblewrap fails at a socket that is gone, and the words may be kept for programs that start
+// later, such as hooks. So a shell, which takes further words, looks what is there right before.
 void hide_services(words_t& words, const std::string& opened, const std::string& shown) {
+  std::string look, start = "exec";
+  for (const std::string& word : words) start += " " + dovrik_shell_quote(word);
+  int count = 0;
   for (const std::string& socket : service_sockets()) {
     const bool is_covered =
         dovrik_tools_path_in_folder(socket, "/tmp") || dovrik_tools_path_in_folder(socket, "/dev");
-    if (dovrik_tools_path_in_folder(socket, shown) ||
-        (!is_covered && !dovrik_tools_path_in_folder(socket, opened)))
-      append(words, {"--ro-bind", "/dev/null", socket});
+    if (!dovrik_tools_path_in_folder(socket, shown) &&
+        (is_covered || dovrik_tools_path_in_folder(socket, opened)))
+      continue;
+    const std::string there = "DOVRIK_" + std::to_string(++count);
+    const std::string name = dovrik_shell_quote(socket);
+    look += "[ -S " + name + " ] && " + there + "=1\n";
+    start += " ${" + there + ":+--ro-bind /dev/null " + name + "}";
   }
+  words = {"/bin/sh", "-c", look + start + " \"$@\"", "sh"};
 }
 
 // What every sandbox starts with. The private /tmp comes before the writable folders, which may lie
@@ -241,8 +263,9 @@ void hide_services(words_t& words, const std::string& opened, const std::string&
 // writable. With its capabilities, root could mount it anew; even without them it may change the
 // kernel's settings, some of which name programs to run.
 void begin_sandbox(words_t& words, const std::string& bwrap) {
-  append(words, {bwrap, "--ro-bind", "/", "/", "--dev", "/dev", "--unshare-pid", "--proc", "/proc",
-                 "--ro-bind", "/proc/sys", "/proc/sys", "--tmpfs", "/tmp", "--cap-drop", "ALL"});
+  append(words,
+         {bwrap, "--ro-bind", "/", "/", "--dev", "/dev", "--unshare-pid", "--unshare-ipc", "--proc",
+          "/proc", "--ro-bind", "/proc/sys", "/proc/sys", "--tmpfs", "/tmp", "--cap-drop", "ALL"});
 }
 
 // Containers often have the program but forbid what it does. Tried once for each program.
@@ -522,4 +545,13 @@ const char* dovrik_confine(dovrik_program_t* program, const dovrik_tool_ctx_t* c
   program->ends_jobs = needs.ends_jobs && (words.empty() || *wrapper());
   program->words.insert(program->words.begin(), words.begin(), words.end());
   return nullptr;
+}
+
+bool dovrik_confine_again(const dovrik_program_t& program, std::string_view output) {
+  const text_t complaint = output.substr(0, output.find('\n'));
+  const size_t start = complaint.find('/'), end = complaint.rfind(": ");
+  if (!complaint.starts_with("bwrap: ") || start > end || end == text_t::npos) return false;
+  const std::string socket(complaint.substr(start, end - start));
+  return program.words.size() > 2 && program.words[2].find(socket) != socket.npos &&
+         access(socket.c_str(), F_OK) != 0;
 }

@@ -34,6 +34,10 @@ struct dovrik_confinement_t {
 const char* dovrik_confine(dovrik_program_t* program, const dovrik_tool_ctx_t* ctx,
                            dovrik_arena_t* arena, const dovrik_confinement_t& needs = {});
 
+// The sandbox fails to start when a service ends at that very moment whose socket it was to hide.
+// True when the output of a run tells that: the program has not begun, and can be run again.
+bool dovrik_confine_again(const dovrik_program_t& program, std::string_view output);
+
 // What the model reads about jobs that were ended because their program had.
 std::string dovrik_ended_jobs_note(const std::string& commands);
 

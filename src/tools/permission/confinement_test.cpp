@@ -45,7 +45,7 @@ std::string values(const dovrik_confinement_t& needs,
 }  // namespace
 
 int test_confinement() {
-  dovrik_test_plan(std::size(names) + 8);
+  dovrik_test_plan(std::size(names) + 9);
   for (const auto& c : names)
     dovrik_test_ok(dovrik_bash_env_name_blocked(c.name) == c.blocked, c.name);
 
@@ -85,6 +85,13 @@ int test_confinement() {
   const dovrik_sandbox_t sandbox = dovrik_sandbox_now(nullptr);
   dovrik_test_ok(!sandbox.can_start && sandbox.complaints.size() == 1,
                  "a folder that can't be opened is named, and each may begin with a ~");
+  const dovrik_program_t program = {.words = {"/bin/sh", "-c", "exec bwrap '/gone' '/'", "sh"}};
+  const auto starts_anew = [&program](const char* place) {
+    return dovrik_confine_again(
+        program, std::string("bwrap: Can't create file ") + place + ": Read-only file system\n");
+  };
+  dovrik_test_ok(starts_anew("/gone") && !starts_anew("/") && !starts_anew("/other"),
+                 "a service that has just ended keeps no command from starting");
   setenv("DOVRIK_SANDBOX", "off", 1);
   unsetenv("DOVRIK_SANDBOX_BIND_RW");
   for (const char* name :
