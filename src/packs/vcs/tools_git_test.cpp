@@ -98,7 +98,7 @@ touch ../outside .git/config.worktree; echo x >.git/commondir; echo x >.git/hook
 mv .git/refs .git/old
 exit 0
 H
-  echo 'echo "keys: $GH_TOKEN$OPENAI_API_KEY."; [ "$1" = far ] || rm .git/HEAD; cat >/dev/null' >.git/hooks/pre-push
+  echo 'echo "keys: $GH_TOKEN$OPENAI_API_KEY."; cat >/dev/null; [ "$1" = far ] || ! rm .git/HEAD' >.git/hooks/pre-push
   chmod +x .git/hooks/*)sh";
 
 constexpr dovrik_pack_case_t confined[] = {
