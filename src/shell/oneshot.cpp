@@ -7,9 +7,9 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
-#include <span>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "api/api_models.h"
 #include "base/arena.h"
@@ -70,15 +70,19 @@ int read_stdin(dovrik_buffer_t* text) {
   return 1;
 }
 
-// Beside a prompt it is left to loops such as `while read`, which read it line by line. Who meant
-// it for the model would not notice, for the answer looks right.
+// Who pipes a text beside a prompt means it for the model, and would not notice that it never got
+// there. What the caller shares with us is the caller's own: a loop such as `while read` goes on
+// with it.
 void tell_of_unread_input(const dovrik_cli_options_t& options) {
   int waiting = 0;
   struct stat input, file;
   if (dovrik_term_is_tty(STDIN_FILENO) || ioctl(STDIN_FILENO, FIONREAD, &waiting) != 0 ||
-      waiting == 0 || lseek(STDIN_FILENO, 0, SEEK_CUR) > 0 || fstat(STDIN_FILENO, &input) != 0)
+      waiting == 0 || fstat(STDIN_FILENO, &input) != 0)
     return;
-  for (const char* name : std::span(options.files, options.file_count))
+  const std::string callers = "/proc/" + std::to_string(getppid()) + "/fd/0";
+  std::vector<const char*> others(options.files, options.files + options.file_count);
+  others.push_back(callers.c_str());
+  for (const char* name : others)
     if (stat(name, &file) == 0 && file.st_dev == input.st_dev && file.st_ino == input.st_ino)
       return;
   fputs("dovrik: standard input is not read beside a prompt; `-f /dev/stdin` attaches it.\n",

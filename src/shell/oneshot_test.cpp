@@ -50,7 +50,9 @@ constexpr struct {
     {"the command line wins over standard input", "echo 'say no' | $D -p 'say yes' 2>&1", 0,
      "yes\ndovrik: standard input is not read beside a prompt; `-f /dev/stdin` attaches it.\n"},
     {"a loop keeps its input",
-     "printf 'say a\nsay b\n' >in; while read -r q; do $D \"$q\" 2>&1; done <in", 0, "a\nb\n"},
+     "printf 'say a\nsay b\n' >in; while read -r q; do $D \"$q\" 2>&1; done <in; "
+     "cat in | while read -r q; do $D \"$q\" 2>&1; done",
+     0, "a\nb\na\nb\n"},
     {"standard input can be attached",
      "$D -f /dev/stdin 'say a' <in 2>&1; echo 'a log' | $D -f /dev/stdin 'say b' 2>&1", 0, "a\nb\n",
      "[/dev/stdin]\\na log"},
