@@ -68,7 +68,8 @@ int dovrik_slash_cmd_skill(const char* args, void*) {
   if (dovrik_context_add_user(dovrik_repl_current->session->context,
                               dovrik_skill_prompt(skill, input).c_str()) != 0)
     return -1;
-  dovrik_out_printf(stdout, "[skill '%s' activated]\n", skill.name);
+  dovrik_out_printf(stdout, "[skill '%s' activated]\nIt goes to the model with your next prompt.\n",
+                    skill.name);
   return 0;
 }
 

@@ -25,7 +25,7 @@ int test_knowledge_slash() {
                      repl.run("/skill nope") == "Skill 'nope' not found.\n" &&
                      repl.run("/skill a.b").starts_with("Skill name 'a.b' is invalid"),
                  "/skill lists, and refuses unknown and bad names");
-  dovrik_test_ok(repl.run("/skill ship\nto staging") == "[skill 'ship' activated]\n" &&
+  dovrik_test_ok(repl.run("/skill ship\nto staging").starts_with("[skill 'ship' activated]\n") &&
                      repl.server.requests().empty() &&
                      sent(R"([skill: ship]\n___ RULES ===\n\nUser input: to staging)"),
                  "a line feed ends the name; the skill goes with the next prompt");
