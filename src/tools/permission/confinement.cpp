@@ -39,88 +39,61 @@ namespace {
 using text_t = std::string_view;
 using words_t = std::vector<std::string>;
 
+void append(words_t& words, std::initializer_list<text_t> more) {
+  words.insert(words.end(), more.begin(), more.end());
+}
+
 // ---- What they see of the environment
 
-constexpr text_t secret_names[] = {
-    "OPENAI_API_KEY",
-    "OPENAI_ORG_ID",
-    "OPENAI_ORGANIZATION",
-    "ANTHROPIC_API_KEY",
-    "ANTHROPIC_AUTH_TOKEN",
-    "AWS_ACCESS_KEY_ID",
-    "AWS_SECRET_ACCESS_KEY",
-    "AWS_SESSION_TOKEN",
-    "GOOGLE_APPLICATION_CREDENTIALS",
-    "GOOGLE_API_KEY",
-    "AZURE_OPENAI_API_KEY",
-    "AZURE_OPENAI_KEY",
-    "GH_TOKEN",
-    "GITHUB_TOKEN",
-    "GITLAB_TOKEN",
-    "NPM_TOKEN",
-    "PYPI_TOKEN",
-    "HF_TOKEN",
-    "HUGGINGFACE_TOKEN",
-    "HUGGINGFACEHUB_API_TOKEN",
-    "GEMINI_API_KEY",
-    "MISTRAL_API_KEY",
-    "COHERE_API_KEY",
-    "TOGETHER_API_KEY",
-    "REPLICATE_API_TOKEN",
-    "FIREWORKS_API_KEY",
-    "GROQ_API_KEY",
-    "DEEPSEEK_API_KEY",
-    "PERPLEXITY_API_KEY",
-    "XAI_API_KEY",
-    "OPENROUTER_API_KEY",
-};
+// Those that none of the words below gives away.
+constexpr text_t secret_names[] = {"OPENAI_ORG_ID", "OPENAI_ORGANIZATION", "AWS_ACCESS_KEY_ID",
+                                   "AZURE_OPENAI_KEY"};
+
+template <class Names>
+bool is_in(text_t name, const Names& names) {
+  return std::find(std::begin(names), std::end(names), name) != std::end(names);
+}
 
 bool has(text_t name, std::initializer_list<text_t> parts) {
   return std::any_of(parts.begin(), parts.end(),
                      [&](text_t part) { return name.find(part) != name.npos; });
 }
 
-bool is_in(text_t name, const words_t& names) {
-  return std::find(names.begin(), names.end(), name) != names.end();
-}
-
-// The variables that hold no token of any other service, whatever they are called.
+// The variables that hold a provider's key or the mirror's password, whatever they are called.
+// Their values are as secret elsewhere.
 words_t own_secrets() {
   words_t names = {"DOVRIK_WEB_PASS", getenv("DOVRIK_WEB_PASS_ENV") ?: ""};
   std::vector<dovrik_provider_t> providers(DOVRIK_CONFIG_MAX_PROVIDERS);
   size_t count = providers.size();
   if (dovrik_config_load_providers(nullptr, providers.data(), &count) != 0) count = 0;
-  for (size_t i = 0; i < count; i++) names.emplace_back(providers[i].api_key_env);
+  dovrik_endpoint_t said;
+  for (size_t i = 0; i < count; i++) {
+    names.emplace_back(providers[i].api_key_env);
+    dovrik_config_say_key(&said, providers[i].api_key);
+  }
+  for (const std::string& name : names) dovrik_config_say_key(&said, getenv(name.c_str()) ?: "");
   return names;
 }
 
 bool sounds_secret(text_t name) {
-  return std::find(std::begin(secret_names), std::end(secret_names), name) !=
-             std::end(secret_names) ||
+  return is_in(name, secret_names) ||
          has(name, {"TOKEN", "SECRET", "PASSWORD", "PASSWD", "PASSPHRASE", "API_KEY", "PRIVATE_KEY",
                     "CREDENTIAL", "BEARER", "OAUTH", "MNEMONIC"});
 }
 
-bool is_blocked(text_t name, const words_t& own, bool logs_in = false) {
-  if (name.starts_with("DOVRIK_") || name.starts_with("LD_") || is_in(name, own)) return true;
+bool is_blocked(text_t name, bool logs_in = false) {
+  if (name.starts_with("DOVRIK_") || name.starts_with("LD_")) return true;
   return sounds_secret(name) && (!logs_in || has(name, {"API_KEY", "OPENAI", "ANTHROPIC"}));
 }
 
-// How people call secrets of their own. A call may use such a name for something else, as in
-// SORT_KEY, so this is for what we have inherited.
-bool is_called_secret(text_t name) {
-  std::string upper(name);
-  for (char& c : upper) c = char(toupper(static_cast<unsigned char>(c)));
-  for (const text_t end : {"_KEY", "_KEYS", "_PASS", "_PAT", "_AUTH", "_CREDS"})
-    if (upper.ends_with(end)) return true;
-  return sounds_secret(upper) || upper == "MYSQL_PWD";
+text_t name_of(text_t entry) {
+  return entry.substr(0, entry.find('='));
 }
 
 // Is "NAME=VALUE" kept from a program?
 bool is_withheld(text_t entry, const words_t& own, bool logs_in) {
-  const text_t name = entry.substr(0, entry.find('='));
-  return is_blocked(name, own, logs_in) || (!logs_in && is_called_secret(name)) ||
-         dovrik_config_holds_key(entry);
+  const text_t name = name_of(entry);
+  return is_blocked(name, logs_in) || is_in(name, own) || dovrik_config_holds_key(entry);
 }
 
 bool env_passthrough() {
@@ -128,10 +101,19 @@ bool env_passthrough() {
   return on;
 }
 
-bool is_env_key(text_t key, const words_t& own) {
-  return !key.empty() && !is_blocked(key, own) && std::none_of(key.begin(), key.end(), [](char c) {
+bool is_env_key(text_t key) {
+  return !key.empty() && !is_blocked(key) && std::none_of(key.begin(), key.end(), [](char c) {
     return c == '=' || static_cast<unsigned char>(c) < ' ' || c == 127;
   });
+}
+
+// What takes the place of inherited variables, but not of the call's.
+words_t settings() {
+  words_t all;
+  char scratch[PATH_MAX];
+  if (!getenv("TMPDIR") && dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0)
+    all.push_back(std::string("TMPDIR=") + scratch);
+  return all;
 }
 
 // NULL when memory runs out.
@@ -141,39 +123,32 @@ char** dovrik_bash_build_env(dovrik_arena_t* arena, const dovrik_confinement_t& 
   // What is withheld here could else be read in /proc/PID/environ of ours.
   if (!env_passthrough()) prctl(PR_SET_DUMPABLE, 0);
   if (env_passthrough() && extra_count == 0) return environ;
-  const words_t own = own_secrets();
-  size_t inherited = 0;
-  while (environ && environ[inherited]) inherited++;
-  auto** entries = dovrik_arena_array<char*>(arena, inherited + extra_count + 2);
-  if (!entries) return nullptr;
-
-  size_t count = 0;
-  for (size_t i = 0; i < inherited; i++) {
-    const text_t entry = environ[i];
-    const size_t length = entry.find('=');
-    if (length != entry.npos) {
-      const std::string name(entry.substr(0, length));
-      if (length > 127 || (!env_passthrough() && is_withheld(entry, own, needs.logs_in)) ||
-          dovrik_json_object_get(extra, name.c_str()))
-        continue;
-    }
-    entries[count++] = environ[i];
+  const words_t own = own_secrets(), replaced = settings();
+  const auto is_said = [extra](text_t name) {
+    return dovrik_json_object_get(extra, std::string(name).c_str()) != nullptr;
+  };
+  words_t entries;
+  for (char** entry = environ; entry && *entry; entry++) {
+    const text_t name = name_of(*entry);
+    const bool is_replaced = std::any_of(replaced.begin(), replaced.end(), [name](text_t setting) {
+      return name_of(setting) == name;
+    });
+    if (name.size() <= 127 && !is_replaced && !is_said(name) &&
+        (env_passthrough() || !is_withheld(*entry, own, needs.logs_in)))
+      entries.emplace_back(*entry);
   }
+  for (const std::string& setting : replaced)
+    if (!is_said(name_of(setting))) entries.push_back(setting);
   for (size_t i = 0; i < extra_count; i++) {
     const auto& [key, node] = extra->object.members[i];
     const char* value = dovrik_json_str(&node, nullptr);
-    if (!value || !is_env_key(key, own)) continue;
-    if (!(entries[count++] = dovrik_arena_sprintf(arena, "%s=%s", key, value))) return nullptr;
+    if (value && is_env_key(key)) entries.push_back(std::string(key) + "=" + value);
   }
 
-  char scratch[PATH_MAX];
-  const bool has_tmpdir = std::any_of(entries, entries + count, [](const char* entry) {
-    return text_t(entry).starts_with("TMPDIR=");
-  });
-  if (!has_tmpdir && dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0 &&
-      !(entries[count++] = dovrik_arena_sprintf(arena, "TMPDIR=%s", scratch)))
-    return nullptr;
-  return entries;
+  auto** copies = dovrik_arena_array<char*>(arena, entries.size() + 1);
+  for (size_t i = 0; copies && i < entries.size(); i++)
+    if (!(copies[i] = dovrik_arena_strdup(arena, entries[i].c_str()))) return nullptr;
+  return copies;
 }
 
 // ---- Sandbox and wrapper
@@ -181,10 +156,6 @@ char** dovrik_bash_build_env(dovrik_arena_t* arena, const dovrik_confinement_t& 
 constexpr text_t system_dirs[] = {"/",     "/bin",   "/boot",  "/dev",    "/etc",
                                   "/lib",  "/lib32", "/lib64", "/libx32", "/proc",
                                   "/root", "/run",   "/sbin",  "/sys",    "/usr"};
-
-void append(words_t& words, std::initializer_list<text_t> more) {
-  words.insert(words.end(), more.begin(), more.end());
-}
 
 std::string dovrik_bash_find_bwrap() {
   const char* path = getenv("PATH");
@@ -480,11 +451,13 @@ int dovrik_bash_sandbox_backend(char* buf, size_t cap) {
 }
 
 bool dovrik_bash_env_name_blocked(const char* name) {
-  return is_blocked(name, own_secrets());
+  return is_blocked(name);
 }
 
 bool dovrik_bash_env_name_is_secret(std::string_view name) {
-  return sounds_secret(name) || is_in(name, own_secrets());
+  const std::string variable(name);
+  return sounds_secret(name) || is_in(name, own_secrets()) ||
+         dovrik_config_holds_key(getenv(variable.c_str()) ?: "");
 }
 
 std::vector<std::string> dovrik_login_variables() {

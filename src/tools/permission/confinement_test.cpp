@@ -22,8 +22,8 @@ constexpr struct {
 } names[] = {
     {"MY_TOKEN", true},       {"AUTH_TOKEN_VALUE", true}, {"PASSWORD_HASH", true},
     {"SSH_PASSPHRASE", true}, {"WALLET_MNEMONIC", true},  {"OPENAI_ORG_ID", true},
-    {"LD_PRELOAD", true},     {"DOVRIK_BASH_WRAP", true}, {"PATH", false},
-    {"LANG", false},          {"OLD_VALUE", false},
+    {"LD_PRELOAD", true},     {"DOVRIK_BASH_WRAP", true}, {"AZURE_OPENAI_KEY", true},
+    {"PATH", false},          {"SORT_KEY", false},
 };
 
 // Every value that the environment gives to the names, each followed by "|".
@@ -45,7 +45,7 @@ std::string values(const dovrik_confinement_t& needs,
 }  // namespace
 
 int test_confinement() {
-  dovrik_test_plan(std::size(names) + 9);
+  dovrik_test_plan(std::size(names) + 8);
   for (const auto& c : names)
     dovrik_test_ok(dovrik_bash_env_name_blocked(c.name) == c.blocked, c.name);
 
@@ -71,14 +71,13 @@ int test_confinement() {
   dovrik_test_ok(
       values({.logs_in = true}, {"GH_TOKEN", "OPENAI_API_KEY", "POLICY_B"}) == "for git|",
       "who logs in gets tokens, but no model's key");
-  setenv("Work_Key", "ours", 1);
-  setenv("POLICY_C", "https://u:the-key-of-this-run@host", 1);
+  setenv("WORK_KEY", "ours", 1);
+  setenv("POLICY_C", "the-key-of-this-run", 1);
   dovrik_endpoint_t said = {};
   dovrik_config_say_key(&said, "the-key-of-this-run");
-  dovrik_test_ok(values({}, {"Work_Key", "POLICY_C"}) == "",
-                 "a secret is known by how people call it, and the model's key by its value");
-  dovrik_test_ok(values({.logs_in = true}, {"Work_Key", "POLICY_C"}) == "ours|",
-                 "which nobody gets");
+  dovrik_test_ok(
+      values({}, {"WORK_KEY", "POLICY_C"}) == "ours|" && dovrik_bash_env_name_is_secret("POLICY_C"),
+      "the model's key is known by its value, and no other variable is withheld");
   dovrik_test_ok(values({}, {"TMPDIR"}) != "", "there is always a folder for temporary files");
   setenv("DOVRIK_SANDBOX", "on", 1);
   setenv("DOVRIK_SANDBOX_BIND_RW", "/gone, ~/.", 1);
@@ -95,7 +94,7 @@ int test_confinement() {
   setenv("DOVRIK_SANDBOX", "off", 1);
   unsetenv("DOVRIK_SANDBOX_BIND_RW");
   for (const char* name :
-       {"POLICY_A", "POLICY_B", "POLICY_C", "GH_TOKEN", "OPENAI_API_KEY", "Work_Key"})
+       {"POLICY_A", "POLICY_B", "POLICY_C", "GH_TOKEN", "OPENAI_API_KEY", "WORK_KEY"})
     unsetenv(name);
   unlink(dovrik_config_path());
   return dovrik_test_done();

@@ -121,14 +121,14 @@ int test_sandbox_walls() {
   dovrik_test_ok(dovrik_sandbox_briefing(&ctx).empty(), "of a wrapper nothing is known");
   unsetenv("DOVRIK_BASH_WRAP");
   setenv("DOVRIK_SANDBOX", "off", 1);
-  setenv("SHOP_KEY", "x", 1);
+  setenv("SHOP_TOKEN", "x", 1);
   const auto tells_of_key = [&](const char* output, int exit_code) {
     result.content = dovrik_arena_strdup(arena, output);
     result.exit_code = exit_code;
     return !dovrik_sandbox_advice(&ctx, &command, nullptr, result).empty();
   };
-  dovrik_test_ok(tells_of_key("SHOP_KEY is not set", 1) && !tells_of_key("MY_SHOP_KEY?", 1) &&
-                     !tells_of_key("SHOP_KEY", 0),
+  dovrik_test_ok(tells_of_key("SHOP_TOKEN is not set", 1) && !tells_of_key("MY_SHOP_TOKEN?", 1) &&
+                     !tells_of_key("SHOP_TOKEN", 0),
                  "a variable that a command has missed is named");
   dovrik_test_ok(dovrik_sandbox_briefing(&ctx).empty(), "without a sandbox there are no walls");
   return dovrik_test_done();
