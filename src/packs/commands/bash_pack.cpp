@@ -324,13 +324,16 @@ int dovrik_tool_bash(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_to
   if (*workdir)
     command.workdir = dovrik_tools_path_normalize(workdir, folder) == 0 ? folder : workdir;
   command.program.words = {"/bin/sh", "-c", command.text};
-  error = dovrik_confine(
-      &command.program, ctx, arena,
-      {.workdir = command.workdir, .env = dovrik_json_object_get(args, "env"), .ends_jobs = true});
+  const bool in_background = dovrik_json_bool(dovrik_json_object_get(args, "run_in_background"), 0);
+  const bool keep_stdin =
+      in_background && dovrik_json_bool(dovrik_json_object_get(args, "keep_stdin"), 0);
+  error = dovrik_confine(&command.program, ctx, arena,
+                         {.workdir = command.workdir,
+                          .env = dovrik_json_object_get(args, "env"),
+                          .takes_input = keep_stdin,
+                          .ends_jobs = true});
   if (error) return answer(arena, out_text, -1, error);
-  if (!dovrik_json_bool(dovrik_json_object_get(args, "run_in_background"), 0))
-    return run_foreground(command, args, arena, ctx, out_text);
-  const bool keep_stdin = dovrik_json_bool(dovrik_json_object_get(args, "keep_stdin"), 0);
+  if (!in_background) return run_foreground(command, args, arena, ctx, out_text);
   return run_background(command, keep_stdin, arena, ctx, out_text);
 }
 
@@ -339,7 +342,7 @@ constexpr dovrik_tool_def_t bash_tool = {
     .description =
         "Execute a shell command. Returns combined stdout and stderr with an '[exit code N]' "
         "trailer.  Stdin is /dev/null and there is no controlling tty, so interactive commands "
-        "(sudo, ssh password, gpg pinentry, vim, less) fail fast rather than hang — use 'sudo -S' "
+        "(sudo, ssh password, gpg pinentry, less) fail fast rather than hang — use 'sudo -S' "
         "/ DEBIAN_FRONTEND=noninteractive / 'gpg --pinentry-mode loopback' / "
         "'run_in_background=true' + process_input.  On failure the stderr tail is echoed in a "
         "[dovrik-stderr]...[/dovrik-stderr] block before the exit-code trailer so the model can "

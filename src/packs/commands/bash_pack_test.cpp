@@ -196,6 +196,25 @@ void test_sandbox() {
   unsetenv("DOVRIK_SANDBOX");
 }
 
+// Where it is opened, the user's editor fails.
+void test_editors() {
+  constexpr const char* name =
+      "no editor waits for somebody to type, but one of the command's works";
+  int code;
+  dovrik_test_shell(
+      "git init -q edited && cd edited && git config user.name a && git config user.email a@b && "
+      "git config --global core.editor false && git commit -q --allow-empty -m first",
+      &code);
+  if (code != 0) return dovrik_test_skip(name, "git is missing");
+  setenv("VISUAL", "false", 1);
+  const std::string content = call(
+      R"({"workdir":"edited","command":"git commit -q --amend --allow-empty && )"
+      R"(EDITOR='sed -i s/first/second/' git commit -q --amend --allow-empty && git log --format=%s"})");
+  unsetenv("VISUAL");
+  dovrik_test_shell("git config --global --unset core.editor", &code);
+  dovrik_test_ok(content == "second\n\n[exit code: 0]", name);
+}
+
 // What would run outside later, by git or from PATH.
 void test_sandboxed_repository() {
   constexpr const char* setup = R"sh(mkdir project && cd project && git init -q . &&
@@ -228,7 +247,7 @@ void test_sandboxed_repository() {
 }  // namespace
 
 int test_bash_pack() {
-  dovrik_test_plan(2 + std::size(runs) + 18);
+  dovrik_test_plan(2 + std::size(runs) + 19);
   dovrik_tools_register_builtins();
   for (const char* name : {"GH_TOKEN", "OPENAI_API_KEY", "DOVRIK_API_KEY"})
     setenv(name, "s3cret", 1);
@@ -244,6 +263,7 @@ int test_bash_pack() {
   }
   test_endings();
   test_long_errors();
+  test_editors();
   test_wrapper();
   test_sandbox_arguments();
   test_sandbox();

@@ -29,6 +29,7 @@
 #include "platform/fileio.h"
 #include "platform/linkless.h"
 #include "platform/shim.h"
+#include "tools/permission/git_places.h"
 #include "tools/permission/sandbox_guard.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
@@ -107,12 +108,27 @@ bool is_env_key(text_t key) {
   });
 }
 
-// What takes the place of inherited variables, but not of the call's.
-words_t settings() {
+// Where nobody can type, an editor would wait for ever; `true` takes the text as it is. It is no
+// GIT_EDITOR, which would outweigh what a command sets, and git's settings hand over to it.
+constexpr text_t no_editor = "EDITOR=true";
+constexpr text_t git_editor = R"sh(sh -c "${GIT_EDITOR:-${VISUAL:-$EDITOR}} \"\$@\"" -)sh";
+
+// What takes the place of inherited variables, but not of the call's. A bare name leaves one out.
+words_t settings(const dovrik_confinement_t& needs) {
   words_t all;
   char scratch[PATH_MAX];
   if (!getenv("TMPDIR") && dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0)
     all.push_back(std::string("TMPDIR=") + scratch);
+  if (needs.takes_input || env_passthrough()) return all;
+  append(all, {no_editor, "VISUAL", "GIT_EDITOR", "GIT_SEQUENCE_EDITOR"});
+  const words_t keys = dovrik_git_editor_keys();
+  int count = atoi(getenv("GIT_CONFIG_COUNT") ?: "");
+  for (const std::string& key : keys) {
+    const std::string number = std::to_string(count++);
+    all.push_back("GIT_CONFIG_KEY_" + number + "=" + key);
+    all.push_back("GIT_CONFIG_VALUE_" + number + "=" + std::string(git_editor));
+  }
+  if (!keys.empty()) all.push_back("GIT_CONFIG_COUNT=" + std::to_string(count));
   return all;
 }
 
@@ -123,7 +139,7 @@ char** dovrik_bash_build_env(dovrik_arena_t* arena, const dovrik_confinement_t& 
   // What is withheld here could else be read in /proc/PID/environ of ours.
   if (!env_passthrough()) prctl(PR_SET_DUMPABLE, 0);
   if (env_passthrough() && extra_count == 0) return environ;
-  const words_t own = own_secrets(), replaced = settings();
+  const words_t own = own_secrets(), replaced = settings(needs);
   const auto is_said = [extra](text_t name) {
     return dovrik_json_object_get(extra, std::string(name).c_str()) != nullptr;
   };
@@ -138,7 +154,7 @@ char** dovrik_bash_build_env(dovrik_arena_t* arena, const dovrik_confinement_t& 
       entries.emplace_back(*entry);
   }
   for (const std::string& setting : replaced)
-    if (!is_said(name_of(setting))) entries.push_back(setting);
+    if (setting.find('=') != setting.npos && !is_said(name_of(setting))) entries.push_back(setting);
   for (size_t i = 0; i < extra_count; i++) {
     const auto& [key, node] = extra->object.members[i];
     const char* value = dovrik_json_str(&node, nullptr);

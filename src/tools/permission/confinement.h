@@ -18,6 +18,7 @@ struct dovrik_confinement_t {
   bool is_harmless = false;
   const char* workdir = nullptr;       // the real path of the folder that it works in; NULL: ours
   const dovrik_json_t* env = nullptr;  // an object of further variables
+  bool takes_input = false;            // somebody can type, so it gets the user's editor
   // It logs in to other repositories: it gets the tokens for that, but never a model's key.
   bool logs_in = false;
   // What it leaves running is ended and named. The sandbox does that before anybody could look, so

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <set>
 #include <string_view>
 
 #include "base/strutils.h"
@@ -138,6 +139,17 @@ void for_each_config(const std::string& root, const repository_t& repository, F 
   }
 }
 
+// Calls fn(setting, is_users) for each that holds in the project.
+template <class F>
+void for_each_setting(F fn) {
+  const char* root = dovrik_tools_project_root();
+  const std::string project = root ? root : "/";
+  for_each_config(project, repository_t(project),
+                  [&](const config_t& config, const std::string&, const auto& settings) {
+                    for (const setting_t& setting : settings) fn(setting, config.is_users);
+                  });
+}
+
 }  // namespace
 
 std::string dovrik_git_shared_folder(const std::string& root) {
@@ -176,13 +188,17 @@ std::string dovrik_git_user_alias(const std::string& name) {
   std::string key = "alias." + name, alias;
   for (char& c : key) c = dovrik_ascii_lower(c);
   bool is_projects = false;
-  const char* root = dovrik_tools_project_root();
-  const std::string project = root ? root : "/";
-  for_each_config(project, repository_t(project),
-                  [&](const config_t& config, const std::string&, const auto& settings) {
-                    for (const setting_t& setting : settings)
-                      if (setting.name == key)
-                        alias = setting.value, is_projects |= !config.is_users;
-                  });
+  for_each_setting([&](const setting_t& setting, bool is_users) {
+    if (setting.name == key) alias = setting.value, is_projects |= !is_users;
+  });
   return is_projects ? "" : alias;
+}
+
+std::vector<std::string> dovrik_git_editor_keys() {
+  std::set<std::string> keys;
+  for_each_setting([&](const setting_t& setting, bool) {
+    if (setting.name == "core.editor" || setting.name == "sequence.editor")
+      keys.insert(setting.name);
+  });
+  return {keys.begin(), keys.end()};
 }

@@ -25,3 +25,6 @@ std::vector<std::string> dovrik_git_submodules(const std::string& root);
 // What the user's own configuration makes of `git NAME`: "" for no alias, and where the project's
 // repository has one of that name, too.
 std::string dovrik_git_user_alias(const std::string& name);
+
+// Which of git's settings name an editor there: "core.editor" and "sequence.editor".
+std::vector<std::string> dovrik_git_editor_keys();
