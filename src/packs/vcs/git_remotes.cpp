@@ -146,13 +146,16 @@ int dovrik_tool_git_fetch_check(const dovrik_json_t* args, const dovrik_tool_ctx
 // The commits that the remote lacks, as far as is known here.
 std::string published(const call_t& call) {
   const char *remote = call.str("remote"), *branch = call.str("branch");
-  const std::string what = call.flag("all")                    ? "--branches"
-                           : call.flag("tags")                 ? "--tags"
-                           : !*branch || strchr("-+", *branch) ? "HEAD"
-                                                               : branch;
-  const auto log = dovrik_git_run({"log", "--oneline", what, "--not",
-                                   std::string("--remotes=") + (*remote ? remote : "origin"), "--"},
-                                  10000);
+  const bool names_branch = *branch && !strchr("-+", *branch);
+  dovrik_vcs_words_t words = {"log", "--oneline"};
+  if (call.flag("tags")) words.push_back("--tags");
+  if (call.flag("all"))
+    words.push_back("--branches");
+  else if (names_branch || !call.flag("tags"))
+    words.push_back(names_branch ? branch : "HEAD");
+  const std::string known = std::string("--remotes=") + (*remote ? remote : "origin");
+  words.insert(words.end(), {"--not", known, "--"});
+  const auto log = dovrik_git_run(words, 10000);
   return log.code == 0 ? log.text : "";
 }
 
@@ -172,7 +175,7 @@ int dovrik_tool_git_push(const call_t& call) {
              {"quiet", "--quiet"}})
       .joined("signed", "--signed=", {32})
       .operand("remote", {}, "origin");
-  if (!call.flag("tags") && !call.flag("all")) git.operand("branch");
+  if (!call.flag("all")) git.operand("branch");  // git refuses the two together
   dovrik_vcs_leave_summary(git, published);
   return dovrik_git_answer(
       git, DOVRIK_GIT_PUBLISHING,

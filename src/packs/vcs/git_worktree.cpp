@@ -18,17 +18,16 @@ int dovrik_tool_git_add(const call_t& call) {
              {"force", "--force"},
              {"intent_to_add", "--intent-to-add"},
              {"renormalize", "--renormalize"}});
-  if (call.flag("renormalize") || call.flag("update")) {
+  const bool only_tracked = call.flag("renormalize") || call.flag("update");
+  const dovrik_vcs_words_t paths = dovrik_vcs_paths(call.args, "paths");
+  if (only_tracked)
     git.add("--update");
-  } else if (call.flag("all")) {
+  else if (call.flag("all"))
     git.add("--all");
-    dovrik_git_screen_untracked(&git, {}, call.flag("force"));
-  } else if (dovrik_vcs_paths(call.args, "paths").empty()) {
+  else if (paths.empty())
     git.refuse("'paths' is required when 'update'/'all' is false");
-  } else {
-    git.paths("paths");
-    dovrik_git_screen_untracked(&git, dovrik_vcs_paths(call.args, "paths"), call.flag("force"));
-  }
+  git.paths("paths");
+  if (!only_tracked) dovrik_git_screen_untracked(&git, paths, call.flag("force"));
   return dovrik_git_answer(
       git, DOVRIK_GIT_ENCLOSED,
       call.dry_run() ? "[dry_run] git_add: --dry-run output below; no files staged.\n" : "");

@@ -52,6 +52,8 @@ constexpr dovrik_pack_case_t work[] = {
     {"a remote", "git init -q --bare ../bare", "git_remote",
      R"({"op":"add","name":"origin","url":"../bare"})", ""},
     {"a push", "", "git_push", R"({"branch":"main","set_upstream":true})", "[new branch]"},
+    {"a branch with the tags", "", "git_push", R"({"branch":"side","tags":true})", "[new tag]",
+     "git -C ../bare rev-parse -q --verify side"},
     {"a fetch", "git -C ../bare branch far main", "git_fetch", "{}", "origin/far", "", plan},
     {"a remote is shown", "", "git_remote", R"({"op":"show","name":"origin"})", "far", "", plan},
     {"but no URL", "", "git_remote", R"({"op":"show","name":"http://127.0.0.1:1/"})", "!not a URL"},
@@ -64,6 +66,9 @@ constexpr dovrik_pack_case_t work[] = {
     {"and can't be forced", "", "git_add", R"({"paths":"new","force":true})", "!may not be read"},
     {"nor stashed with all", "", "git_stash", R"({"all":true})", "!may not be read",
      "git rm -qf new/ok && rm -r new"},
+    {"only the named one of the changed files", "echo 1 >src/g; git add -N src/g; echo 2 >src/f",
+     "git_add", R"({"paths":"src/g","update":true})", "",
+     "test $(git diff --name-only) = src/f && git reset -q --hard"},
     {"too much output", "seq 200000 >src/f", "git_diff", "{}", "git output exceeded cap"},
 };
 
