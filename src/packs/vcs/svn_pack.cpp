@@ -111,14 +111,29 @@ std::string target_of(const std::string& written) {
   return is_file ? written + "@" : written;
 }
 
+// Does svn take what follows an "@" for a revision there? Not where a file is yet to be, and in a
+// diff only if the server is asked: otherwise, and behind --old, the whole word is the name.
+bool takes_revision(const words_t& words, size_t target) {
+  if (words[0] == "move") return target + 1 < words.size();
+  if (words[0] != "diff") return true;
+  bool asks_server = false;
+  for (size_t i = 1; i < target && words[i] != "--"; i++) {
+    if (words[i].starts_with("--old=") || words[i].starts_with("--new=")) return false;
+    asks_server |= words[i] == "-c" || (words[i] == "--revision" && words[i + 1] != "BASE");
+  }
+  return asks_server;
+}
+
 dovrik_vcs_output_t dovrik_svn_run(words_t words, int timeout_ms) {
   bool are_targets = false;
-  for (std::string& word : words) {
-    const bool is_side = word.starts_with("--old=") || word.starts_with("--new=");
-    if (are_targets)
+  for (size_t i = 0; i < words.size(); i++) {
+    std::string& word = words[i];
+    if (are_targets) {
       word = target_of(word);
-    else if (is_side)
+      if (word.ends_with('@') && !takes_revision(words, i)) word.pop_back();
+    } else if (word.starts_with("--old=") || word.starts_with("--new=")) {
       word = word.substr(0, 6) + target_of(word.substr(6));
+    }
     are_targets |= word == "--";
   }
   return run_as_written(std::move(words), timeout_ms);
