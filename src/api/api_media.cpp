@@ -10,12 +10,24 @@
 #include "api/api_writer.h"
 #include "base/arena.h"
 #include "base/json.h"
+#include "base/split.h"
 #include "base/strutils.h"
 #include "base/url_escape.h"
 
 namespace {
 
 // --- Requests ---
+
+// Newer models send pictures in one format only, and refuse to be told.
+char* without_format(const dovrik_api_reply_t* reply, const char* sent, dovrik_arena_t* arena,
+                     void*) {
+  constexpr std::string_view member = R"(,"response_format":")";
+  std::string body = sent ? sent : "";
+  const size_t at = body.find(member);
+  if (at == body.npos || !strstr(reply->body, "response_format")) return nullptr;
+  return dovrik_arena_strdup(arena,
+                             body.erase(at, body.find('"', at + member.size()) + 1 - at).c_str());
+}
 
 // Posts the object whose members `write` writes; `read` takes the answer.
 template <class Write, class Read>
@@ -24,7 +36,8 @@ int post(const dovrik_api_config_t* config, const char* path, const char* model,
   const dovrik_arena_scope_t scratch;
   char* body = dovrik_api_make_body(scratch, write);
   if (!body) return DOVRIK_ERR_API_REQUEST;
-  return dovrik_api_exchange_json(config, {.path = path, .body = body, .model = model}, read);
+  return dovrik_api_exchange_json(
+      config, {.path = path, .body = body, .model = model, .on_refusal = without_format}, read);
 }
 
 // --- Answers ---
@@ -157,11 +170,18 @@ const char* dovrik_api_audio_mime(const char* format) {
   return "audio/mpeg";
 }
 
-// Sound, unless it is JSON: the report of an error, in whatever shape.
+// Sound, unless it is JSON, the report of an error in whatever shape, or a page such as a network
+// has for its login.
 int check_sound(int rc, dovrik_api_reply_t* reply, void* user) {
   if (rc != 0) return rc;
   if (reply->body_len == 0) return DOVRIK_ERR_API_PARSE;
   const auto arena = static_cast<dovrik_arena_t*>(user);
+  if (std::string_view(reply->content_type).starts_with("text/") &&
+      dovrik_trimmed({reply->body, reply->body_len}, DOVRIK_WHITE_SPACE).starts_with('<')) {
+    reply->body = "a web page came in the place of sound";
+    reply->body_len = strlen(reply->body);
+    return DOVRIK_ERR_API_PARSE;
+  }
   dovrik_json_t* root;
   if (*reply->body != '{' || dovrik_json_parse({reply->body, reply->body_len}, arena, &root) != 0)
     return 0;
@@ -199,6 +219,7 @@ int dovrik_api_speech(const dovrik_api_config_t* config, const dovrik_api_speech
   const dovrik_api_exchange_t exchange = {.path = "/audio/speech",
                                           .body = body,
                                           .model = request->model,
+                                          .direct = true,  // for the content type
                                           .on_end = check_sound,
                                           .user = scratch};
   dovrik_api_reply_t reply;

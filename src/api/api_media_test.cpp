@@ -97,6 +97,7 @@ void json_calls(dovrik_worker_t* pool) {
     const char* head;  // of the request,
     const char* body;  // which ends in this
     const char* seen;
+    std::string refusal = "";  // of a first attempt
   } cases[] = {
       {"speech", speak, dovrik_api_answer("RIFF", "audio/wav"), 0, "POST /v1/audio/speech ",
        R"({"model":"tts-1","input":"Hi \"you\"","voice":"alloy","response_format":"wav","speed":1.5})",
@@ -104,6 +105,8 @@ void json_calls(dovrik_worker_t* pool) {
       {"speech that is an error", speak, dovrik_api_answer(R"({"error":{"code":404}})"),
        DOVRIK_ERR_API_MODEL_UNAVAIL, "POST", "", ""},
       {"or other JSON", speak, dovrik_api_answer(R"({"detail":"no"})"), DOVRIK_ERR_API_PARSE,
+       "POST", "", ""},
+      {"or a web page", speak, dovrik_api_answer("\n<html>", "text/html"), DOVRIK_ERR_API_PARSE,
        "POST", "", ""},
       {"an embedding",
        [](auto... arg) { return embed({.input = "a", .model = "e", .dimensions = 2}, arg...); },
@@ -125,6 +128,10 @@ void json_calls(dovrik_worker_t* pool) {
        "POST /v1/images/generations ",
        R"({"model":"dall-e-3","prompt":"a cat","n":1,"size":"1024x1024","quality":"hd","response_format":"url","user":"me"})",
        "u - p;- QQ== -;"},
+      {"images of a model that has one format", draw, dovrik_api_answer(R"({"data":[]})"), 0,
+       "POST", R"("quality":"hd","user":"me"})", "",
+       dovrik_api_refusal("400 Bad Request",
+                          R"({"error":{"message":"Unknown parameter: 'response_format'."}})")},
       {"a large image", draw,
        dovrik_api_answer(R"({"data":[{"url":")" + std::string(1 << 20, 'A') + "\"}]}"), 0, "POST",
        "", nullptr},
@@ -145,7 +152,9 @@ void json_calls(dovrik_worker_t* pool) {
   for (const auto& c : cases) {
     bool pass = true;
     for (dovrik_worker_t* worker : {pool, static_cast<dovrik_worker_t*>(nullptr)}) {
-      const dovrik_api_endpoint_t server({c.answer});
+      std::vector<std::string> answers = {c.answer};
+      if (!c.refusal.empty()) answers.insert(answers.begin(), c.refusal);
+      const dovrik_api_endpoint_t server(answers);
       const dovrik_arena_scope_t arena;
       dovrik_api_config_t config = server.config();
       config.worker_pool = worker;
@@ -259,7 +268,7 @@ void transcripts() {
 
 int test_api_media() {
   dovrik_worker_t* pool = dovrik_worker_alloc(1, 1, 1000);
-  dovrik_test_plan(13 + 1 + 5 + 2);
+  dovrik_test_plan(15 + 1 + 5 + 2);
   dovrik_api_set_sleep([](int) {});
   json_calls(pool);
   missing_arguments();
