@@ -133,14 +133,22 @@ int dovrik_web_search_ddg(search_t& s) {
     return rc;
   size_t attempted = 0;
   s.results = dovrik_web_search_parse_ddg(s.answer, s.max, &attempted);
-  const bool unmarked = s.answer.size() > 1023 && s.answer.find("result__a") == s.answer.npos;
-  if (!s.results.empty() || (!unmarked && !attempted)) return 0;
+  const auto shows = [&s](const char* mark) { return s.answer.find(mark) != s.answer.npos; };
+  if (!s.results.empty() || shows("result--no-result")) return 0;
+  const char* fault = nullptr;
+  if (shows("challenge-form"))
+    fault = "asks for a check against robots";
+  else if (attempted)
+    fault =
+        "returned result__a anchors but none parsed into a (href, title) pair — its sub-marker "
+        "layout may have changed";
+  else if (s.answer.size() > 1023 && !shows("result__a"))
+    fault = "response contains no result__a markers — its HTML layout may have changed";
+  if (!fault) return 0;
   return s.call.answer(-1,
-                       "web_search: DuckDuckGo %s layout may have changed. Try provider=brave "
-                       "(BRAVE_API_KEY) or provider=tavily (TAVILY_API_KEY).",
-                       unmarked ? "response contains no result__a markers — its HTML"
-                                : "returned result__a anchors but none parsed into a (href, title) "
-                                  "pair — its sub-marker");
+                       "web_search: DuckDuckGo %s. Try provider=brave (BRAVE_API_KEY) or "
+                       "provider=tavily (TAVILY_API_KEY).",
+                       fault);
 }
 
 // In the order of the automatic choice.
