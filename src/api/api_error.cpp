@@ -1,6 +1,7 @@
 #include "api/api_error.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <cstring>
 #include <string>
 #include <string_view>
@@ -18,30 +19,22 @@
 
 namespace {
 
+// Where a row's text counts.
+enum place_t : uint8_t {
+  IN_BODY,  // anywhere, in any case
+  IN_CODE,  // only as the whole of error.code
+};
+
+// What servers say, and what it means. A row whose text is the error's code comes before all
+// others, then the first one found decides.
 struct phrase_t {
   const char* text;
   int code;
+  place_t place = IN_BODY;
+  const char* hint = nullptr;  // where there is a better one than for the code in general
+  const char* also = nullptr;  // must be in the body too
 };
 
-// Values of error.code.
-constexpr phrase_t error_codes[] = {
-    {"context_length_exceeded", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
-    {"model_not_found", DOVRIK_ERR_API_MODEL_UNAVAIL},
-    {"model_not_supported", DOVRIK_ERR_API_MODEL_UNAVAIL},
-    {"unknown_model", DOVRIK_ERR_API_MODEL_UNAVAIL},
-    {"invalid_api_key", DOVRIK_ERR_API_AUTH},
-    {"token_expired", DOVRIK_ERR_API_AUTH_EXPIRED},
-    {"expired_token", DOVRIK_ERR_API_AUTH_EXPIRED},
-    {"insufficient_quota", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
-    {"billing_hard_limit_reached", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
-    {"1113", DOVRIK_ERR_API_QUOTA_EXHAUSTED},  // of one server, which says the rest in Chinese
-    {"1261", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
-    {"Arrearage", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
-    {"content_filter", DOVRIK_ERR_API_FILTERED},
-    {"data_inspection_failed", DOVRIK_ERR_API_FILTERED},
-};
-
-// What servers without such codes say. The first phrase found decides.
 constexpr phrase_t phrases[] = {
     {"context_length_exceeded", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
     {"context length", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
@@ -63,50 +56,70 @@ constexpr phrase_t phrases[] = {
     {"message too long", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
     {"exceeds the maximum", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
     {"exceeds maximum", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
+    {"1261", DOVRIK_ERR_API_CONTEXT_OVERFLOW, IN_CODE},  // of a server that explains it in Chinese
+
     {"ModelError", DOVRIK_ERR_API_MODEL_UNAVAIL},
     {"model_not_found", DOVRIK_ERR_API_MODEL_UNAVAIL},
+    {"model_not_supported", DOVRIK_ERR_API_MODEL_UNAVAIL, IN_CODE},
+    {"unknown_model", DOVRIK_ERR_API_MODEL_UNAVAIL, IN_CODE},
     {"model not found", DOVRIK_ERR_API_MODEL_UNAVAIL},
     {"model not supported", DOVRIK_ERR_API_MODEL_UNAVAIL},
     {"unknown model", DOVRIK_ERR_API_MODEL_UNAVAIL},
     {"invalid model", DOVRIK_ERR_API_MODEL_UNAVAIL},
     {"no such model", DOVRIK_ERR_API_MODEL_UNAVAIL},
+
     {"token_expired", DOVRIK_ERR_API_AUTH_EXPIRED},
     {"expired_token", DOVRIK_ERR_API_AUTH_EXPIRED},
     {"invalid_api_key", DOVRIK_ERR_API_AUTH},
     {"incorrect api key", DOVRIK_ERR_API_AUTH},
+
     {"not in request.tools", DOVRIK_ERR_API_INVALID_REQUEST},
-    {"failed_generation", DOVRIK_ERR_API_SERVER},  // the model made a call that is none
-    {"requires --jinja", DOVRIK_ERR_API_INVALID_REQUEST},
+    {"failed_generation", DOVRIK_ERR_API_SERVER, IN_BODY,
+     "The model wrote a call of a tool that its server can't read. Ask again, or choose another "
+     "model with --model; in a conversation, /models lists them."},
+    {" requires --", DOVRIK_ERR_API_INVALID_REQUEST, IN_BODY,
+     "Start the server again with the flags that it names: it takes no tools without."},
+
     {"account is suspended", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
-    {"was flagged", DOVRIK_ERR_API_FILTERED},
-    {"safety system", DOVRIK_ERR_API_FILTERED},
     {"insufficient_quota", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
     {"exceeded_current_quota", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
     {"billing_hard_limit_reached", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
+    {"Arrearage", DOVRIK_ERR_API_QUOTA_EXHAUSTED, IN_CODE},
+    {"1113", DOVRIK_ERR_API_QUOTA_EXHAUSTED, IN_CODE},
+
+    {"was flagged", DOVRIK_ERR_API_FILTERED},
+    {"safety system", DOVRIK_ERR_API_FILTERED},
+    {"content_filter", DOVRIK_ERR_API_FILTERED, IN_CODE},
+    {"data_inspection_failed", DOVRIK_ERR_API_FILTERED, IN_CODE},
+
+    {"Unterminated string", DOVRIK_ERR_API_SERVER, IN_BODY,
+     "The proxy failed to parse the model's streaming output (likely a literal newline inside a "
+     "JSON string field from a model with thinking/reasoning mode enabled).  Connect directly to "
+     "the model endpoint instead of through the proxy, or try disabling streaming: dovrik "
+     "--no-stream",
+     "Model Group"},
+
+    {"image_url", DOVRIK_ERR_API_MODALITY},
+    {"image input", DOVRIK_ERR_API_MODALITY},
+    {"image_content", DOVRIK_ERR_API_MODALITY},
+    {"vision is not supported", DOVRIK_ERR_API_MODALITY},
+    {"does not support vision", DOVRIK_ERR_API_MODALITY},
+    {"does not support image", DOVRIK_ERR_API_MODALITY},
+    {"does not support multi-modal", DOVRIK_ERR_API_MODALITY},
+    {"does not support multimodal", DOVRIK_ERR_API_MODALITY},
+    {"input_image", DOVRIK_ERR_API_MODALITY},
+    {"no vision capability", DOVRIK_ERR_API_MODALITY},
+    {"does not support pdf", DOVRIK_ERR_API_MODALITY},
+    {"pdf input", DOVRIK_ERR_API_MODALITY},
+    {"input_pdf", DOVRIK_ERR_API_MODALITY},
+    {"does not support audio", DOVRIK_ERR_API_MODALITY},
+    {"audio input", DOVRIK_ERR_API_MODALITY},
+    {"input_audio", DOVRIK_ERR_API_MODALITY},
 };
 
-constexpr const char* modality_phrases[] = {
-    "image_url",
-    "image input",
-    "image_content",
-    "vision is not supported",
-    "does not support vision",
-    "does not support image",
-    "does not support multi-modal",
-    "does not support multimodal",
-    "input_image",
-    "no vision capability",
-    "does not support pdf",
-    "pdf input",
-    "input_pdf",
-    "does not support audio",
-    "audio input",
-    "input_audio",
-};
-
-// A proxy that choked on the streamed output of the model behind it.
-bool is_proxy_failure(const char* body) {
-  return strstr(body, "Unterminated string") && strstr(body, "Model Group");
+bool is_said(const phrase_t& phrase, const char* body) {
+  return phrase.place == IN_BODY && strcasestr(body, phrase.text) &&
+         (!phrase.also || strcasestr(body, phrase.also));
 }
 
 int code_of_body(int status, const char* body) {
@@ -114,16 +127,14 @@ int code_of_body(int status, const char* body) {
     const dovrik_arena_scope_t scratch;
     dovrik_api_error_detail_t detail;
     if (scratch && dovrik_api_parse_error_detail(body, scratch, &detail) == 0)
-      for (const auto& [text, code] : error_codes)
-        if (strcmp(detail.code, text) == 0) return code;
+      for (const phrase_t& phrase : phrases)
+        if (strcmp(detail.code, phrase.text) == 0) return phrase.code;
   }
   if (status == 413) return DOVRIK_ERR_API_CONTEXT_OVERFLOW;
-  for (const auto& [text, code] : phrases)
-    if (strcasestr(body, text)) return code;
-  if (is_proxy_failure(body)) return DOVRIK_ERR_API_SERVER;
-  if (status == 400 || status == 415 || status == 422)
-    for (const char* text : modality_phrases)
-      if (strstr(body, text)) return DOVRIK_ERR_API_MODALITY;
+  const bool may_be_media = status == 400 || status == 415 || status == 422;
+  for (const phrase_t& phrase : phrases)
+    if (is_said(phrase, body) && (may_be_media || phrase.code != DOVRIK_ERR_API_MODALITY))
+      return phrase.code;
   return 0;
 }
 
@@ -231,26 +242,9 @@ constexpr report_t reports[] = {
      "project documents beyond the provider's limit (--minimal)."},
 };
 
-// Refusals whose cure is known by the server's own words.
-constexpr struct {
-  const char* says;
-  const char* hint;
-} cures[] = {
-    {"Unterminated string",
-     "The proxy failed to parse the model's streaming output (likely a literal newline inside a "
-     "JSON string field from a model with thinking/reasoning mode enabled).  Connect directly to "
-     "the model endpoint instead of through the proxy, or try disabling streaming: dovrik "
-     "--no-stream"},
-    {" requires --",
-     "Start the server again with the flags that it names: it takes no tools without."},
-    {"failed_generation",
-     "The model wrote a call of a tool that its server can't read. Ask again, or choose another "
-     "model with --model; in a conversation, /models lists them."},
-};
-
 const char* cure_for(const char* body) {
-  for (const auto& cure : cures)
-    if (strstr(body, cure.says)) return cure.hint;
+  for (const phrase_t& phrase : phrases)
+    if (phrase.hint && is_said(phrase, body)) return phrase.hint;
   return nullptr;
 }
 
@@ -411,7 +405,8 @@ const char* dovrik_api_hint(int code, std::string_view about) {
 
 std::vector<const char*> dovrik_api_hints() {
   std::vector<const char*> all;
-  for (const auto& cure : cures) all.push_back(cure.hint);
+  for (const phrase_t& phrase : phrases)
+    if (phrase.hint) all.push_back(phrase.hint);
   for (const report_t& report : reports) all.push_back(report.hint);
   for (const auto& hint : hints) all.push_back(hint.text);
   return all;
