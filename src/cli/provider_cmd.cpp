@@ -125,7 +125,7 @@ bool take_options(const dovrik_cli_options_t& o, dovrik_provider_t* p) {
     p->api_key[0] = '\0';
   else if (o.api_key)
     p->api_key_env[0] = '\0';
-  p->no_key = o.api_key && !*p->api_key && !*p->api_key_env;
+  p->no_key = !*p->api_key && !*p->api_key_env;
   p->no_tls = o.no_tls || (p->no_tls && !dovrik_config_is_https(p->api_base));
   p->insecure = o.insecure;
   return true;
@@ -155,6 +155,9 @@ int add(call_t call, const dovrik_provider_t&) {
   if (const int rc = dovrik_providers_save(p))
     return fail(save_failed, "dovrik provider: save failed: %s\n", dovrik_config_strerror(rc));
   printf("Saved [provider %s] to %s\n", p.name, dovrik_config_path());
+  if (p.no_key && !o.api_key && !o.provider_preset &&
+      *call.config->said[DOVRIK_ORIGIN_ENVIRONMENT].api_key)
+    puts("  No key is sent to it; with --api-key-env OPENAI_API_KEY yours would be.");
   if (const int rc = dovrik_providers_use_first(call.config))
     return fail(save_failed, "config save failed: %s\n", dovrik_config_strerror(rc));
   return 0;

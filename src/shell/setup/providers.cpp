@@ -35,18 +35,31 @@ std::string dovrik_providers_key_source(const dovrik_provider_t& provider) {
   return source;
 }
 
+namespace {
+
+// What is sent to a provider that says nothing of a key; "" when there is none either.
+const char* inherited_key(const dovrik_provider_t& provider, const dovrik_config_t& config) {
+  if (*provider.api_key || *provider.api_key_env || provider.no_key) return "";
+  return *config.said[DOVRIK_ORIGIN_ENVIRONMENT].api_key ? " (sends OPENAI_API_KEY)"
+         : *config.said[DOVRIK_ORIGIN_FILE].api_key      ? " (sends the plain api_key)"
+                                                         : "";
+}
+
+}  // namespace
+
 void dovrik_providers_print(const dovrik_config_t* config) {
   for (const dovrik_provider_t& p : dovrik_providers()) {
     char source[96];
     int available;
     dovrik_config_key_source(&p, source, sizeof source, &available);
+    const char* inherited = inherited_key(p, *config);
     const bool active = strcmp(p.name, config->provider) == 0;
     if (active)
-      dovrik_style_put(stdout,
-                       available || p.no_key ? DOVRIK_STYLE_BOLD_CYAN : DOVRIK_STYLE_BOLD_RED);
-    dovrik_out_printf(stdout, "%s%-16s %-32s %-16s %s%s\n", active ? "* " : "  ", p.name,
+      dovrik_style_put(stdout, available || *inherited || p.no_key ? DOVRIK_STYLE_BOLD_CYAN
+                                                                   : DOVRIK_STYLE_BOLD_RED);
+    dovrik_out_printf(stdout, "%s%-16s %-32s %-16s %s%s%s\n", active ? "* " : "  ", p.name,
                       *p.api_base ? dovrik_url_shown(p.api_base).c_str() : "(unset)",
-                      dovrik_text_line(stdout, p.model, false).c_str(), source,
+                      dovrik_text_line(stdout, p.model, false).c_str(), source, inherited,
                       dovrik_style_reset());
   }
 }
