@@ -98,13 +98,15 @@ std::string collect_garbage(const dovrik_cli_options_t* options) {
 bool is_first_run(const dovrik_config_t* config) {
   return isatty(STDIN_FILENO) && isatty(STDOUT_FILENO) &&
          config->from.api_base == DOVRIK_ORIGIN_BUILT_IN &&
-         config->from.api_key == DOVRIK_ORIGIN_BUILT_IN &&
+         (config->from.api_key == DOVRIK_ORIGIN_BUILT_IN || config->key_withheld) &&
          access(dovrik_config_path(), F_OK) != 0 && errno == ENOENT;
 }
 
 // False when the user has set nothing up.
 bool welcome(dovrik_config_t* config) {
-  dovrik_out_puts(stdout, "Welcome to dovrik. No API key is configured — entering setup.\n\n");
+  dovrik_out_printf(stdout, "Welcome to dovrik. %s — entering setup.\n\n",
+                    config->key_withheld ? "OPENAI_API_KEY is set, but no server for it"
+                                         : "No API key is configured");
   dovrik_setup_run(config, true, true, -1);
   if (!*config->provider) puts("You can configure later with 'dovrik setup'.");
   return *config->provider && !dovrik_flag_get(&dovrik_interrupted);

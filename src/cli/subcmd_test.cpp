@@ -1,6 +1,7 @@
 // The agent's subcommands as a user types them, one after the other in the same home.
 #include <string>
 
+#include "config/config.h"
 #include "platform/data_dir.h"
 #include "selftest/model_server.h"
 #include "selftest/program.h"
@@ -56,6 +57,16 @@ constexpr struct {
     {"printf 'provider = gone\\n[provider p]\\n' >c; DOVRIK_CONFIG_PATH=c OPENAI_API_BASE=$B d hi",
      0, "no [provider gone]; using http://127"},
     {"echo 'api_bse = x' >c; DOVRIK_CONFIG_PATH=c d hi", 1, "Until this is mended nothing is sent"},
+    {"export DOVRIK_CONFIG_PATH=new OPENAI_BASE_URL=$B; d hi", 1,
+     "is OPENAI_API_BASE\n  Until this"},
+    {"export DOVRIK_CONFIG_PATH=new OPENAI_BASE_URL=$B; d config set api_base $G; "
+     "d config set timeout_ms 5000; grep -A1 '^\\[' new",
+     0, "[provider default]\napi_base = https://"},
+    {"DOVRIK_CONFIG_PATH=gone d hi", 1, "gone, which is not there\n"},
+    {"d --api-base \"$NONE\" hi", 1, "--api-base has no value"},
+    {"printf 'provider = p\\n[provider p]\\napi_base = %s\\n' $B >c; DOVRIK_CONFIG_PATH=c "
+     "OPENAI_API_BASE=http://h d hi",
+     0, "OPENAI_API_BASE names http://h, but [provider p] comes first: prompts go to http://127"},
     {"d session list", 0, "msgs=1  model=(none)  title\n"},
     {"d session list sideways", 2, "Usage:"},
     {"OPENAI_API_BASE=$B d session show", 0,
@@ -109,9 +120,9 @@ int test_subcmd() {
   dovrik_test_plan(std::size(cases));
   const dovrik_model_server_t server(std::vector<dovrik_model_reply_t>{{.text = "po\33[2Jng"}});
   write_records();
-  const std::string frame = "exec </dev/null 2>&1; unset OPENAI_API_KEY; d() { " +
-                            dovrik_test_program() +
-                            " \"$@\"; }; S=0123456789abcdef B=" + server.base() + "; ";
+  const std::string frame =
+      "exec </dev/null 2>&1; unset OPENAI_API_KEY; d() { " + dovrik_test_program() +
+      " \"$@\"; }; S=0123456789abcdef B=" + server.base() + " G=" DOVRIK_DEFAULT_API_BASE "; ";
   for (const auto& c : cases) {
     int code;
     const std::string printed = dovrik_test_shell(frame + c.command, &code);

@@ -18,6 +18,10 @@ std::string quoted(std::string_view text) {
   return "\"" + dovrik_config_visible(text) + "\"";
 }
 
+bool is_url(std::string_view value) {
+  return value.starts_with("http://") || value.starts_with("https://");
+}
+
 constexpr char rule_start[] = "permission.";
 
 // The setting that was mistyped, or null.
@@ -35,7 +39,9 @@ const char* meant_by(std::string_view key) {
   return meant;
 }
 
-std::string unknown(std::string_view key) {
+std::string unknown(std::string_view key, std::string_view value) {
+  if (dovrik_config_may_be_address(key, value))
+    return quoted(key) + " is no setting; the address of the model server is \"api_base\"";
   const char* meant = meant_by(key);
   return quoted(key) + " is no setting" +
          (meant ? std::string("; did you mean \"") + meant + "\"?" : " and does nothing");
@@ -44,10 +50,7 @@ std::string unknown(std::string_view key) {
 // `now` holds what counts instead of a value that does nothing.
 std::string check_plain(std::string_view key, std::string_view value, const dovrik_config_t& now) {
   const dovrik_config_key_t* row = dovrik_config_key_find(std::string(key).c_str());
-  // A name that other programs have for it: prompts must not go elsewhere meanwhile.
-  if (!row && (value.starts_with("http://") || value.starts_with("https://")))
-    return quoted(key) + " is no setting; the address of the model server is \"api_base\"";
-  if (!row) return unknown(key);
+  if (!row) return unknown(key, value);
   dovrik_config_t scratch;
   dovrik_config_defaults(&scratch);
   if (dovrik_config_set_value(row, &scratch, std::string(value).c_str()) == 0)
@@ -73,7 +76,7 @@ std::string check_line(std::string_view line, std::string_view section,
   if (line.empty() || line.starts_with('#') || line.starts_with("mcp.server.")) return "";
   if (line.starts_with('[')) return check_section(line);
   if (dovrik_config_is_rule(line)) return dovrik_config_rule_fault(line);
-  const bool in_provider = section.starts_with("[provider ");
+  const bool in_provider = section.starts_with("[provider ") && section.find(']') != section.npos;
   std::string_view key, value;
   if (!dovrik_config_split(line, &key, &value))
     return section.empty() || in_provider ? quoted(line) + " lacks its \"=\" and does nothing" : "";
@@ -86,10 +89,14 @@ std::string check_line(std::string_view line, std::string_view section,
   if (dovrik_config_key_find(std::string(key).c_str()))
     return quoted(key) + " does nothing in " + dovrik_config_visible(section) +
            (check_section(section).empty() ? "; move it above the first section" : "");
-  return in_provider ? unknown(key) : "";
+  return in_provider ? unknown(key, value) : "";
 }
 
 }  // namespace
+
+bool dovrik_config_may_be_address(std::string_view name, std::string_view value) {
+  return is_url(value) && !name.ends_with("proxy") && !name.ends_with("PROXY");
+}
 
 std::string dovrik_config_key_hint(std::string_view name, std::string_view value) {
   const std::string path = dovrik_config_path();
@@ -113,8 +120,7 @@ std::string dovrik_config_doubt(std::string_view key, std::string_view value) {
     return subject + "goes on to the end of its line; put the comment above it";
   if (value.front() == value.back() && (value.front() == '"' || value.front() == '\''))
     return subject + "is taken with its quotes; leave them out";
-  if (key == "api_base" && (value.find_first_of(" \t") != value.npos ||
-                            !(value.starts_with("http://") || value.starts_with("https://"))))
+  if (key == "api_base" && (value.find_first_of(" \t") != value.npos || !is_url(value)))
     return subject + "is no URL; it begins with http:// or https:// and holds no blanks";
   return "";
 }
@@ -132,7 +138,9 @@ std::vector<std::string> dovrik_config_check(const char* path) {
       const std::string_view content = dovrik_config_trim(line.text);
       if (const std::string fault = check_line(content, section, now); !fault.empty())
         messages.push_back(std::string(path) + ":" + std::to_string(line.number) + ": " + fault);
-      if (content.starts_with('[') && content.find(']') != content.npos) section = content;
+      // A header without its end begins nothing, but ends the plain keys.
+      if (content.starts_with('[') && (section.empty() || content.find(']') != content.npos))
+        section = content;
     }
   }
   for (const std::string& fault : dovrik_config_project_faults()) messages.push_back(fault);

@@ -14,6 +14,10 @@ std::vector<std::string> dovrik_config_check(const char* path);
 // address that is no URL. "" for any other value.
 std::string dovrik_config_doubt(std::string_view key, std::string_view value);
 
+// Whether a name that is no key may be meant to name the model server: prompts must not go
+// elsewhere meanwhile.
+bool dovrik_config_may_be_address(std::string_view name, std::string_view value);
+
 // What to do about a name that is no key, like " (did you mean model?)"; "" when nothing is known.
 // `value`: what it was to be set to.
 std::string dovrik_config_key_hint(std::string_view name, std::string_view value);

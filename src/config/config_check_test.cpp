@@ -35,6 +35,13 @@ int test_config_check() {
        ":5: \"folder\" is no setting and does nothing\n"
        ":6: \"OPENAI_BASE_URL\" is no setting; the address of the model server is "
        "\"api_base\"\n"},
+      {"other names for the address, and an address of something else",
+       "https_proxy = http://x\n[provider a]\nurl = http://x\n",
+       ":1: \"https_proxy\" is no setting and does nothing\n"
+       ":3: \"url\" is no setting; the address of the model server is \"api_base\"\n"},
+      {"a section that lacks its end", "[provider a\napi_base = http://x\n",
+       ":1: \"[provider a\" lacks its \"]\" and does nothing\n"
+       ":2: \"api_base\" does nothing in [provider a\n"},
       {"comments behind a value",
        "max_rounds = 5\nmax_rounds = 7 # more\nmodel = m # small\ninstructions = a # b\n"
        "api_key = 'k'\n"

@@ -301,13 +301,15 @@ int change_endpoint(const char* path, dovrik_config_t* config, const char* key, 
 
   const bool in_section = config->provider[0] && has_section(text, config->provider);
   if (!in_section || !value) text = dovrik_config_render(&fresh, text);
+  char own[sizeof(fresh.api_base)];
+  dovrik_config_format_value(row, &fresh, 0, own, sizeof(own));
   if (in_section) {
-    char own[sizeof(fresh.api_base)];
-    dovrik_config_format_value(row, &fresh, 0, own, sizeof(own));
     text = with_settings(text, config->provider, value && *own ? line_of(key, own) : "",
                          [row](std::string_view other) {
                            return other == row->name || (row->sensitive && other == "api_key_env");
                          });
+  } else if (value && strcmp(own, DOVRIK_DEFAULT_API_BASE) == 0) {
+    text.insert(0, line_of(key, own));  // inside the managed block it would be nobody's choice
   }
   if (const int rc = edit.replace(text); rc != 0) return rc;
 

@@ -138,18 +138,23 @@ std::string dovrik_config_sections_last(std::string_view text) {
 }
 
 void dovrik_config_parse(std::string_view text, dovrik_config_t* config) {
-  bool in_section = false;
+  bool in_section = false, in_block = false, chose_address = false;
   while (!text.empty()) {
     const std::string_view line = dovrik_config_next_line(&text);
     in_section |= dovrik_config_trim(line).starts_with('[');
-    if (!in_section) set_plain_key(line, config);
+    if (is_marker(line, begin_marker)) in_block = block_ends(text);
+    if (is_marker(line, end_marker)) in_block = false;
+    if (!in_section && set_plain_key(line, config) && !in_block)
+      chose_address |= dovrik_config_trim(line).starts_with("api_base");
     dovrik_config_gate_parse(line, &config->gates);
   }
-  // The file always holds an address and a model: the built-in ones there are nobody's choice.
+  // The managed block always holds an address and a model: the built-in ones there are nobody's
+  // choice.
   const dovrik_endpoint_t& built_in = config->said[DOVRIK_ORIGIN_BUILT_IN];
   dovrik_endpoint_t& said = config->said[DOVRIK_ORIGIN_FILE];
   said = {};
-  if (strcmp(config->api_base, built_in.api_base) != 0) strcpy(said.api_base, config->api_base);
+  if (chose_address || strcmp(config->api_base, built_in.api_base) != 0)
+    strcpy(said.api_base, config->api_base);
   if (strcmp(config->model, built_in.model) != 0) strcpy(said.model, config->model);
   strcpy(said.api_key, config->api_key);
   said.no_tls = config->no_tls;

@@ -1,11 +1,20 @@
 #include "config/runtime_config.h"
 
-#include <cstdio>
-#include <string>
+#include <strings.h>
+#include <unistd.h>
 
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <string_view>
+
+#include "base/url_escape.h"
 #include "config/config.h"
 #include "config/config_check.h"
 #include "config/runtime_providers.h"
+#include "text/edit_match.h"
 
 namespace {
 
@@ -22,12 +31,45 @@ void note_config_read(int rc) {
   if (rc != 0 && rc != DOVRIK_ERR_CONFIG_NOT_FOUND) g_config_unread = true;
 }
 
-// The first line of the file that may hold an address, but mistyped; empty when there is none.
-std::string mistyped_address() {
-  for (const std::string& fault : dovrik_config_check(nullptr))
-    if (fault.starts_with(dovrik_config_path()) && fault.find("api_base") != fault.npos)
-      return fault;
+// A variable that other programs read, or a mistyped one, with an address; empty when none is set.
+std::string stray_variable() {
+  constexpr std::string_view ours = "OPENAI_API_BASE";
+  for (char** entry = environ; *entry; entry++) {
+    const std::string_view text = *entry, name = text.substr(0, text.find('='));
+    const std::string_view value = text.substr(std::min(name.size() + 1, text.size()));
+    if (dovrik_config_may_be_address(name, value) &&
+        (strncasecmp(*entry, "OPENAI_", 7) == 0 || dovrik_match_name_distance(name, ours) <= 2))
+      return std::string(name);
+  }
   return "";
+}
+
+// Why the address that the user has probably named doesn't act; empty when there is none.
+std::string stray_address(const dovrik_config_t& config) {
+  for (const std::string& fault : dovrik_config_check(nullptr))
+    if (fault.find("api_base") != fault.npos) return fault;
+  if (const std::string name = stray_variable(); !name.empty())
+    return name + " does nothing; the address of the model server is OPENAI_API_BASE";
+  dovrik_config_project_t held;
+  if (dovrik_config_project_pending(&config, &held) && *held.api_base)
+    return "the server of this project, " + dovrik_url_shown(held.api_base) + ", is not confirmed";
+  const char* path = getenv("DOVRIK_CONFIG_PATH");
+  if (path && *path && access(path, F_OK) != 0)
+    return std::string("DOVRIK_CONFIG_PATH names ") + path + ", which is not there";
+  return "";
+}
+
+// The provider's address comes first, which nobody expects who names another one for a single run.
+void tell_of_other_address(const dovrik_config_t& config) {
+  const char* named = config.said[DOVRIK_ORIGIN_ENVIRONMENT].api_base;
+  if (config.from.api_base != DOVRIK_ORIGIN_PROVIDER || !*named ||
+      strcmp(named, config.api_base) == 0)
+    return;
+  fprintf(stderr,
+          "dovrik: OPENAI_API_BASE names %s, but [provider %s] comes first: prompts go to %s. To "
+          "ask the other: --api-base URL\n",
+          dovrik_url_shown(named).c_str(), config.provider,
+          dovrik_url_shown(config.api_base).c_str());
 }
 
 }  // namespace
@@ -54,10 +96,13 @@ void dovrik_startup_decide(dovrik_config_t* config) {
 bool dovrik_startup_has_endpoint(const dovrik_config_t* config) {
   if (*config->api_base) {
     const bool is_chosen = config->from.api_base != DOVRIK_ORIGIN_BUILT_IN;
-    const std::string fault = is_chosen ? "" : mistyped_address();
+    const std::string fault = is_chosen ? "" : stray_address(*config);
     if (!fault.empty())
-      fprintf(stderr, "dovrik: %s\n  Until this is mended nothing is sent: it would go to %s.\n",
+      fprintf(stderr,
+              "dovrik: %s\n  Until this is mended nothing is sent: it would go to %s. If you want "
+              "that, name it by --api-base or api_base.\n",
               fault.c_str(), config->api_base);
+    tell_of_other_address(*config);
     return fault.empty();
   }
   size_t count;
