@@ -21,6 +21,7 @@
 #include "base/arena.h"
 #include "base/json.h"
 #include "base/strutils.h"
+#include "net/http.h"
 #include "term/output.h"
 
 namespace {
@@ -163,6 +164,14 @@ int judge_finish(round_t* round, dovrik_api_reply_t* reply) {
   return is_any({"content_filter", "sensitive"}) ? int(DOVRIK_ERR_API_FILTERED) : 0;
 }
 
+// Some models never end.
+bool is_too_long(const dovrik_api_response_t& reply) {
+  size_t bytes = reply.content_len + reply.reasoning_len + reply.refusal_len + reply.sent_along_len;
+  for (const auto& call : std::span(reply.tool_calls, reply.tool_call_count))
+    bytes += call.arguments_len;
+  return bytes > DOVRIK_API_MOST_REPLY;
+}
+
 // Adds an event to the reply and hands out what is new. Negative ends the stream.
 int take_event(round_t* round, const dovrik_stream_event_t* event, bool may_wait) {
   dovrik_api_response_t* response = round->response;
@@ -176,6 +185,7 @@ int take_event(round_t* round, const dovrik_stream_event_t* event, bool may_wait
     rc = add_mended(round, event);
   }
   if (rc == DOVRIK_ERR_HTTP_STATUS) return keep_failure(round, event);
+  if (is_too_long(*response)) return DOVRIK_ERR_HTTP_TOO_LARGE;
   round->readable |= rc != DOVRIK_ERR_API_PARSE;
   round->done |= rc == 1;
   if (deliver(round, round->on_reasoning, response->reasoning, reasoning, response->reasoning_len) <
@@ -236,6 +246,7 @@ bool may_lack_arguments(const round_t* round) {
 
 int end_stream(int rc, dovrik_api_reply_t* reply, void* user) {
   round_t* round = static_cast<round_t*>(user);
+  if (is_too_long(*round->response)) return DOVRIK_ERR_HTTP_TOO_LARGE;
   // The last event may lack the line that completes it.
   if (rc == 0) rc = on_chunk("\n\n", 2, user);
   if (rc >= 0) rc = take_halved(round) < 0 ? DOVRIK_ERR_STREAM_ABORTED : 0;

@@ -34,7 +34,6 @@
 namespace {
 
 constexpr size_t max_body = 32 << 20;
-constexpr size_t max_reply = 64 << 20;
 constexpr size_t max_auth_line = 8191;  // servers refuse longer header lines
 constexpr int default_timeout_ms = 600000;
 constexpr int reconnect_pause_ms = 1000;
@@ -49,7 +48,7 @@ struct dovrik_api_body_buf_t {
 };
 
 int dovrik_api_body_collect(const void* data, size_t len, dovrik_api_body_buf_t* buf) {
-  if (len > max_reply - buf->len) return DOVRIK_ERR_HTTP_TOO_LARGE;
+  if (len > DOVRIK_API_MOST_REPLY - buf->len) return DOVRIK_ERR_HTTP_TOO_LARGE;
   if (buf->len + len >= buf->cap) {
     const size_t cap = std::bit_ceil(std::max<size_t>(buf->len + len + 1, 4096));
     char* grown = static_cast<char*>(realloc(buf->data, cap));

@@ -14,6 +14,8 @@
 
 struct dovrik_json_t;
 
+inline constexpr size_t DOVRIK_API_MOST_REPLY = 64 << 20;  // bytes, whole or streamed
+
 // What the server answered.
 struct dovrik_api_reply_t {
   int status;                // 0 when there was no answer

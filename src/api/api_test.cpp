@@ -905,6 +905,35 @@ void retries(dovrik_worker_t* pool) {
   }
 }
 
+void endless_answers() {
+  const std::string piece(100000, 'x');
+  const std::string endless[] = {
+      events({(R"({"choices":[{"delta":{"content":")" + piece + R"("}}]})").c_str()}),
+      events({(R"({"choices":[{"delta":{"reasoning":")" + piece + R"("}}]})").c_str()}),
+      events({(R"({"choices":[{"delta":{"tool_calls":[{"function":{"arguments":")" + piece +
+               R"("}}]}}]})")
+                  .c_str()})};
+  bool ended = true;
+  for (const std::string& event : endless) {
+    const dovrik_loopback_t server([&](int fd) {
+      dovrik_loopback_request(fd);
+      dovrik_loopback_send(fd, "HTTP/1.1 200 OK\r\n\r\n");
+      while (send(fd, event.data(), event.size(), MSG_NOSIGNAL) > 0) continue;
+    });
+    const std::string base = "http://127.0.0.1:" + std::to_string(server.port());
+    const dovrik_api_config_t config = {
+        .api_base = base.c_str(), .model = "m", .stream_line_max = 400000};
+    const dovrik_api_request_t request = plain_request();
+    const dovrik_arena_scope_t arena;
+    dovrik_api_response_t response;
+    const int rc = dovrik_api_chat(&config, &request, arena, nullptr, nullptr, nullptr, &response);
+    ended &= rc == DOVRIK_ERR_HTTP_TOO_LARGE && server.accepted() == 1 &&
+             dovrik_arena_used(arena) < (size_t{300} << 20);
+    if (!ended) printf("# %d, %zu bytes\n", rc, dovrik_arena_used(arena));
+  }
+  dovrik_test_ok(ended, "an answer without end is given up before it fills the memory");
+}
+
 void refused_members() {
   const std::string fine = stream_answer(events({hi_event, finish_event, done_event}));
   const dovrik_api_endpoint_t server(
@@ -1046,7 +1075,7 @@ void reports() {
 
 int test_api() {
   dovrik_worker_t* pool = dovrik_worker_alloc(1, 1, 1000);
-  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 16 + 13 + 1 + 1 + 4 + 1 + 6 + 1);
+  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 16 + 13 + 1 + 1 + 1 + 4 + 1 + 6 + 1);
   dovrik_api_set_sleep(note_delay);
   bodies();
   rejected_requests();
@@ -1057,6 +1086,7 @@ int test_api() {
   left_open(pool);
   classification();
   retries(pool);
+  endless_answers();
   refused_members();
   uninvited_calls();
   learned_window();
