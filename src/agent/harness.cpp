@@ -23,6 +23,7 @@
 #include "agent/turn_room.h"
 #include "agent/turn_state.h"
 #include "api/api.h"
+#include "api/api_exchange.h"
 #include "base/arena.h"
 #include "base/io_interrupt.h"
 #include "base/json.h"
@@ -340,10 +341,13 @@ void begin(dovrik_turn_t* turn) {
 // Interrupts and aborts are the user's own doing and need no report.
 void report_error(const dovrik_turn_t* turn, int rc) {
   if (rc > -1000 || rc == DOVRIK_ERR_API_INTERRUPTED || rc == DOVRIK_ERR_HARNESS_ABORTED) return;
-  const bool full = rc == DOVRIK_ERR_API_CONTEXT_OVERFLOW;
-  const std::string text = full ? dovrik_turn_overflow_text(turn) : "";
+  std::string text;
+  if (rc == DOVRIK_ERR_API_CONTEXT_OVERFLOW) text = dovrik_turn_overflow_text(turn);
+  // Only the server knows whether a limit ends within the minute or the day.
+  if (rc == DOVRIK_ERR_API_RATELIMIT || rc == DOVRIK_ERR_API_QUOTA_EXHAUSTED)
+    text = dovrik_api_last_words();
   if (turn->hooks.on_error)
-    turn->hooks.on_error(rc, full ? text.c_str() : nullptr, turn->hooks.user);
+    turn->hooks.on_error(rc, text.empty() ? nullptr : text.c_str(), turn->hooks.user);
 }
 
 int* interrupt_of(dovrik_session_t* session) {

@@ -194,6 +194,7 @@ void test_refused_calls() {
 struct heard_t {
   std::string text;
   int errors = 0, sent = 0;  // sent: requests
+  std::string error = {};
 };
 
 dovrik_harness_hooks_t hooks_of(heard_t* heard) {
@@ -206,9 +207,12 @@ dovrik_harness_hooks_t hooks_of(heard_t* heard) {
     std::string& text = static_cast<heard_t*>(user)->text;
     text.resize(text.size() - bytes);
   };
-  hooks.on_error = [](int, const char*, void* user) { static_cast<heard_t*>(user)->errors++; };
   hooks.on_tool_progress = [](size_t sent, size_t total, void* user) {
     static_cast<heard_t*>(user)->sent += sent == total;
+  };
+  hooks.on_error = [](int, const char* text, void* user) {
+    static_cast<heard_t*>(user)->errors++;
+    static_cast<heard_t*>(user)->error = text ?: "";
   };
   hooks.user = heard;
   return hooks;
@@ -255,6 +259,21 @@ void test_hooks() {
     turn.run("hi", &hooks);
     dovrik_test_ok(heard.errors == 1, "an error is reported once");
   }
+  static constexpr struct {
+    int status;
+    const char* words;
+  } limits[] = {{413, "Request too large on tokens per minute (TPM): Limit 12000"},
+                {429, "Rate limit exceeded: free-models-per-day"},
+                {429, "Try again in 20 s"}};
+  bool quoted = true;
+  for (const auto& limit : limits) {
+    dovrik_test_turn_t turn({{.text = limit.words, .status = limit.status}});
+    turn.run("hi", &hooks);
+    quoted &= heard.error.find(limit.words) != std::string::npos &&
+              heard.error.find("of the model's") == std::string::npos;
+    if (!quoted) printf("# %s\n", heard.error.c_str());
+  }
+  dovrik_test_ok(quoted, "what the server says of a limit reaches the user");
   dovrik_api_set_sleep(nullptr);
 }
 
@@ -477,7 +496,7 @@ void test_small_windows() {
 }  // namespace
 
 int test_harness() {
-  dovrik_test_plan(41);
+  dovrik_test_plan(42);
   register_tools();
   test_turns();
   test_refused_calls();

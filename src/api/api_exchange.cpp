@@ -444,7 +444,7 @@ int report_wrong_path(const call_t& call) {
   return DOVRIK_ERR_API_REQUEST;
 }
 
-thread_local std::string last_failure;
+thread_local std::string last_failure, last_words;
 
 void report_unreachable(const call_t& call, int rc) {
   const bool is_tls = rc == DOVRIK_ERR_TLS_VERIFY || rc == DOVRIK_ERR_TLS_HANDSHAKE;
@@ -581,15 +581,21 @@ int dovrik_api_exchange(const dovrik_api_config_t* config, const dovrik_api_exch
   call_t call = {.config = config, .exchange = exchange, .arena = arena, .body = exchange->body};
   dovrik_interrupt_register(call.cancel_flag());
   last_failure.clear();
+  last_words.clear();
   const int rc = run(&call);
-  if (rc != 0 && call.reply.status != 0)
-    last_failure = "HTTP " + std::to_string(call.reply.status) + ": " +
-                   dovrik_text_filtered(dovrik_api_error_sentence(call.reply.body ?: ""), false);
+  if (rc != 0 && call.reply.status != 0) {
+    last_words = dovrik_text_filtered(dovrik_api_error_sentence(call.reply.body ?: ""), false);
+    last_failure = "HTTP " + std::to_string(call.reply.status) + ": " + last_words;
+  }
   return reply ? hand_out(call, rc, reply) : rc;
 }
 
 const char* dovrik_api_last_failure() {
   return last_failure.c_str();
+}
+
+const char* dovrik_api_last_words() {
+  return last_words.c_str();
 }
 
 int dovrik_api_exchange_json(const dovrik_api_config_t* config, dovrik_api_exchange_t exchange,

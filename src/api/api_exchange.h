@@ -83,6 +83,9 @@ int dovrik_api_exchange_json(const dovrik_api_config_t* config, dovrik_api_excha
 // being reached. "" when it did not fail.
 const char* dovrik_api_last_failure();
 
+// Of that only the server's words; "" when it said nothing.
+const char* dovrik_api_last_words();
+
 // Servers report failures under any status. When a parsed body is such a report, stores the error
 // that it stands for in *reply, with its text in the arena, and returns DOVRIK_ERR_HTTP_STATUS;
 // else 0. For on_end. Without a reply it only tells.
