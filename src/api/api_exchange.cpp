@@ -363,14 +363,17 @@ int run_once(call_t* call) {
 // A connection of its own, made only to learn more about a failure of the last one.
 class inquiry_t {
  public:
-  explicit inquiry_t(const call_t& call) {
-    dovrik_http_connect_ex(call.url.host, call.url.port, call.url.use_tls, call.config->insecure,
-                           5000, dovrik_platform_ui_poll, &conn_, nullptr, reason_, sizeof reason_);
+  explicit inquiry_t(const call_t& call)
+      : inquiry_t(call, call.url.use_tls, call.config->insecure) {}
+  inquiry_t(const call_t& call, bool use_tls, bool insecure) {
+    dovrik_http_connect_ex(call.url.host, call.url.port, use_tls, insecure, 5000,
+                           dovrik_platform_ui_poll, &conn_, nullptr, reason_, sizeof reason_);
   }
   ~inquiry_t() { dovrik_http_close(conn_); }
   inquiry_t(const inquiry_t&) = delete;
   inquiry_t& operator=(const inquiry_t&) = delete;
 
+  bool has_answer() const { return conn_ != nullptr; }
   const char* tls_reason() const { return reason_; }
 
   // Where the server sends a request for that path to; "" when it doesn't.
@@ -407,6 +410,21 @@ int report_redirect(const call_t& call) {
   return DOVRIK_ERR_API_REQUEST;
 }
 
+// A server that expects TLS hangs up on a request without, or answers with an alert.
+bool wants_tls(const call_t& call, int rc) {
+  const bool broke = rc == -ECONNRESET || rc == -EPIPE || rc == DOVRIK_ERR_HTTP_TRUNCATED ||
+                     rc == DOVRIK_ERR_HTTP_EMPTY || rc == DOVRIK_ERR_HTTP_MALFORMED;
+  return broke && !call.url.use_tls && !call.received && inquiry_t(call, true, true).has_answer();
+}
+
+int report_tls(const call_t& call) {
+  dovrik_out_printf(stderr,
+                    "[api] %s was asked without TLS, and expects it.\n  hint: Its address begins "
+                    "with https://, and no_tls must be off.\n",
+                    dovrik_api_shown_url(call.config->api_base).c_str());
+  return DOVRIK_ERR_API_REQUEST;
+}
+
 int report_missing_key(const call_t& call) {
   dovrik_out_printf(stderr,
                     "[api] HTTP %d: the server wants a key, and %s, which api_key_env names, is "
@@ -419,7 +437,7 @@ int report_missing_key(const call_t& call) {
 // A server that misses a model, or a way to serve it, gives the reason; one that misses the path
 // says no more than that.
 bool is_wrong_path(const dovrik_api_reply_t& reply) {
-  if (reply.status == 405) return true;
+  if (reply.status == 405 || reply.status == 200) return true;
   if (reply.status != 404 || strcasestr(reply.body, "model") ||
       strcasestr(reply.body, "deployment"))
     return false;
@@ -465,9 +483,10 @@ void report_unreachable(const call_t& call, int rc) {
   if (says("wrong version number") || says("http request"))
     dovrik_out_puts(stderr, "  hint: A server without TLS has an address with http://.\n");
   if (says("certificate verify failed"))
-    dovrik_out_puts(stderr,
-                    "  hint: DOVRIK_CA_BUNDLE names a file with further certificates to trust; "
-                    "--insecure goes without the check.\n");
+    dovrik_out_printf(stderr, "  hint: %s--insecure goes without the check.\n",
+                      says("mismatch") || says("expired")
+                          ? ""
+                          : "DOVRIK_CA_BUNDLE names a file with further certificates to trust; ");
 }
 
 // Sends another form of the request where the server's refusal asks for one.
@@ -516,6 +535,7 @@ int run_with_retries(call_t* call) {
       report_wrong_path(*call);
       return rc;
     }
+    if (attempt == 0 && !call->cancelled() && wants_tls(*call, rc)) return report_tls(*call);
     dovrik_api_retry_decision_t decision;
     dovrik_api_retry_decide(rc, reply.status, reply.retry_after_secs, reply.body, attempt,
                             call->cancelled(), &auth_retries_left, &decision);
@@ -563,7 +583,8 @@ int hand_out(const call_t& call, int rc, dovrik_api_reply_t* reply) {
   return rc;
 }
 
-// Under whichever name, and as a number or a text.
+// Under whichever name, and as a number or a text. Without one it is the server's failure, but for
+// a wrong path, which some servers answer with status 200.
 int status_of(const dovrik_json_t* error, const dovrik_json_t* root) {
   for (const dovrik_json_t* object : {error, root})
     for (const char* key : {"code", "http_status_code", "status_code", "status"}) {
@@ -571,7 +592,7 @@ int status_of(const dovrik_json_t* error, const dovrik_json_t* root) {
       const int64_t code = dovrik_json_int(value, atoi(dovrik_json_str(value, "")));
       if (code >= 400 && code <= 599) return static_cast<int>(code);
     }
-  return 500;
+  return strcasestr(dovrik_json_str(error, ""), "unexpected endpoint") ? 200 : 500;
 }
 
 }  // namespace

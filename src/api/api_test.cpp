@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cmath>
+#include <csignal>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -18,6 +19,8 @@
 #include "base/runtime.h"
 #include "net/http.h"
 #include "net/http_pool.h"
+#include "net/tls_server.h"
+#include "net/tls_testing.h"
 #include "net/worker.h"
 #include "platform/shim.h"
 #include "selftest/tap.h"
@@ -279,6 +282,32 @@ void headers() {
                  "a header with a line break is left out");
 }
 
+// Hangs up on whoever doesn't speak TLS.
+class tls_server_t {
+ public:
+  uint16_t port() const { return server_.port(); }
+
+ private:
+  struct context_t {
+    dovrik_tls_srv_ctx_t* ctx = nullptr;
+    context_t() {
+      signal(SIGPIPE, SIG_IGN);  // as start-up does; OpenSSL writes without MSG_NOSIGNAL
+      dovrik_test_make_certificate("cert.pem", "key.pem");
+      ctx = dovrik_tls_srv_ctx_new("cert.pem", "key.pem", nullptr, 0);
+    }
+    ~context_t() { dovrik_tls_srv_ctx_free(ctx); }
+  } context_;
+  dovrik_loopback_t server_{[this](int fd) {
+    char first = 0, data[64];
+    constexpr char handshake = 0x16;
+    if (recv(fd, &first, 1, MSG_PEEK) != 1 || first != handshake) return;
+    dovrik_tls_srv_session_t* session =
+        dovrik_tls_srv_open(context_.ctx, fcntl(fd, F_DUPFD_CLOEXEC, 0));
+    dovrik_tls_srv_read(session, data, sizeof data);
+    dovrik_tls_srv_close(session);
+  }};
+};
+
 void wrong_addresses() {
   const dovrik_api_endpoint_t server({"HTTP/1.1 404 Not Found\r\nContent-Length: 0\r\n\r\n"});
   const dovrik_api_endpoint_t gateway({dovrik_api_refusal("404 No", R"({"detail":"Not Found"})")});
@@ -290,7 +319,12 @@ void wrong_addresses() {
   const dovrik_api_endpoint_t moved(
       {"HTTP/1.1 301 Moved\r\nLocation: https://new/v1/chat/completions\r\n"
        "Content-Length: 0\r\n\r\n"});
+  const dovrik_api_endpoint_t polite({dovrik_api_answer(
+      R"({"error":"Unexpected endpoint or method. (POST /chat/completions). Returning 200 anyway"})")});
+  const tls_server_t secret;
   const std::string cases[][2] = {
+      {polite.base(), "something else than a model at " + std::string(polite.base())},
+      {"http://127.0.0.1:" + std::to_string(secret.port()), "was asked without TLS"},
       {server.base(), "nothing at " + std::string(server.base()) + "/chat/completions"},
       {gateway.base(), "nothing at " + std::string(gateway.base()) + "/chat/completions"},
       {portal.base(), "something else than a model at " + std::string(portal.base())},
@@ -304,6 +338,7 @@ void wrong_addresses() {
        "has moved to https://new/v1.\n  hint: dovrik config set api_base https://new/v1"},
   };
   bool named = true;
+  delays.clear();
   for (const auto& c : cases) {
     const dovrik_arena_scope_t arena;
     dovrik_api_config_t config = server.config();
@@ -313,7 +348,8 @@ void wrong_addresses() {
                dovrik_api_chat(&config, &request, arena, nullptr, nullptr, nullptr, nullptr);
              }).find(c[1]) != std::string::npos;
   }
-  dovrik_test_ok(named, "a wrong address is named, with the cause");
+  // Only the closed port is tried again.
+  dovrik_test_ok(named && delays.size() == 1, "a wrong address is named at once, with the cause");
 }
 
 // --- What comes back ---

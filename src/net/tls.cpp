@@ -154,7 +154,10 @@ int handshake(dovrik_io_t* io, char* error, size_t error_size) {
   const unsigned long reason = ERR_get_error();
   const bool protocol = rc == DOVRIK_ERR_TLS_IO && reason;
   if (error && error_size) {
-    if (reason)
+    if (ERR_GET_REASON(reason) == SSL_R_CERTIFICATE_VERIFY_FAILED)
+      snprintf(error, error_size, "certificate verify failed: %s",
+               X509_verify_cert_error_string(SSL_get_verify_result(fresh(io))));
+    else if (reason)
       ERR_error_string_n(reason, error, error_size);
     else
       snprintf(error, error_size, "TLS handshake failed");

@@ -1,9 +1,6 @@
 #include "net/tls.h"
 
 #include <fcntl.h>
-#include <openssl/evp.h>
-#include <openssl/pem.h>
-#include <openssl/x509v3.h>
 #include <sys/time.h>
 
 #include <cerrno>
@@ -15,40 +12,10 @@
 #include "base/io_interrupt.h"
 #include "net/loopback.h"
 #include "net/tls_server.h"
+#include "net/tls_testing.h"
 #include "selftest/tap.h"
 
 namespace {
-
-// Writes a key and its certificate for "localhost" and 127.0.0.1, signed by itself.
-bool make_certificate(const char* cert_file, const char* key_file) {
-  EVP_PKEY* key = EVP_EC_gen("P-256");
-  X509* cert = X509_new();
-  X509_set_version(cert, 2);
-  ASN1_INTEGER_set(X509_get_serialNumber(cert), 1);
-  X509_gmtime_adj(X509_getm_notBefore(cert), -3600);
-  X509_gmtime_adj(X509_getm_notAfter(cert), 3600);
-  X509_set_pubkey(cert, key);
-  X509_NAME* name = X509_get_subject_name(cert);
-  X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_ASC,
-                             reinterpret_cast<const unsigned char*>("test"), -1, -1, 0);
-  X509_set_issuer_name(cert, name);
-  X509_EXTENSION* names =
-      X509V3_EXT_conf_nid(nullptr, nullptr, NID_subject_alt_name, "DNS:localhost,IP:127.0.0.1");
-  X509_add_ext(cert, names, -1);
-  bool ok = X509_sign(cert, key, EVP_sha256()) > 0;
-  if (FILE* file = fopen(cert_file, "w")) {
-    ok = ok && PEM_write_X509(file, cert);
-    fclose(file);
-  }
-  if (FILE* file = fopen(key_file, "w")) {
-    ok = ok && PEM_write_PrivateKey(file, key, nullptr, nullptr, 0, nullptr, nullptr);
-    fclose(file);
-  }
-  X509_EXTENSION_free(names);
-  X509_free(cert);
-  EVP_PKEY_free(key);
-  return ok;
-}
 
 int connect_to(const dovrik_loopback_t& server, int timeout_ms) {
   const int fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
@@ -79,7 +46,9 @@ void handshakes(const dovrik_loopback_t& server) {
     char error[200] = "";
     dovrik_io_t* io = dovrik_tls_client_connect(fd, c.name, c.verify, nullptr, error, sizeof error);
     const int result = dovrik_tls_result(io);
-    dovrik_test_ok(result == c.result && (result == 0) == (*error == '\0'), c.what);
+    dovrik_test_ok(result == c.result && (result == 0) == (*error == '\0') &&
+                       (result == 0 || strstr(error, "mismatch")),
+                   c.what);
     if (result == 0)
       dovrik_io_free(io);
     else
@@ -145,7 +114,7 @@ int test_tls() {
   dovrik_test_plan(12);
   signal(SIGPIPE, SIG_IGN);  // as start-up does; OpenSSL writes without MSG_NOSIGNAL
   const std::string cert = "cert.pem", key = "key.pem";
-  const bool made = make_certificate(cert.c_str(), key.c_str());
+  const bool made = dovrik_test_make_certificate(cert.c_str(), key.c_str());
   setenv("DOVRIK_CA_BUNDLE", cert.c_str(), 1);
 
   char error[200] = "";
