@@ -142,8 +142,10 @@ int dovrik_tool_pdf_create(const dovrik_pack_call_t& call) {
                                                          *font_path ? &font : nullptr)))
       return dovrik_pdf_pack_fail(call, rc, "pdf_create: page %zu failed: %d", i, rc);
   if ((rc = draft.save())) return rc;
-  return call.answer(0, "Created %s (%zu page(s), ~%lld bytes)", draft.path,
-                     dovrik_pdf_writer_page_count(writer), plan.estimate);
+  std::string lost = dovrik_pdf_writer_lost(writer);
+  if (!lost.empty()) lost = "\n" + lost + "; name one that has them in font_path";
+  return call.answer(0, "Created %s (%zu page(s), ~%lld bytes)%s", draft.path,
+                     dovrik_pdf_writer_page_count(writer), plan.estimate, lost.c_str());
 }
 
 int dovrik_tool_pdf_embed_image(const dovrik_pack_call_t& call) {

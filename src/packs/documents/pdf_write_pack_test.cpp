@@ -19,6 +19,8 @@ constexpr dovrik_pack_case_t cases[] = {
     {"the pages written are told", "", "pdf_create",
      R"({"path":"b.pdf","pages":["A\nB\nC"],"page_size":"200x120","font_path":"f.ttf"})",
      "(3 page(s)"},
+    {"what can't be written is told", "", "pdf_create", R"({"path":"b.pdf","text":"Łódź 5"})",
+     "\n2 characters (first \"Ł\") are not in the font"},
     {"a failure keeps the old file", "cp a.pdf old", "pdf_create",
      R"({"path":"a.pdf","text":"x","font_path":"p.png"})", "!no TrueType file", "cmp a.pdf old"},
     {"no room", "", "pdf_create", R"({"path":"a.pdf","text":"x","margin":306})", "!no room"},

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "pdf/text/pdf_accent.h"
 #include "pdf/text/pdf_columns.h"
 #include "pdf/text/pdf_glyphs.h"
 
@@ -41,11 +42,29 @@ std::vector<dovrik_pdf_row_t> rows_as_drawn(std::span<const span_t> spans) {
   return rows;
 }
 
-size_t spaces_between(const span_t& left, const span_t& right) {
+bool digits_meet(const span_t& left, const span_t& right) {
+  const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+  return is_digit(left.text[strlen(left.text) - 1]) && is_digit(right.text[0]);
+}
+
+// Is one written over the other, as in a fraction? The letters of a logo overlap too, but each
+// starts further right; what is printed twice for bold stays at its height; an accent belongs to
+// the letter below it.
+bool are_stacked(const span_t& left, const span_t& right) {
+  const double size = std::max(left.font_size, right.font_size);
+  const auto offset = offset_from(left, right);
+  return std::abs(offset.across) > size / 5 && offset.along - left.width < -size / 10 &&
+         (offset.along < size / 20 || digits_meet(left, right)) && !dovrik_pdf_accent(left.text);
+}
+
+// `next` is what follows them in the line, or NULL.
+size_t spaces_between(const span_t& left, const span_t& right, const span_t* next) {
   const double size = std::max(left.font_size, right.font_size);
   const double gap = offset_from(left, right).along - left.width;
   if (right.spaces_before && gap > size * dovrik_pdf_least_space) return right.spaces_before;
-  return gap > std::min(left.font_size, right.font_size) * dovrik_pdf_word_gap || gap < -1.2 * size;
+  return gap > std::min(left.font_size, right.font_size) * dovrik_pdf_word_gap ||
+         gap < -1.2 * size || are_stacked(left, right) ||
+         (next && digits_meet(left, right) && are_stacked(right, *next));
 }
 
 line_t make_line(std::span<const span_t> spans, std::string* text) {
@@ -53,7 +72,8 @@ line_t make_line(std::span<const span_t> spans, std::string* text) {
   double width = 0;
   text->clear();
   for (const span_t& span : spans) {
-    if (&span != spans.data()) text->append(spaces_between((&span)[-1], span), ' ');
+    const span_t* next = &span == &spans.back() ? nullptr : &span + 1;
+    if (&span != spans.data()) text->append(spaces_between((&span)[-1], span, next), ' ');
     *text += span.text;
     width = std::max(width, offset_from(spans[0], span).along + span.width);
     if (span.width > longest->width) longest = &span;

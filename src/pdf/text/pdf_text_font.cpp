@@ -31,6 +31,16 @@ bool is_space(char32_t c) {
          c == 0x2028 || c == 0x2029;
 }
 
+#include "pdf/text/pdf_radicals.inc"
+
+// Browsers give the letters of Chinese and Japanese pages as the radicals that look like them, and
+// nobody who searches types those.
+char32_t as_letter(char32_t c) {
+  constexpr char32_t first = 0x2e80, count = std::size(radicals_as_letters) - 1;
+  const char32_t letter = c - first < count ? radicals_as_letters[c - first] : ' ';
+  return letter == ' ' ? c : letter;
+}
+
 bool is_word(std::string_view glyph_name) {
   return !glyph_name.empty() && glyph_name.find_first_of(".0123456789") == glyph_name.npos;
 }
@@ -260,7 +270,7 @@ dovrik_pdf_char_t dovrik_pdf_font_t::work_out(std::string_view code_bytes) {
   result.is_space = !text.empty() && std::all_of(text.begin(), text.end(), is_space);
   for (const char32_t c : text)
     if (!is_space(c) || !result.text.empty())
-      dovrik_pdf_utf8_append(is_space(c) ? ' ' : c, &result.text);
+      dovrik_pdf_utf8_append(is_space(c) ? ' ' : as_letter(c), &result.text);
   while (result.text.ends_with(' ')) result.text.pop_back();
   result.unmapped = !mapped;
   if (!mapped) dovrik_pdf_utf8_append(0xfffd, &result.text);

@@ -26,6 +26,15 @@ constexpr struct {
     {"shown spaces stay", "(  a   b )Tj(c)'", "  a   b\nc\n"},
     {"a larger step is an empty line", "(a)Tj(b)'(c)' 0 -18 Td(d)Tj", "a\nb\nc\n\nd\n"},
     {"raised text stays in its line", "(x)Tj 4 Ts(2)Tj 0 Ts( y)Tj", "x2 y\n"},
+    {"a fraction is no number",
+     "(factor )Tj/F1 7 Tf 4 Ts(1)Tj -3 Ts[556(2)]TJ/F1 10 Tf 0 Ts( or 2)Tj/F1 7 Tf 4 Ts(3)Tj "
+     "-3 Ts[556(4)]TJ/F1 10 Tf 0 Ts( cups, )Tj/F1 7 Tf 4 Ts(5)Tj -3 Ts[834(10)]TJ 4 Ts( 10)Tj "
+     "-3 Ts[834(5)]TJ",
+     "factor 1 2 or 2 3 4 cups, 5 10 10 5\n"},
+    {"logos, formulas and powers are whole",
+     "(L)Tj/F1 7 Tf 2 Ts[514(A)]TJ/F1 10 Tf 0 Ts[150(T)]TJ -2 Ts[167(E)]TJ 0 Ts[125(X )]TJ(H)Tj"
+     "/F1 7 Tf -2 Ts(2)Tj/F1 10 Tf 0 Ts(O 10)Tj/F1 7 Tf 4 Ts(2)Tj",
+     "LATEX H2O 102\n"},
     {"a move far back is a new line", "(A)Tj -40 0 Td(B)Tj", "A\nB\n"},
     {"BT keeps the leading", "(a)Tj ET BT 50 700 Td T*(b)Tj 0 0(c)\"", "a\nb\nc\n"},
     {"only showing operators show", "/P<</Lang(en-US)>>BDC % (no) Tj\n(x)Tw(yes)Tj EMC", "yes\n"},
@@ -43,7 +52,7 @@ constexpr struct {
      "150 0 Td(A title across the gutter)Tj -150 0 Td(a)'(b)'(c)' 200 36 Td(d)'(e)'(f)'",
      "A title across the gutter\na\nb\nc\nd\ne\nf\n", "layout"},
     {"layout keeps the rows of a table",
-     "(a)Tj 200 0 Td(1)Tj -200 0 Td(b)' 200 0 Td(2)Tj -200 0 Td(c)' 200 0 Td(3)Tj",
+     "(a)Tj 200 0 Td(1)Tj -200 0 Td(b)' 200 0 Td(2)Tj -200 0 Td(c)' 200 0 Td(3)Tj ",
      "a 1\nb 2\nc 3\n", "layout"},
     {"html", "(a<b & \"c\")Tj 0 -50 Td(d)Tj", "<p>a&lt;b &amp; &quot;c&quot;</p>\n<p>d</p>\n",
      "html"},
@@ -100,6 +109,9 @@ constexpr struct {
      "/FirstChar 96/Widths[5 500 500 500 500 500 500 500 500 500]/Encoding<</Differences[103/acute/"
      "cedilla/dotlessi]>>",
      "", "[(abg)500(e)-600(c)500(h)]TJ 50 3 Td(g)Tj 0 -3 Td(i)", "abé ç í\n"},
+    {"letters that a browser gives as radicals",
+     "/ToUnicode 6 0 R/Subtype/Type0/Encoding/Identity-H",
+     "beginbfrange<0001><0002>[<2F49><2EE9>]endbfrange", "<00010002>", "月黄\n"},
     {"an unreadable map", "/ToUnicode 9 0 R", "", "(a)", "!-1152: object 9"},
 };
 

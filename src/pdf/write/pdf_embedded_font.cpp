@@ -27,7 +27,7 @@ dovrik_pdf_code_t dovrik_pdf_embedded_font_t::encode(uint32_t code_point) {
     code = used_.size();
     used_.push_back({code_point, glyph, scaled(dovrik_ttf_advance(*font_, glyph).width)});
   }
-  return {code, used_[code].width};
+  return {code, used_[code].width, used_[code].glyph == 0};
 }
 
 std::string dovrik_pdf_embedded_font_t::descriptor(uint32_t file) const {

@@ -13,7 +13,8 @@
 
 struct dovrik_pdf_code_t {
   uint16_t code;
-  int width;  // in thousandths of the font size
+  int width;                   // in thousandths of the font size
+  bool is_substitute = false;  // the font lacks the character
 };
 
 class dovrik_pdf_embedded_font_t {

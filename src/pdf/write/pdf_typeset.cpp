@@ -24,7 +24,7 @@ dovrik_pdf_code_t encode_helvetica(uint32_t code_point) {
   }();
   const int known = code_point < 0x7f ? code_point : dovrik_pdf_encode_winansi(code_point);
   const uint16_t byte = known < 0 ? '?' : known;
-  return {byte, widths[byte]};
+  return {byte, widths[byte], known < 0};
 }
 
 class typesetter_t {
@@ -56,6 +56,12 @@ class typesetter_t {
     return c < ' ' || (c >= 0x7f && c < 0xa0) ? '?' : c;
   }
 
+  dovrik_pdf_code_t encode(uint32_t c) {
+    const dovrik_pdf_code_t code = font_ ? font_->encode(c) : encode_helvetica(c);
+    const bool is_dash = c == 0x2010 || c == 0x2011 || c == 0x2212;  // hyphens, the minus
+    return code.is_substitute && is_dash ? encode('-') : code;
+  }
+
   void put(uint16_t code) {
     if (!font_) return dovrik_pdf_escape_byte(&shown_, static_cast<char>(code));
     for (int shift = 12; shift >= 0; shift -= 4) shown_ += "0123456789ABCDEF"[code >> shift & 15];
@@ -64,24 +70,28 @@ class typesetter_t {
   // Shows as much as fits on one line, and returns the rest.
   std::string_view show_start_of(std::string_view line) {
     shown_ += font_ ? '<' : '(';
-    size_t at = 0, space_at = 0, shown_at_space = 0;
+    size_t at = 0, space_at = 0, shown_at_space = 0, lost = writer_->lost, lost_at_space = lost;
     bool inked = false;
     for (double width = 0; at < line.size();) {
       uint32_t c;
       const size_t length = dovrik_utf8_decode(&line[at], line.size() - at, &c);
       if ((c = shown(c))) {
-        if (c == ' ' && inked) std::tie(space_at, shown_at_space) = std::pair(at, shown_.size());
+        if (c == ' ' && inked)
+          std::tie(space_at, shown_at_space, lost_at_space) = std::tuple(at, shown_.size(), lost);
         inked = c != ' ';
-        const dovrik_pdf_code_t code = font_ ? font_->encode(c) : encode_helvetica(c);
+        const dovrik_pdf_code_t code = encode(c);
         if ((width += code.width) > room_ && at > 0) break;
+        if (code.is_substitute && !lost++) writer_->first_lost = c;
         put(code.code);
       }
       at += length;
     }
     if (at < line.size() && space_at) {
       at = space_at;
+      lost = lost_at_space;
       shown_.resize(shown_at_space);
     }
+    writer_->lost = lost;
     shown_.append(font_ ? ">" : ")").append(lines_++ ? " '\n" : " Tj\n");
     return line.substr(std::min(line.size(), line.find_first_not_of(" \t\f\r", at)));
   }

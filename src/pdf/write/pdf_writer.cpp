@@ -202,6 +202,15 @@ size_t dovrik_pdf_writer_page_count(const writer_t* w) {
   return w ? w->pages.size() : 0;
 }
 
+std::string dovrik_pdf_writer_lost(const dovrik_pdf_writer_t* writer) {
+  if (!writer->lost) return "";
+  const bool one = writer->lost == 1;
+  char first[4];
+  return std::to_string(writer->lost) + (one ? " character (\"" : " characters (first \"") +
+         std::string(first, dovrik_utf8_encode(writer->first_lost, first)) + "\") " +
+         (one ? "is" : "are") + " not in the font";
+}
+
 int dovrik_pdf_writer_finalize(writer_t* w) {
   if (!w || w->finalized) return -EINVAL;
   if (const int rc = w->font ? w->font->write(w) : 0) return rc;

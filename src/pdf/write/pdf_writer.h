@@ -8,6 +8,7 @@
 
 #include <functional>
 #include <memory>
+#include <string>
 #include <string_view>
 
 #include "pdf/pdf_error.h"
@@ -49,6 +50,10 @@ int dovrik_pdf_writer_set_info(dovrik_pdf_writer_t* writer, const char* title, c
                                const char* producer);
 
 size_t dovrik_pdf_writer_page_count(const dovrik_pdf_writer_t* writer);
+
+// Tells of text that is not on the pages: '2 characters (first "Ł") are not in the font'; "" when
+// all of it is.
+std::string dovrik_pdf_writer_lost(const dovrik_pdf_writer_t* writer);
 
 // Writes what makes the pages a file.
 int dovrik_pdf_writer_finalize(dovrik_pdf_writer_t* writer);

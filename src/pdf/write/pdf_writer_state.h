@@ -22,6 +22,8 @@ struct dovrik_pdf_writer_t {
   std::shared_ptr<dovrik_pdf_embedded_font_t> font;
   dovrik_arena_scope_t scratch{1 << 20};  // for the compressor
   bool finalized = false;
+  size_t lost = 0;  // characters that the font lacks
+  uint32_t first_lost = 0;
 };
 
 // Takes the next free object number.

@@ -106,6 +106,8 @@ int write_file(const call_t& call, std::string_view text, const dovrik_ttf_font_
   if (!dovrik_output_is_stdout(call.output))
     dovrik_command_stdout().format("Created %s (%zu page(s))\n", call.output,
                                    dovrik_pdf_writer_page_count(writer));
+  if (const std::string lost = dovrik_pdf_writer_lost(writer); !lost.empty())
+    command.say("%s; name one that has them with -font", lost.c_str());
   return command.finish(0);
 }
 
