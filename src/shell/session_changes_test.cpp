@@ -39,18 +39,19 @@ int test_session_changes() {
     return dovrik_test_skip_all("git is missing");
   dovrik_test_plan(2);
   dovrik_tools_project_forget();
-  // A session that ends before git has told its beginning gets no summary.
+  constexpr const char* changes =
+      "Changes in this session:\n  +1 -1     again\n  +1 -0     kept\n  new       added\n";
+  // Until git has told of the beginning, a change may count to it, and a session that ends gets no
+  // summary.
   std::string told;
-  for (int wait_ms = 100; told.empty() && wait_ms < 10000; wait_ms *= 2) {
+  for (int wait_ms = 100; told != changes && wait_ms < 10000; wait_ms *= 2) {
     run("echo a >kept; echo b >again; rm -f added");
     dovrik_session_change_baseline();
     dovrik_time_sleep_ms(wait_ms);
     run("echo b >>kept; echo c >again; touch added");
     told = summary();
   }
-  dovrik_test_ok(
-      told == "Changes in this session:\n  +1 -1     again\n  +1 -0     kept\n  new       added\n",
-      "only what has changed since the beginning is told");
+  dovrik_test_ok(told == changes, "only what has changed since the beginning is told");
   dovrik_test_ok(access("ran", F_OK) != 0, "the repository's own programs don't run");
   dovrik_tools_project_forget();
   return dovrik_test_done();
