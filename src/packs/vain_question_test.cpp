@@ -15,7 +15,7 @@ constexpr struct {
     {"multi_edit", R"({"file_path":"f","edits":[{"old_string":"3","new_string":"x"}]})",
      "edits[0]"},
     {"edit_files", R"({"edits":[{"file_path":"f","old_string":"3","new_string":"x"}]})",
-     "no changes written"},
+     "Nothing was written"},
     {"apply_unified_diff", R"({"patch":"--- a/f\n+++ b/f\n@@ -1 +1 @@\n-3\n+x\n"})", "hunk 1"},
     {"apply_context_patch",
      R"({"patch":"*** Begin Patch\n*** Update File: f\n@@\n-3\n+x\n*** End Patch"})", "f"},

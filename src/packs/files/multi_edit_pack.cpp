@@ -28,6 +28,15 @@ int explain_miss(const call_t& call, const dovrik_tool_ctx_t* ctx, const char* p
       draft.nearest_miss(ctx, call.arena, "edits[" + std::to_string(i) + "]", path, &edits[i]));
 }
 
+// A model that doesn't hear this first makes only the failed edit again.
+int give_up(const call_t& call, int rc, const draft_t& draft) {
+  const char* tail = draft.replacements
+                         ? ", not even the edits before this one. Line numbers and quotes belong "
+                           "to the text after those edits."
+                         : ".";
+  return call.answer(rc, "Nothing was written%s\n%s", tail, *call.out_text);
+}
+
 // ---- multi_edit
 
 int resolve_file(const call_t& call, char path[DOVRIK_PATH_CAP]) {
@@ -81,7 +90,7 @@ int dovrik_tool_multi_edit(const call_t& call) {
   const char* warning = "";
   if (const int rc = dovrik_edit_check_file(call, "multi_edit", path, &warning)) return rc;
   draft_t draft;
-  if (const int rc = make_edits(call, path, &draft)) return rc;
+  if (const int rc = make_edits(call, path, &draft)) return give_up(call, rc, draft);
   const size_t count = dovrik_pack_items(call.args, "edits").size();
   if (call.dry_run()) {
     if (draft.text() == draft.original.view())
@@ -222,8 +231,7 @@ int dovrik_tool_edit_files(const call_t& call) {
   std::string report;
   for (const group_t& group : groups) {
     draft_t draft;
-    if (edit_group(call, group, &draft) != 0)
-      return call.answer(-1, "edit_files: %s — no changes written", *call.out_text);
+    if (edit_group(call, group, &draft) != 0) return give_up(call, -1, draft);
     if (call.dry_run()) {
       const dovrik_arena_scope_t scratch;
       const char* diff = dovrik_tools_preview_change(group.path.c_str(), draft.text(), scratch);
