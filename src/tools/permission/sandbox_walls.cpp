@@ -228,6 +228,13 @@ std::string advice_on_variables(const dovrik_tool_result_t& result) {
                               "which hands them all variables.]\n";
 }
 
+// By the words of the web tools.
+bool failed_to_connect(const dovrik_tool_result_t& result) {
+  const text_t said = result.content;
+  return result.is_error && (said.find("connect failed: ") != said.npos ||
+                             said.find("refused to connect ") != said.npos);
+}
+
 bool is_loopback(text_t url) {
   const text_t host = url.substr(std::min(url.find("://"), url.size()));
   return host.starts_with("://127.") || host.starts_with("://localhost") ||
@@ -278,7 +285,7 @@ std::string dovrik_sandbox_advice(const dovrik_tool_ctx_t* ctx, const dovrik_too
                                   : "";
     if (!place.empty() && access(place.c_str(), F_OK) == 0 && walls.hide(place))
       advice.add(std::string("commands won't see this file: ").append(tmp_advice));
-    if (touch.kind == DOVRIK_TOUCH_FETCH && result.is_error && walls.hide_network() &&
+    if (touch.kind == DOVRIK_TOUCH_FETCH && failed_to_connect(result) && walls.hide_network() &&
         is_loopback(touch.what))
       advice.add(
           "a server that a command has started can't be reached from here. Ask it with curl in the "

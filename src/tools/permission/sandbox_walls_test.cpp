@@ -22,6 +22,12 @@ constexpr dovrik_tool_def_t writer = {.name = "writer",
                                       .handler = nullptr,
                                       .state = FS_WRITE,
                                       .touches = {.writes = "path"}};
+constexpr dovrik_tool_def_t fetcher = {.name = "fetcher",
+                                       .description = "",
+                                       .parameters_schema = "{}",
+                                       .handler = nullptr,
+                                       .state = NETWORK,
+                                       .touches = {.fetches = "url"}};
 
 constexpr char unseen[] = R"({"path":"/tmp"})";  // any place there that exists
 
@@ -72,6 +78,10 @@ constexpr struct {
     {"unless the user has opened the place", writer, unseen, "wrote 33 bytes", "/srv,/tmp", ""},
     {"or nothing stands there, as after a dry run", writer, R"({"path":"/tmp/dovrik/none"})",
      "would write 33 bytes", "", ""},
+    {"a server that can't be reached", fetcher, R"({"url":"http://127.0.0.1:8000/"})",
+     "connect failed: 127.0.0.1:8000", "", "Ask it with curl"},
+    {"one that has answered", fetcher, R"({"url":"http://127.0.0.1:8000/"})",
+     "HTTP 404 for http://127.0.0.1:8000/", "", ""},
     {"or the file is elsewhere", writer, R"({"path":"a"})", "wrote 33 bytes", "", ""},
 };
 
@@ -88,6 +98,7 @@ int test_sandbox_walls() {
     setenv("DOVRIK_SANDBOX_BIND_RW", c.opened, 1);
     dovrik_tool_result_t result = {};
     result.content = dovrik_arena_strdup(arena, c.output);
+    result.is_error = &c.tool == &fetcher;
     const std::string advice = dovrik_sandbox_advice(&ctx, &c.tool, args, result);
     dovrik_test_ok(*c.advice ? advice.find(c.advice) != advice.npos : advice.empty(), c.what);
   }
