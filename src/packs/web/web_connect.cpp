@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "base/clock.h"
 #include "base/strutils.h"
 #include "net/netpolicy.h"
 #include "net/tls.h"
@@ -14,6 +15,8 @@
 #include "tools/tool_output.h"
 
 namespace {
+
+constexpr int usual_timeout_ms = 600'000;
 
 const char* url_fault(const std::string& url, dovrik_url_t* parsed) {
   switch (dovrik_url_parse(url.c_str(), parsed)) {
@@ -75,12 +78,16 @@ int dovrik_web_connect(const dovrik_pack_call_t& call, const char* tool, const s
   if (const int rc = admit(call, tool, url, &link->url)) return rc;
   dovrik_http_guard_t guard = {};
   if (!dovrik_netpolicy_local_allowed()) guard.refuses = dovrik_netpolicy_address_is_private;
+  const int limit = dovrik_web_timeout_ms(call.args) ?: usual_timeout_ms;
+  timespec end;
+  dovrik_deadline_set(&end, limit);
   dovrik_http_conn_t* conn = nullptr;
   char tls_error[256] = "";
-  const int rc = dovrik_http_connect_ex(link->url.host, link->url.port, link->url.use_tls, false,
-                                        dovrik_web_timeout_ms(call.args), dovrik_term_poll, &conn,
-                                        nullptr, tls_error, sizeof tls_error, &guard);
+  const int rc =
+      dovrik_http_connect_ex(link->url.host, link->url.port, link->url.use_tls, false, limit,
+                             dovrik_term_poll, &conn, nullptr, tls_error, sizeof tls_error, &guard);
   link->conn.reset(conn);
+  dovrik_http_set_deadline(conn, std::max(1, static_cast<int>(dovrik_deadline_remaining_ms(&end))));
   if (rc == 0) return 0;
   if (rc == DOVRIK_ERR_HTTP_BARRED) return refuse_private(call, tool, link->url);
   return connect_failed(call, link->url, rc,
@@ -104,7 +111,7 @@ int dovrik_web_check(const dovrik_pack_call_t& call, const char* tool, const std
 
 int dovrik_web_timeout_ms(const dovrik_json_t* args) {
   if (!dovrik_json_object_get(args, "timeout_ms")) return 0;
-  return std::clamp(dovrik_tools_arg_int(args, "timeout_ms", 600000), 1000, 600000);
+  return std::clamp(dovrik_tools_arg_int(args, "timeout_ms", 0), 1000, usual_timeout_ms);
 }
 
 size_t dovrik_web_cap(const dovrik_json_t* args, size_t usual) {

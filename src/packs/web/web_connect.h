@@ -23,7 +23,8 @@ struct dovrik_web_link_t {
   std::unique_ptr<dovrik_http_conn_t, dovrik_web_closer_t> conn;
 };
 
-// Parses the URL and connects, within the call's "timeout_ms".
+// Parses the URL and connects. The call's "timeout_ms", or else ten minutes, is for all of it up to
+// the last byte of the answer, also where the server sends one now and then.
 int dovrik_web_connect(const dovrik_pack_call_t& call, const char* tool, const std::string& url,
                        dovrik_web_link_t* link);
 

@@ -270,7 +270,7 @@ const dovrik_tool_def_t dovrik_web_fetch_def = {
         R"(application/json)."},)"
         R"("max_bytes":{"type":"integer","description":"Lowers the cap on the returned body )"
         R"((network policy max, otherwise 2 MiB)."},)"
-        R"("timeout_ms":{"type":"integer","description":"Connect/read timeout in milliseconds )"
+        R"("timeout_ms":{"type":"integer","description":"Most milliseconds for the whole call )"
         R"j((1000-600000, default 600000)"},)j"
         R"("cache_info":{"type":"boolean","description":"Prepend a one-line cache marker to a )"
         R"(text result."},)"
