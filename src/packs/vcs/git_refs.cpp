@@ -17,6 +17,15 @@ std::string op_of(const dovrik_json_t* args, const char* fallback) {
   return dovrik_json_str(dovrik_json_object_get(args, "op"), fallback);
 }
 
+// A model that has made a branch goes on as if it were on it.
+int tell_place(const call_t& call) {
+  std::string branch = dovrik_git_run({"branch", "--show-current"}).text;
+  while (branch.ends_with('\n')) branch.pop_back();
+  const char* said = *call.out_text;
+  return call.answer(0, "%s%sYou are on %s. op=switch goes to another branch.", said,
+                     *said ? "\n" : "", branch.empty() ? "no branch" : branch.c_str());
+}
+
 int dovrik_tool_git_branch(const call_t& call) {
   const std::string op = op_of(call.args, "list");
   command_t git(call, "git_branch", {op == "switch" ? "checkout" : "branch"});
@@ -37,7 +46,8 @@ int dovrik_tool_git_branch(const call_t& call) {
   } else {
     git.unknown_op();
   }
-  return dovrik_git_answer(git.require("name", op.c_str()), DOVRIK_GIT_TRUSTED);
+  const int rc = dovrik_git_answer(git.require("name", op.c_str()), DOVRIK_GIT_TRUSTED);
+  return rc == 0 && op == "create" ? tell_place(call) : rc;
 }
 
 bool lists(const dovrik_json_t* args) {
