@@ -307,8 +307,7 @@ void test_run_facts() {
   };
   dovrik_test_ok(begins_as(1, 0) && begins_as(2, 1) &&
                      dovrik_test_count_substr(requests[1].c_str(), "/tmp/1") == 1 &&
-                     requests[2].find(R"(/tmp/1"},{"role":"assistant","content":"Noted."},)"
-                                      R"({"role":"user","content":"third"})") != std::string::npos,
+                     requests[2].find(R"(/tmp/1\n\nthird"})") != std::string::npos,
                  "what holds for a run is told once, and what was told before stays as it was");
 }
 

@@ -83,21 +83,18 @@ void add_reminders(const dovrik_turn_t* turn, dovrik_api_message_t* last, dovrik
   last->parts = parts;
 }
 
-// A note is a message of its own, so that the user's is what they wrote. An answer parts the two,
-// since servers want them by turns. Without memory the messages stay as they are.
+// A note is a message of its own, so that the user's is what they wrote; the API client joins what
+// follows each other in one voice. Without memory the messages stay as they are.
 messages_t write_out_notes(messages_t messages, dovrik_arena_t* arena) {
   const auto notes = std::count_if(messages.begin(), messages.end(),
                                    [](const auto& message) { return message.note != nullptr; });
   auto* all = notes == 0 ? nullptr
                          : dovrik_arena_array<dovrik_api_message_t>(
-                               arena, messages.size() + 2 * static_cast<size_t>(notes));
+                               arena, messages.size() + static_cast<size_t>(notes));
   if (!all) return messages;
   size_t count = 0;
   for (const dovrik_api_message_t& message : messages) {
-    if (message.note) {
-      all[count++] = {.role = DOVRIK_API_ROLE_USER, .content = message.note};
-      all[count++] = {.role = DOVRIK_API_ROLE_ASSISTANT, .content = "Noted."};
-    }
+    if (message.note) all[count++] = {.role = DOVRIK_API_ROLE_USER, .content = message.note};
     all[count++] = message;
   }
   return {all, count};

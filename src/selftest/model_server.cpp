@@ -157,6 +157,8 @@ dovrik_model_question_t read_question(const dovrik_json_t* request) {
   // What the agent appends depends on the programs that the machine has.
   std::string& text = question.question;
   text.resize(std::min(text.find("\n\n[reminder]"), text.size()));
+  while (text.starts_with("About this session:") || text.starts_with("Repository map:"))
+    text.erase(0, std::min(text.find("\n\n"), text.size() - 2) + 2);
   return question;
 }
 

@@ -15,7 +15,7 @@
 // What the script has to answer.
 struct dovrik_model_question_t {
   int number;            // of the request, from 1
-  std::string question;  // text of the newest user message, without the agent's reminders
+  std::string question;  // text of the newest user message, without what the agent adds
   std::string result;    // text of the newest message when that is a tool's result, else ""
   std::string body;      // the whole request
 };
