@@ -145,8 +145,18 @@ int dovrik_repl_session_load(const char* id) {
 }
 
 std::string dovrik_repl_session_failure(const char* id, int code) {
+  const dovrik_arena_scope_t arena;
+  dovrik_session_meta_t* sessions;
+  size_t count = 0;
+  dovrik_session_list(nullptr, arena, 0, &sessions, &count);
+  std::string advice = "An id has 16 characters; /sessions lists them.";
+  for (size_t i = 0; i < count; i++)  // the banner shows how an id begins
+    if (strncasecmp(sessions[i].id, id, strlen(id)) == 0 && strlen(id) < strlen(sessions[i].id)) {
+      advice = std::string("/session ") + sessions[i].id + " goes on with the one that begins so.";
+      break;
+    }
   return "Failed to load session '" + dovrik_text_line(stdout, id, false) + "' (" +
-         std::to_string(code) + "). An id has 16 characters; /sessions lists them.\n";
+         std::to_string(code) + "). " + advice + "\n";
 }
 
 int dovrik_repl_session_fork(const char* name) {

@@ -53,6 +53,8 @@ void test_conversation() {
   dovrik_session_todo_set(repl.session, 0, "task", "pending");
   const bool forked = has(repl.run("/fork named"), "parent=" + id);
   const std::string child = repl.session->id;
+  dovrik_test_ok(has(repl.run("/session " + id.substr(0, 8)), "/session " + id + " goes on"),
+                 "the beginning of an id leads to the whole");
   repl.run("/undo");
   const bool loaded = has(repl.run("/session " + id), "loaded") && repl.session->todo_count == 0 &&
                       dovrik_context_message_count(repl.session->context) == 6;
@@ -149,7 +151,7 @@ void test_endpoints() {
 }  // namespace
 
 int test_repl_turn() {
-  dovrik_test_plan(16);
+  dovrik_test_plan(17);
   test_submit_hook();
   test_conversation();
   test_work();
