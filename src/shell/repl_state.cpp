@@ -33,6 +33,7 @@ dovrik_read_paths_t* read_paths() {
 void keep_prompt(dovrik_repl_state_t* state, const char* prompt) {
   state->system_prompt = prompt ? prompt : "";
   state->turn_config.system_prompt = prompt ? state->system_prompt.c_str() : nullptr;
+  state->prompt_model = state->config->model;
   state->prompt_plans = state->config->permission_mode == DOVRIK_PERMISSION_MODE_PLAN;
 }
 

@@ -30,7 +30,8 @@ struct dovrik_repl_state_t {
   timespec started;           // on the monotonic clock
   std::string system_prompt;  // that the turn configuration points to
   std::string run_facts;      // likewise
-  bool prompt_plans;          // it was built in plan mode
+  std::string prompt_model;   // it was built for this model
+  bool prompt_plans;          // and in plan mode
 
   // The REPL's alone.
   dovrik_presenter_terminal_t* presenter;

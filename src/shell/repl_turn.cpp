@@ -84,8 +84,9 @@ dovrik_harness_config_t dovrik_repl_turn_config() {
   state->turn_config.verbosity = state->verbosity;
   state->session->config = state->acting;
   dovrik_repl_state_refresh_facts(state);
-  if (state->prompt_plans != (state->config->permission_mode == DOVRIK_PERMISSION_MODE_PLAN))
-    dovrik_repl_rebuild_system_prompt("plan");
+  if (state->prompt_model != state->config->model ||
+      state->prompt_plans != (state->config->permission_mode == DOVRIK_PERMISSION_MODE_PLAN))
+    dovrik_repl_rebuild_system_prompt("prompt");
   return state->turn_config;
 }
 
