@@ -31,6 +31,7 @@
 #include "state/session.h"
 #include "state/session_memory.h"
 #include "state/shared_memory.h"
+#include "state/transcript.h"
 #include "tools/tool_registry.h"
 
 // --- Settings ---
@@ -198,7 +199,9 @@ int store(const dovrik_turn_t* turn, const reply_t& reply) {
                                         .tool_call_count = reply.stored.size(),
                                         .echo = calls ? reply.response.echo : nullptr,
                                         .origin = calls ? reply.response.origin : nullptr};
-  return dovrik_context_add(turn->context, &message);
+  const int rc = dovrik_context_add(turn->context, &message);
+  dovrik_session_append(turn->context);  // before its calls run; the turn's end tells of failures
+  return rc;
 }
 
 // The user has read the beginning of a reply that they stopped, and the next prompt may speak of

@@ -16,6 +16,7 @@
 #include "state/context.h"
 #include "state/rollout.h"
 #include "state/session.h"
+#include "state/transcript.h"
 #include "term/foreign_text.h"
 #include "tools/error_echo.h"
 #include "tools/permission/tool_paths.h"
@@ -271,7 +272,9 @@ int dovrik_turn_answer(dovrik_turn_t* turn, const dovrik_turn_call_t& call, cons
       .role = DOVRIK_API_ROLE_TOOL,
       .content = blank ? call.def ? call.def->empty_result : "[no output]" : text,
       .tool_call_id = call.call.id};
-  return dovrik_context_add(turn->context, &message);
+  const int rc = dovrik_context_add(turn->context, &message);
+  dovrik_session_append(turn->context);
+  return rc;
 }
 
 int dovrik_turn_run_calls(dovrik_turn_t* turn, std::span<const dovrik_turn_call_t> calls) {

@@ -183,9 +183,15 @@ void release(std::span<const stored_t> messages) {
   for (const stored_t& stored : messages) dovrik_arena_free(stored.arena);
 }
 
+// A transcript can only grow by what is new.
+void note_change(dovrik_context_t* context, size_t index) {
+  if (index < context->upkeep.transcribed) context->upkeep.transcribed = 0;
+}
+
 // Drops the messages from `index` on.
 void drop_from(dovrik_context_t* context, size_t index) {
   if (index >= context->messages.size()) return;
+  note_change(context, index);
   if (index <= context->upkeep.checkpoint_end) dovrik_context_drop_checkpoint(context);
   release(std::span(context->messages).subspan(index));
   context->messages.resize(index);
@@ -236,6 +242,7 @@ int dovrik_context_replace(dovrik_context_t* context, size_t index,
   if (!keep(*message, &stored)) return DOVRIK_ERR_CONTEXT_NOMEM;
   dovrik_arena_free(context->messages[index].arena);
   context->messages[index] = stored;
+  note_change(context, index);
   count_anew(context);
   return 0;
 }
@@ -250,6 +257,7 @@ int dovrik_context_replace_front(dovrik_context_t* context, size_t old_count,
       return DOVRIK_ERR_CONTEXT_NOMEM;
     }
   dovrik_context_drop_checkpoint(context);
+  note_change(context, 0);
   const std::span<const stored_t> old = context->messages;
   old_count = std::min(old_count, old.size());
   release(old.first(old_count));

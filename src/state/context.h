@@ -148,6 +148,11 @@ struct dovrik_context_upkeep_t {
   bool answered_here;     // since it was begun or resumed
   dovrik_compactor_t* compactor;  // lent while a turn or a command runs
 
+  // The conversation has a transcript (state/transcript.h), which begins with so many messages as
+  // they are; 0: it must be written anew.
+  bool has_transcript;
+  size_t transcribed;
+
   // A summary of the messages before `checkpoint_end`, made ahead. The context drops it when one of
   // them goes.
   dovrik_checkpoint_t* checkpoint;

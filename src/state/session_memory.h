@@ -1,6 +1,6 @@
 // state/session_memory.h — the session memory file: what the agent is working on, as Markdown
-// beside the transcript. It is written while a turn runs, the transcript only after it: after a
-// crash this is what tells how far the work had come.
+// beside the transcript. It is written after each round of a turn, the transcript's header only
+// when the whole is: after a crash this is what tells how far the work had come.
 #pragma once
 
 #include <cstddef>

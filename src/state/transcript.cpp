@@ -9,8 +9,10 @@
 #include <cstdlib>
 #include <cstring>
 #include <map>
+#include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "api/api.h"
@@ -34,13 +36,9 @@ constexpr const char* roles[] = {"system", "user", "assistant", "tool", "develop
 
 // The session that this process writes; nobody else can while the descriptor is open.
 struct {
-  std::string path;
+  std::string folder, id;
   dovrik_fd_t fd;
-} g_lock;
-
-int64_t ns_of(const timespec& time) {
-  return time.tv_sec * 1'000'000'000 + time.tv_nsec;
-}
+} g_held;
 
 std::string folder_of(const char* folder) {
   return folder ? folder : dovrik_data_dir("sessions");
@@ -50,13 +48,18 @@ std::string path_of(const std::string& folder, const char* id, const char* suffi
   return folder + "/" + id + suffix;
 }
 
-int take_lock(const std::string& path) {
-  if (g_lock.fd && g_lock.path == path) return 0;
-  dovrik_fd_t fd(dovrik_fileio_lock(path.c_str(), false));
+bool is_held(const std::string& folder, const std::string& id) {
+  return g_held.fd && g_held.folder == folder && g_held.id == id;
+}
+
+int take_lock(const std::string& folder, const char* id) {
+  if (is_held(folder, id)) return 0;
+  dovrik_fd_t fd(dovrik_fileio_lock(path_of(folder, id, ".lock").c_str(), false));
   if (fd.get() == -EWOULDBLOCK) return DOVRIK_ERR_SESSION_LOCKED;
   if (!fd) return fd.release();
-  g_lock.path = path;
-  g_lock.fd = std::move(fd);
+  g_held.folder = folder;
+  g_held.id = id;
+  g_held.fd = std::move(fd);
   return 0;
 }
 
@@ -81,9 +84,9 @@ class lines_t {
   }
   bool failed() const { return ferror(file_); }
   bool complete() const { return length_ > 0 && line_[length_ - 1] == '\n'; }
-  int64_t modified_ns() const {
+  int64_t modified() const {
     struct stat st;
-    return fstat(fileno(file_), &st) == 0 ? ns_of(st.st_mtim) : 0;
+    return fstat(fileno(file_), &st) == 0 ? st.st_mtime : 0;
   }
   // The line as an object of the arena, or null.
   dovrik_json_t* object(dovrik_arena_t* arena) const {
@@ -122,6 +125,7 @@ bool read_header(const dovrik_json_t* object, dovrik_arena_t* arena, dovrik_sess
   copy_text(out->schema_mode, object, "schema_mode");
   out->preview = dovrik_arena_strdup(arena, text_of(object, "preview", ""));
   out->created = dovrik_json_int(dovrik_json_object_get(object, "created"), 0);
+  out->modified = dovrik_json_int(dovrik_json_object_get(object, "modified"), 0);
   const auto count = [object](const char* key) {
     return static_cast<size_t>(
         std::max<int64_t>(0, dovrik_json_int(dovrik_json_object_get(object, key), 0)));
@@ -318,12 +322,34 @@ bool read_message(const dovrik_json_t* object, dovrik_arena_t* arena, dovrik_con
 
 // ---- Loading
 
+// Who goes on after a crash must not take a call for one that did nothing.
+constexpr char cut_off[] =
+    "[no result: dovrik was ended during this call or just before it. It may have worked: look "
+    "before you make it again]";
+
+// Answers the calls during which the run ended.
+int close_calls(dovrik_context_t* context) {
+  const size_t count = dovrik_context_message_count(context);
+  size_t results = count;
+  const auto message = [context](size_t i) { return dovrik_context_message(context, i); };
+  while (results > 0 && message(results - 1)->role == DOVRIK_API_ROLE_TOOL) results--;
+  if (results == 0) return 0;
+  const dovrik_api_message_t* reply = message(results - 1);
+  for (const dovrik_api_tool_call_t& call : std::span(reply->tool_calls, reply->tool_call_count)) {
+    size_t i = results;
+    while (i < count && strcmp(message(i)->tool_call_id ?: "", call.id) != 0) i++;
+    const dovrik_api_message_t result = {
+        .role = DOVRIK_API_ROLE_TOOL, .content = cut_off, .tool_call_id = call.id};
+    if (i == count && dovrik_context_add(context, &result) != 0) return -ENOMEM;
+  }
+  return 0;
+}
+
 int read_transcript(lines_t* lines, dovrik_arena_t* arena, dovrik_context_t* context,
                     dovrik_session_meta_t* meta) {
   const dovrik_arena_scope_t scratch;
   const dovrik_json_t* header = scratch && lines->next() ? lines->object(scratch) : nullptr;
   if (!header || !read_header(header, arena, meta)) return DOVRIK_ERR_SESSION_PARSE;
-  meta->modified = lines->modified_ns() / 1'000'000'000;
   dovrik_context_set_model(context, meta->model);
   dovrik_context_upkeep(context)->answered_fixed = meta->fixed_tokens;
   dovrik_context_upkeep(context)->answered_here = false;
@@ -334,19 +360,19 @@ int read_transcript(lines_t* lines, dovrik_arena_t* arena, dovrik_context_t* con
   while (lines->next()) {
     dovrik_arena_reset(scratch);
     const dovrik_json_t* object = lines->object(scratch);
-    if (!object && !lines->complete()) return 0;  // a copy that ends early
+    if (!object && !lines->complete()) break;  // the end of a run, or of a copy, cut it off
     if (!object || !read_message(object, scratch, context)) return DOVRIK_ERR_SESSION_PARSE;
   }
-  return lines->failed() ? DOVRIK_ERR_SESSION_PARSE : 0;
+  return lines->failed() ? +DOVRIK_ERR_SESSION_PARSE : close_calls(context);
 }
 
 // ---- Saving
 
 // The first prompt in one line, cut to fit a list.
-const char* preview_of(const dovrik_api_message_t* messages, size_t count, dovrik_arena_t* arena) {
-  for (size_t i = 0; i < count; i++) {
-    if (messages[i].role != DOVRIK_API_ROLE_USER || !messages[i].content) continue;
-    char* text = dovrik_arena_strndup(arena, messages[i].content, preview_bytes + 4);
+const char* preview_of(const dovrik_context_t* context, dovrik_arena_t* arena) {
+  for (size_t i = 0; const dovrik_api_message_t* m = dovrik_context_message(context, i); i++) {
+    if (m->role != DOVRIK_API_ROLE_USER || !m->content) continue;
+    char* text = dovrik_arena_strndup(arena, m->content, preview_bytes + 4);
     if (!text) break;
     dovrik_utf8_truncate_safe(text, preview_bytes);
     std::replace_if(
@@ -383,20 +409,24 @@ int put_line(FILE* file, dovrik_json_buf_t* w) {
   return fputs(text, file) >= 0 && fputc('\n', file) == '\n' ? 0 : -(errno ?: EIO);
 }
 
-int write_all(FILE* file, const dovrik_session_meta_t& meta, dovrik_context_t* context,
-              const dovrik_api_message_t* messages) {
+int put_messages(FILE* file, const dovrik_context_t* context, size_t first) {
+  const dovrik_arena_scope_t arena;
+  if (!arena) return -ENOMEM;
+  for (size_t i = first; const dovrik_api_message_t* m = dovrik_context_message(context, i); i++) {
+    dovrik_arena_reset(arena);
+    dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
+    write_message(w, *m);
+    if (const int rc = put_line(file, w)) return rc;
+  }
+  return 0;
+}
+
+int put_header(FILE* file, const dovrik_session_meta_t& meta, dovrik_context_t* context) {
   const dovrik_arena_scope_t arena;
   if (!arena) return -ENOMEM;
   dovrik_json_buf_t* w = dovrik_json_buf_new(arena);
   write_header(w, meta, context);
-  if (const int rc = put_line(file, w)) return rc;
-  for (size_t i = 0; i < meta.message_count; i++) {
-    dovrik_arena_reset(arena);
-    w = dovrik_json_buf_new(arena);
-    write_message(w, messages[i]);
-    if (const int rc = put_line(file, w)) return rc;
-  }
-  return 0;
+  return put_line(file, w);
 }
 
 // ---- Removing
@@ -439,7 +469,7 @@ bool any_changed_since(int64_t time, const std::string& folder,
 int remove_session(const std::string& folder, const std::string& id,
                    const std::vector<std::string>& files, int64_t before) {
   const std::string lock_path = path_of(folder, id.c_str(), ".lock");
-  if (g_lock.path == lock_path) g_lock.fd.reset();
+  if (is_held(folder, id)) g_held.fd.reset();
   const dovrik_fd_t lock(dovrik_fileio_lock(lock_path.c_str(), false));
   if (!lock) return lock.get() == -EWOULDBLOCK ? DOVRIK_ERR_SESSION_LOCKED : lock.get();
   if (any_changed_since(before, folder, files)) return DOVRIK_ERR_SESSION_LOCKED;
@@ -467,37 +497,57 @@ int dovrik_session_save(dovrik_context_t* context, const dovrik_session_meta_t* 
   if (!context || !header || !dovrik_session_id_valid(header->id)) return DOVRIK_ERR_SESSION_ARG;
   const std::string place = folder_of(folder);
   if (dovrik_data_dir_make(place) != 0) return -EACCES;
-  if (const int rc = take_lock(path_of(place, header->id, ".lock"))) return rc;
+  if (const int rc = take_lock(place, header->id)) return rc;
 
   const dovrik_arena_scope_t arena;
   if (!arena) return -ENOMEM;
-  size_t count = 0;
-  const dovrik_api_message_t* messages = dovrik_context_export_messages(context, arena, &count);
-  if (!messages && dovrik_context_message_count(context) > 0) return -ENOMEM;
-  if (count > 0 && dovrik_context_system(context)) messages++, count--;
-
   const std::string path = path_of(place, header->id, ".jsonl");
   dovrik_session_meta_t meta = *header;
   meta.modified = dovrik_time_now();
-  meta.message_count = count;
+  meta.message_count = dovrik_context_message_count(context);
   meta.fixed_tokens = dovrik_context_upkeep(context)->answered_fixed;
-  meta.preview = preview_of(messages, count, arena);
+  meta.preview = preview_of(context, arena);
   if (!meta.model[0]) keep(meta.model, dovrik_context_model(context));
   complete(&meta, path, arena);
 
   dovrik_atomic_writer_t writer;
   if (const int rc = dovrik_atomic_writer_open(&writer, path.c_str())) return rc;
-  const int rc = write_all(dovrik_atomic_writer_file(&writer), meta, context, messages);
-  if (rc == 0) return dovrik_atomic_writer_commit(&writer, true);
+  FILE* file = dovrik_atomic_writer_file(&writer);
+  int rc = put_header(file, meta, context) ?: put_messages(file, context, 0);
+  if (rc == 0) rc = dovrik_atomic_writer_commit(&writer, true);
   dovrik_atomic_writer_abort(&writer);
-  return rc;
+  if (rc != 0) return rc;
+  dovrik_context_upkeep(context)->has_transcript = true;
+  dovrik_context_upkeep(context)->transcribed = meta.message_count;
+  return 0;
+}
+
+int dovrik_session_append(dovrik_context_t* context) {
+  dovrik_context_upkeep_t* upkeep = dovrik_context_upkeep(context);
+  if (!upkeep || !upkeep->has_transcript || !g_held.fd) return 0;
+  if (upkeep->transcribed == 0) {
+    dovrik_session_meta_t header = {};
+    dovrik_utf8_copy(header.id, sizeof header.id, g_held.id);
+    return dovrik_session_save(context, &header, g_held.folder.c_str());
+  }
+  const size_t first = std::exchange(upkeep->transcribed, 0);  // a line may be left half written
+  const dovrik_file_ptr_t file(
+      dovrik_fopen(path_of(g_held.folder, g_held.id.c_str(), ".jsonl").c_str(), "r+b"));
+  if (!file || fseek(file.get(), 0, SEEK_END) != 0) return -errno;
+  if (const int rc = put_messages(file.get(), context, first)) return rc;
+  const size_t count = dovrik_context_message_count(context);
+  // What a call is about to do must not be forgotten; a result may come to the disk later.
+  const bool calls = count > 0 && dovrik_context_message(context, count - 1)->tool_call_count > 0;
+  if (fflush(file.get()) != 0 || (calls && fdatasync(fileno(file.get())) != 0)) return -errno;
+  upkeep->transcribed = count;
+  return 0;
 }
 
 int dovrik_session_lock(const char* id, const char* folder) {
   if (!dovrik_session_id_valid(id)) return DOVRIK_ERR_SESSION_ARG;
   const std::string place = folder_of(folder);
   if (access(path_of(place, id, ".jsonl").c_str(), F_OK) != 0) return DOVRIK_ERR_SESSION_NOT_FOUND;
-  return take_lock(path_of(place, id, ".lock"));
+  return take_lock(place, id);
 }
 
 int dovrik_session_load(const char* id, const char* folder, dovrik_arena_t* arena,
@@ -512,11 +562,12 @@ int dovrik_session_load(const char* id, const char* folder, dovrik_arena_t* aren
     dovrik_context_free(loaded);
     return rc;
   }
-  // A turn that never came to its end has left newer notes than the transcript.
+  // A turn that never came to its end has left newer notes than the header.
   const std::string notes = path_of(place, id, ".memory.md");
   struct stat st;
-  if (stat(notes.c_str(), &st) == 0 && ns_of(st.st_mtim) > lines.modified_ns())
+  if (stat(notes.c_str(), &st) == 0 && st.st_mtime >= meta.modified)
     dovrik_session_memory_load(notes.c_str(), dovrik_context_task_state(loaded));
+  meta.modified = lines.modified();
   snprintf(meta.id, sizeof meta.id, "%s", id);
   if (header) *header = meta;
   *context = loaded;
@@ -544,7 +595,7 @@ int dovrik_session_list(const char* folder, dovrik_arena_t* arena, int ascending
     dovrik_session_meta_t meta;
     if (!lines || !lines.next() || !read_header(lines.object(scratch), arena, &meta)) continue;
     snprintf(meta.id, sizeof meta.id, "%s", id.c_str());
-    meta.modified = lines.modified_ns() / 1'000'000'000;
+    meta.modified = lines.modified();
     found.push_back(meta);
   }
   std::stable_sort(found.begin(), found.end(),

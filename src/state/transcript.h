@@ -46,6 +46,11 @@ bool dovrik_session_id_valid(const char* id);
 int dovrik_session_save(dovrik_context_t* context, const dovrik_session_meta_t* header,
                         const char* folder);
 
+// Adds to the transcript what has been said since the conversation was saved, so that a turn
+// outlives its process; the whole is written anew only where earlier messages have changed. A
+// conversation that was never saved, such as a subagent's, has none. 0 or as for save.
+int dovrik_session_append(dovrik_context_t* context);
+
 // Takes the right to save under an id before its transcript is read, and gives up any other. 0,
 // DOVRIK_ERR_SESSION_ARG, _NOT_FOUND, _LOCKED or a negative errno.
 int dovrik_session_lock(const char* id, const char* folder);

@@ -24,6 +24,7 @@ namespace {
 
 constexpr const char* some_id = "0123456789abcdef";
 constexpr const char* fork_id = "fedcba9876543210";
+constexpr const char* cut_id = "0011223344556677";
 
 dovrik_session_meta_t header_of(const char* id) {
   dovrik_session_meta_t header = {};
@@ -171,7 +172,7 @@ int test_transcript() {
   dovrik_context_t* context = conversation();
   dovrik_context_t* loaded = nullptr;
   dovrik_session_meta_t header = header_of(some_id), meta = {};
-  dovrik_test_plan(15);
+  dovrik_test_plan(16);
 
   // Another process has the session.
   const pid_t other = save_elsewhere(context, header, folder);
@@ -212,13 +213,39 @@ int test_transcript() {
   session.context = context;
   strcpy(dovrik_context_task_state(context)->next_action, "look closer\n## Next Action\n");
   dovrik_session_todo_set(&session, 0, "one\ntwo", "in_progress");
-  good = dovrik_session_memory_save((base + ".memory.md").c_str(), &session, nullptr) == 0 &&
-         dovrik_session_load(some_id, folder, arena, &loaded, nullptr) == 0;
+  good = dovrik_session_memory_save((base + ".memory.md").c_str(), &session, nullptr) == 0;
+  make_old(base + ".jsonl", -1);  // it grew after that
+  good &= dovrik_session_load(some_id, folder, arena, &loaded, nullptr) == 0;
   const dovrik_task_state_t* state = dovrik_context_task_state(loaded);
   dovrik_test_ok(good && !strcmp(state->next_action, "look closer\n## Next Action") &&
                      !strcmp(state->objective, "Find out\n# why\n\\# so"),
-                 "newer notes win over the saved task state");
+                 "notes win over the task state that was saved before them");
   dovrik_context_free(loaded);
+
+  // A turn that is cut off after it has begun a call.
+  dovrik_context_t* cut = dovrik_context_new();
+  dovrik_context_add_user(cut, "go on");
+  header = header_of(cut_id);
+  good = dovrik_session_append(cut) == 0 && dovrik_session_save(cut, &header, folder) == 0;
+  char call_id[] = "c1", tool[] = "bash", none[] = "{}";
+  const dovrik_api_tool_call_t call = {call_id, tool, none, 2, 0, nullptr, 0};
+  const dovrik_api_message_t reply = {
+      .role = DOVRIK_API_ROLE_ASSISTANT, .tool_calls = &call, .tool_call_count = 1};
+  const dovrik_api_message_t summary = {.role = DOVRIK_API_ROLE_USER, .content = "in short"};
+  const auto stands = [&](const char* first) {
+    if (dovrik_session_append(cut) != 0 ||
+        dovrik_session_load(cut_id, folder, arena, &loaded, nullptr) != 0)
+      return false;
+    const std::string text = text_of(loaded);
+    dovrik_context_free(loaded);
+    return text.find(first) != text.npos && text.find("It may have worked") != text.npos;
+  };
+  dovrik_context_add(cut, &reply);
+  good &= stands("go on");
+  dovrik_context_replace(cut, 0, &summary);
+  dovrik_test_ok(good && stands("in short"), "a running turn is saved message by message");
+  dovrik_session_delete(cut_id, folder);
+  dovrik_context_free(cut);
 
   // Attachments are too big to keep.
   const dovrik_api_part_t part = {
