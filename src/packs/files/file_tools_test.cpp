@@ -510,11 +510,23 @@ void test_ripgrep() {
                  name);
 }
 
+void test_greedy_ripgrep() {
+  const std::string path = getenv("PATH");
+  mkdir("greedy", 0755);
+  put("greedy/rg", "#!/bin/sh\nulimit -d >limit\nkill -ABRT $$\n", 0755);
+  setenv("PATH", (here("@/greedy:") + path).c_str(), 1);
+  dovrik_test_ok(contains(call("search_files", R"({"path":"s/text","pattern":"TARGET two"})"),
+                          "4:TARGET two") &&
+                     get("limit") == "1048576\n",
+                 "where ripgrep takes too much memory, the search is made without it");
+  setenv("PATH", path.c_str(), 1);
+}
+
 }  // namespace
 
 int test_file_tools() {
   dovrik_test_plan(3 + std::size(reads) + std::size(trees) + std::size(searches) +
-                   std::size(edits) + std::size(writes) + 15);
+                   std::size(edits) + std::size(writes) + 16);
   setenv("DOVRIK_WRITE_ALLOW_OUTSIDE", "1", 1);
   setenv("DOVRIK_SEARCH_FILES_NO_RG", "1", 1);
   dovrik_tools_register_builtins();
@@ -540,6 +552,7 @@ int test_file_tools() {
   test_preview_of_edit();
   test_orphans();
   test_ripgrep();
+  test_greedy_ripgrep();
   mkfifo("search_pipe", 0600);
   dovrik_test_ok(contains(call("search_files", R"({"path":"search_pipe","pattern":"x"})"),
                           "not a regular file"),

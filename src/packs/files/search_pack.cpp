@@ -131,9 +131,13 @@ bool rg_can_do(const request_t& request) {
 // Returns how the search ended, or -1 when ripgrep did not do it.
 int run_rg(const request_t& request, const dovrik_tool_ctx_t* ctx, dovrik_buffer_t* out,
            int* matches) {
+  // It reads ignore files whole, and in a tree from elsewhere one may be a link to /dev/zero.
+  constexpr char within_a_gigabyte[] = "ulimit -c 0; ulimit -d 1048576; exec rg \"$@\"";
   // The user's own settings for it would change what is found and how it is written.
   std::vector<std::string> words = {
-      "rg", "--no-config", "--no-heading", "--line-number", "--color=never", "--null"};
+      "/bin/sh",     "-c",           within_a_gigabyte, "sh",
+      "--no-config", "--no-heading", "--line-number",   "--color=never",
+      "--null"};
   if (!request.what.recursive) words.push_back("--max-depth=1");
   if (request.how.icase) words.push_back("-i");
   if (request.how.literal) words.push_back("-F");
