@@ -38,11 +38,6 @@ const dovrik_harness_services_t dovrik_turn_services = {
     .shared_memory = [](void* user) { return session_of(user)->shared_memory; },
     .event_queue = [](void* user) { return session_of(user)->events; },
     .session_context = [](void* user) { return session_of(user)->context; },
-    .changed_by_others =
-        [](void* user, const char* path) {
-          const dovrik_context_t* context = session_of(user)->context;
-          return context && dovrik_context_file_is_stale(context, path);
-        },
     .message_count = [](dovrik_context_t* c) { return dovrik_context_message_count(c); },
     .token_estimate = [](dovrik_context_t* c) { return dovrik_context_fill(c).used; },
     .window = [](dovrik_context_t* c) { return dovrik_context_fill(c).room; },

@@ -1,10 +1,15 @@
 // base/clock.h — monotonic clock and deadlines.
 #pragma once
 
+#include <cstdint>
 #include <ctime>
 
 inline void dovrik_clock_now(struct timespec* ts) {
   clock_gettime(CLOCK_MONOTONIC, ts);
+}
+
+inline int64_t dovrik_clock_ns(const struct timespec& ts) {
+  return int64_t{ts.tv_sec} * 1'000'000'000 + ts.tv_nsec;
 }
 
 // Sets *deadline to `ms` milliseconds from now.

@@ -97,6 +97,21 @@ void test_work() {
                  "what stays after a stop or /undo is told");
 }
 
+void test_undone_reading() {
+  dovrik_test_write_file("seen", "of the user\n");
+  const dovrik_model_reply_t write = {
+      .calls = {{"write_file", R"({"file_path":"seen","content":"new\n"})"}}};
+  dovrik_test_repl_t repl({{.calls = {{"read_file", R"({"file_path":"seen"})"}}},
+                           {.text = "read"},
+                           write,
+                           {.text = "written"}});
+  repl.run("read it");
+  repl.run("/undo");
+  repl.run("write it");
+  dovrik_test_ok(has(repl.server.requests().back(), "-of the user"),
+                 "what was read in a turn that is undone was never read");
+}
+
 // What /config says of a key is so: it acts at the next start, or at once.
 void test_marks() {
   dovrik_test_repl_t repl;
@@ -151,10 +166,11 @@ void test_endpoints() {
 }  // namespace
 
 int test_repl_turn() {
-  dovrik_test_plan(17);
+  dovrik_test_plan(18);
   test_submit_hook();
   test_conversation();
   test_work();
+  test_undone_reading();
   test_marks();
   test_endpoints();
   return dovrik_test_done();

@@ -16,6 +16,7 @@
 
 #include "api/api.h"
 #include "base/arena.h"
+#include "base/clock.h"
 
 namespace {
 
@@ -648,7 +649,7 @@ struct file_state_t {
 file_state_t look_at(const char* path) {
   struct stat info;
   if (stat(path, &info) != 0) return {};
-  return {info.st_size, info.st_mtim.tv_sec * 1'000'000'000 + info.st_mtim.tv_nsec};
+  return {info.st_size, dovrik_clock_ns(info.st_mtim)};
 }
 
 dovrik_context_file_t* file_entry(dovrik_context_t* context, const char* path) {
@@ -697,14 +698,6 @@ const dovrik_context_file_t* dovrik_context_files(const dovrik_context_t* contex
 
 void dovrik_context_clear_files(dovrik_context_t* context) {
   if (context) context->files.clear();
-}
-
-bool dovrik_context_file_is_stale(const dovrik_context_t* context, const char* path) {
-  for (const dovrik_context_file_t& file : context->files)
-    if (strcmp(file.path, path) == 0)
-      return file.stale || ((file.read || file.modified) &&
-                            look_at(path) != file_state_t{file.size, file.mtime_ns});
-  return false;
 }
 
 void dovrik_context_refresh_files(dovrik_context_t* context, bool own_changes) {

@@ -194,9 +194,6 @@ void dovrik_context_note_lines(dovrik_context_t* context, const char* path, int 
 const dovrik_context_file_t* dovrik_context_files(const dovrik_context_t* context, size_t* count);
 void dovrik_context_clear_files(dovrik_context_t* context);
 
-// Has somebody else changed the file since a tool read or wrote it? False for one that isn't noted.
-bool dovrik_context_file_is_stale(const dovrik_context_t* context, const char* path);
-
 // Looks at the noted files on disk. What differs from the last look is stale, or, when the agent's
 // own commands are the cause, simply taken over.
 void dovrik_context_refresh_files(dovrik_context_t* context, bool own_changes);

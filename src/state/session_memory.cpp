@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/clock.h"
 #include "base/split.h"
 #include "base/utf8.h"
 #include "platform/data_dir.h"
@@ -89,11 +90,11 @@ std::string version_of(const struct stat& file) {
 
 void append_files(std::string* out, const dovrik_read_paths_t* read) {
   const char* path;
-  int64_t mtime;
+  int64_t mtime_ns;
   std::string lines;
-  for (size_t i = 0; dovrik_read_paths_entry(read, i, &path, &mtime) == 0; i++) {
+  for (size_t i = 0; dovrik_read_paths_entry(read, i, &path, &mtime_ns) == 0; i++) {
     struct stat now;
-    if (!strchr(path, '\n') && stat(path, &now) == 0 && now.st_mtime == mtime)
+    if (!strchr(path, '\n') && stat(path, &now) == 0 && dovrik_clock_ns(now.st_mtim) == mtime_ns)
       lines.append("- ").append(path).append(version_of(now)).append("\n");
   }
   if (!lines.empty()) out->append("\n## ").append(read_title).append("\n").append(lines);
@@ -105,7 +106,7 @@ void read_file_line(std::string_view line, dovrik_read_paths_t* read) {
   const std::string path(line.substr(2, end - 2));
   struct stat now;
   if (stat(path.c_str(), &now) == 0 && version_of(now) == line.substr(end))
-    dovrik_read_paths_record(read, path.c_str(), now.st_mtime);
+    dovrik_read_paths_record(read, path.c_str(), dovrik_clock_ns(now.st_mtim));
 }
 
 void store(std::string_view text, const section_t& section, dovrik_task_state_t* out) {

@@ -13,6 +13,7 @@
 
 #include "api/api.h"
 #include "base/arena.h"
+#include "base/clock.h"
 #include "base/json.h"
 #include "selftest/tap.h"
 #include "state/context.h"
@@ -143,7 +144,7 @@ void test_resumed_work() {
     append(file, "a");
     struct stat now;
     stat(file, &now);
-    dovrik_read_paths_record(read, file, now.st_mtime);
+    dovrik_read_paths_record(read, file, dovrik_clock_ns(now.st_mtim));
   }
   session.context = dovrik_context_new();
   dovrik_session_memory_save("notes", &session, read);

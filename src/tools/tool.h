@@ -232,8 +232,6 @@ struct dovrik_harness_services_t {
   dovrik_shm_t* (*shared_memory)(void* session);
   dovrik_agentq_t* (*event_queue)(void* session);
   dovrik_context_t* (*session_context)(void* session);
-  // Has somebody else changed the file since the model saw it?
-  bool (*changed_by_others)(void* session, const char* path);
 
   size_t (*message_count)(dovrik_context_t* context);
   size_t (*token_estimate)(dovrik_context_t* context);  // of the messages

@@ -10,6 +10,7 @@
 
 #include "agent/harness.h"
 #include "base/arena.h"
+#include "base/clock.h"
 #include "base/split.h"
 #include "state/context.h"
 #include "state/prompt_file.h"
@@ -45,7 +46,7 @@ std::optional<dovrik_snapshot_t> make(const std::string& path, const std::string
   std::string message =
       DOVRIK_SNAPSHOT_MARK + title + "]\n" + fence + "\n" + std::string(text) + "\n" + fence;
   if (text.empty() || message.size() > bytes) return {};
-  return dovrik_snapshot_t{path, info.st_mtime, std::move(message)};
+  return dovrik_snapshot_t{path, dovrik_clock_ns(info.st_mtim), std::move(message)};
 }
 
 std::optional<dovrik_snapshot_t> take_start(const dovrik_context_file_t& file,
@@ -132,6 +133,6 @@ void dovrik_snapshots_note_diff(dovrik_context_t* context, std::string_view diff
 
 void dovrik_snapshot_note_seen(const dovrik_snapshot_t& snapshot, dovrik_context_t* context,
                                const dovrik_harness_config_t* config) {
-  dovrik_read_paths_record(config->read_paths, snapshot.path.c_str(), snapshot.mtime);
+  dovrik_read_paths_record(config->read_paths, snapshot.path.c_str(), snapshot.mtime_ns);
   dovrik_context_note_file(context, snapshot.path.c_str(), DOVRIK_NOTED_READ);
 }

@@ -13,7 +13,7 @@ inline constexpr char DOVRIK_SNAPSHOT_MARK[] = "[restored file snapshot: ";
 
 struct dovrik_snapshot_t {
   std::string path;
-  int64_t mtime;
+  int64_t mtime_ns;
   std::string message;  // the text of a user message
 };
 

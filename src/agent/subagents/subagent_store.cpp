@@ -11,6 +11,7 @@
 
 #include "api/api.h"
 #include "base/arena.h"
+#include "base/clock.h"
 #include "base/json.h"
 #include "base/time.h"
 #include "platform/data_dir.h"
@@ -127,7 +128,7 @@ int dovrik_subagent_store_prune(const char* folder, size_t keep) {
   for (const std::string& id : ids) {
     const std::string path = path_of(folder, id);
     if (struct stat info; lstat(path.c_str(), &info) == 0)
-      files.emplace_back(info.st_mtim.tv_sec * 1'000'000'000 + info.st_mtim.tv_nsec, path);
+      files.emplace_back(dovrik_clock_ns(info.st_mtim), path);
   }
   std::sort(files.rbegin(), files.rend());
   int removed = 0;

@@ -95,11 +95,12 @@ std::string read_paths_sample(const dovrik_read_paths_t* read, dovrik_arena_t* a
   constexpr size_t max_entries = 5, max_bytes = 1535;
   std::string sample;
   const char* path;
-  int64_t mtime;
-  for (size_t i = 0; i < max_entries && dovrik_read_paths_entry(read, i, &path, &mtime) == 0; i++) {
+  int64_t mtime_ns;
+  for (size_t i = 0; i < max_entries && dovrik_read_paths_entry(read, i, &path, &mtime_ns) == 0;
+       i++) {
     const std::string entry = std::string(i ? "," : "") + R"({"path":")" +
                               dovrik_json_arena_escape(arena, path) + R"(","mtime":)" +
-                              std::to_string(mtime) + "}";
+                              std::to_string(mtime_ns / 1'000'000'000) + "}";
     if (sample.size() + entry.size() > max_bytes) break;
     sample += entry;
   }

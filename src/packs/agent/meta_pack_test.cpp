@@ -159,7 +159,7 @@ int test_meta_pack() {
   ctx.stats.budget = 200000;
   ctx.stats.token_estimate = 50000;
   ctx.read_paths = dovrik_read_paths_alloc();
-  dovrik_read_paths_record(ctx.read_paths, "/a\"b", 7);
+  dovrik_read_paths_record(ctx.read_paths, "/a\"b", 7'000'000'000);
   ctx.fswatch = dovrik_fswatch_new(DOVRIK_FSWATCH_POLLING);
   dovrik_fswatch_add(ctx.fswatch, ".", 1);
 

@@ -12,6 +12,7 @@
 
 #include "base/arena.h"
 #include "base/buffer.h"
+#include "base/clock.h"
 #include "base/json.h"
 #include "packs/files/edit_steps.h"
 #include "packs/rehearsal.h"
@@ -174,12 +175,12 @@ struct file_style_t {
   }
 };
 
-// What the answer says when the user, or another program, had changed the file since the model saw
-// it: "" when nobody has, or nothing of it is lost.
-const char* lost_change(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const char* path,
-                        std::string_view content) {
-  if (!ctx || !ctx->services || !ctx->services->changed_by_others ||
-      !ctx->services->changed_by_others(ctx->services_user, path))
+// What the answer says when the model has not read the text that the call replaces: "" when it has,
+// or when nothing is lost. `old` is the file as it stands.
+const char* lost_text(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const char* path,
+                      const struct stat& old, std::string_view content) {
+  if (!ctx || old.st_size == 0 ||
+      dovrik_read_paths_check(ctx->read_paths, path, dovrik_clock_ns(old.st_mtim), nullptr) == 0)
     return "";
   const char* diff = dovrik_tools_perm_may_read(ctx, path, nullptr)
                          ? dovrik_tools_preview_change(path, content, arena)
@@ -187,9 +188,9 @@ const char* lost_change(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, con
   if (!*diff) return "";
   return dovrik_arena_sprintf(
              arena,
-             "\nSomebody else had changed the file since you saw it, and this call "
-             "replaced what they wrote. Put back what should stay. From what stood "
-             "there to what stands there now:\n%s",
+             "\nYou had not read the text that stood there, and this call replaced "
+             "it. Put back what should stay. From what stood there to what stands "
+             "there now:\n%s",
              diff)
              ?: "";
 }
@@ -242,7 +243,7 @@ int dovrik_tool_write_file(const dovrik_json_t* args, dovrik_arena_t* arena, dov
                   "[dry_run] write_file %s: would replace existing (%lld bytes); diff follows.\n%s",
                   path, static_cast<long long>(status.st_size), diff);
   }
-  const char* lost = lost_change(ctx, arena, path, content);
+  const char* lost = exists ? lost_text(ctx, arena, path, status, content) : "";
   // A path stays relative when the working directory was deleted.
   const char* slash = strrchr(path, '/');
   const std::string folder(path, slash ? slash - path : 0);
@@ -251,7 +252,7 @@ int dovrik_tool_write_file(const dovrik_json_t* args, dovrik_arena_t* arena, dov
   if (dovrik_tools_replace_file(path, content, nullptr, arena, ctx, out_text) != 0) return -1;
   // Who wrote the whole file knows it, and may edit it without reading it first.
   if (ctx && stat(path, &status) == 0)
-    dovrik_read_paths_record(ctx->read_paths, path, status.st_mtime);
+    dovrik_read_paths_record(ctx->read_paths, path, dovrik_clock_ns(status.st_mtim));
   return answer(0, "wrote %zu bytes to %s%s",
                 content.size() - (adds_mark ? byte_order_mark.size() : 0), path, lost);
 }

@@ -343,17 +343,22 @@ void test_reading_first() {
   call("edit_file", R"({"file_path":"written","old_string":"a","new_string":"b"})", &ctx);
   dovrik_test_ok(get("written") == "b", "what was written whole needs no reading");
 
-  dovrik_harness_services_t services = {};
-  services.changed_by_others = [](void*, const char* path) {
-    return strstr(path, "written") != nullptr;
+  const std::string write = R"({"file_path":"written","content":"a\n"})";
+  const auto put_later = [](const char* text) {  // two writes may share a tick of the clock
+    static long time = 1;
+    const timespec times[] = {{1, ++time}, {1, time}};
+    put("written", text);
+    utimensat(AT_FDCWD, "written", times, 0);
   };
-  ctx.services = &services;
-  put("written", "a\nof the user\n");
-  const std::string lost = call("write_file", R"({"file_path":"written","content":"a\n"})", &ctx);
-  dovrik_test_ok(contains(lost, "Somebody else had changed") && contains(lost, "-of the user") &&
-                     !contains(call("write_file", R"({"file_path":"file","content":"a\n"})", &ctx),
-                               "Somebody"),
-                 "who replaces what somebody else wrote gets to see it");
+  put_later("a\nof the user\n");
+  const std::string lost = call("write_file", write, &ctx);
+  const std::string own = call("write_file", write, &ctx);
+  put_later("a\nonce more\n");
+  call("edit_file", R"({"file_path":"written","old_string":"a","new_string":"b"})", &ctx);
+  const std::string half_known = call("write_file", write, &ctx);
+  dovrik_test_ok(contains(lost, "You had not read") && contains(lost, "\n-of the user\n") &&
+                     !contains(own, "had not") && contains(half_known, "\n-once more\n"),
+                 "who replaces a text unseen gets to see it, without colours");
 
   const dovrik_test_quiet_t quiet;
   put("unread", "a");

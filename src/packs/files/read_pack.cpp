@@ -15,6 +15,7 @@
 
 #include "base/base64.h"
 #include "base/buffer.h"
+#include "base/clock.h"
 #include "base/json.h"
 #include "base/split.h"
 #include "base/utf8.h"
@@ -371,7 +372,7 @@ int dovrik_tool_read_file(const dovrik_json_t* args, dovrik_arena_t* arena, dovr
   if (stat(path, &status) != 0) return reading.fail(errno);
   if (S_ISDIR(status.st_mode)) return reading.directory();
   if (!S_ISREG(status.st_mode)) return reading.answer(-1, "%s: not a regular file", path);
-  if (ctx) dovrik_read_paths_record(ctx->read_paths, path, status.st_mtime);
+  if (ctx) dovrik_read_paths_record(ctx->read_paths, path, dovrik_clock_ns(status.st_mtim));
   if (const char* type = image_type(path)) return reading.image(type, size_t(status.st_size));
   return reading.text(request, size_t(status.st_size));
 }
@@ -493,7 +494,7 @@ int dovrik_tool_hex_dump(const dovrik_json_t* args, dovrik_arena_t* arena, dovri
   if (stat(path, &status) != 0) return fail(strerror(errno));
   if (S_ISDIR(status.st_mode)) return fail("is a directory; use list_dir or tree");
   if (!S_ISREG(status.st_mode)) return fail("not a regular file");
-  if (ctx) dovrik_read_paths_record(ctx->read_paths, path, status.st_mtime);
+  if (ctx) dovrik_read_paths_record(ctx->read_paths, path, dovrik_clock_ns(status.st_mtim));
 
   const dovrik_file_ptr_t file(dovrik_tools_open_read(path));
   if (!file) return fail(strerror(errno));

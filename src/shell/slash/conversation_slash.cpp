@@ -54,18 +54,16 @@ std::string as_lines(std::string text) {
   return text.ends_with('\n') ? text : text + '\n';
 }
 
-bool may_change_files(const dovrik_api_tool_call_t& call) {
+// What the call has shown of files, the model knows no more. Whether it may have changed some.
+bool take_back(const dovrik_api_tool_call_t& call) {
   const dovrik_tool_def_t* def = dovrik_tools_find(call.name);
   const dovrik_arena_scope_t arena;
   dovrik_json_t* args = nullptr;
   dovrik_json_parse(call.arguments, arena, &args);
+  for (const dovrik_touch_t& touch : dovrik_tools_touches(def, args))
+    dovrik_read_paths_forget(dovrik_repl_current->turn_config.read_paths, touch.what.c_str());
   return def && !dovrik_tools_call_proves_reading(def, args) &&
          !dovrik_tools_bash_is_simple_read(call.arguments);
-}
-
-bool may_have_changed_files(const message_t& message) {
-  return std::any_of(message.tool_calls, message.tool_calls + message.tool_call_count,
-                     may_change_files);
 }
 
 // What the turn loop said in the user's place goes with its turn. What was summarised stays.
@@ -74,11 +72,14 @@ int dovrik_slash_cmd_undo(const char*, void*) {
   size_t kept = before;
   while (kept > 0 && request(*dovrik_context_message(conversation(), kept - 1)).empty()) kept--;
   bool changed_files = false;
-  for (size_t i = kept; i < before; i++)
-    changed_files |= may_have_changed_files(*dovrik_context_message(conversation(), i));
   if (kept > 0) {
     const message_t* prompt = dovrik_context_message(conversation(), kept - 1);
     const bool is_copy = request(*prompt).data() != prompt->content;
+    for (size_t i = kept; !is_copy && i < before; i++) {
+      const message_t* message = dovrik_context_message(conversation(), i);
+      for (const auto& call : std::span(message->tool_calls, message->tool_call_count))
+        changed_files |= take_back(call);
+    }
     while (!is_copy && dovrik_context_message_count(conversation()) >= kept)
       dovrik_context_undo(conversation());
   }

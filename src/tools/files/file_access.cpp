@@ -175,7 +175,7 @@ const char* dovrik_tools_preview_change(const char* path, std::string_view conte
   if (dovrik_tools_approval_temp_file(content.data(), content.size(), scratch, sizeof scratch) ==
       0) {
     const dovrik_tools_place_t place(path);
-    diff = dovrik_tools_approval_diff_text(place.path(), scratch, arena, path);
+    diff = dovrik_tools_approval_diff_text(place.path(), scratch, arena, path, false);
     unlink(scratch);
   }
   return diff ? diff : "[the diff can't be shown]\n";

@@ -59,16 +59,16 @@ void dovrik_read_paths_clear(dovrik_read_paths_t* r) {
   r->count = 0;
 }
 
-void dovrik_read_paths_record(dovrik_read_paths_t* r, const char* path, int64_t mtime) {
+void dovrik_read_paths_record(dovrik_read_paths_t* r, const char* path, int64_t mtime_ns) {
   if (!r || !path || !*path) return;
   const path_key_t key(path);
   dovrik_mutex_scope_t hold(r->lock);
   if (auto* entry = find(r, key.path)) {
-    entry->mtime = mtime;
+    entry->mtime_ns = mtime_ns;
     return;
   }
   if (r->count == r->capacity && !grow(r)) return;
-  if (char* copy = strdup(key.path)) r->entries[r->count++] = {copy, mtime};
+  if (char* copy = strdup(key.path)) r->entries[r->count++] = {copy, mtime_ns};
 }
 
 void dovrik_read_paths_forget(dovrik_read_paths_t* r, const char* path) {
@@ -81,13 +81,13 @@ void dovrik_read_paths_forget(dovrik_read_paths_t* r, const char* path) {
   std::copy(entry + 1, r->entries + r->count--, entry);
 }
 
-int dovrik_read_paths_check(dovrik_read_paths_t* r, const char* path, int64_t mtime,
+int dovrik_read_paths_check(dovrik_read_paths_t* r, const char* path, int64_t mtime_ns,
                             const char** reason) {
   if (!r || !path || !*path) return 0;
   const path_key_t key(path);
   dovrik_mutex_scope_t hold(r->lock);
   const auto* entry = find(r, key.path);
-  if (entry && entry->mtime == mtime) return 0;
+  if (entry && entry->mtime_ns == mtime_ns) return 0;
   if (reason)
     *reason = entry ? "file changed since last read; read it again first with read_file"
                     : "not read in its present state; read it first with read_file";
@@ -101,11 +101,11 @@ size_t dovrik_read_paths_count(const dovrik_read_paths_t* r) {
 }
 
 int dovrik_read_paths_entry(const dovrik_read_paths_t* r, size_t i, const char** path,
-                            int64_t* mtime) {
+                            int64_t* mtime_ns) {
   if (!r) return -1;
   dovrik_mutex_scope_t hold(r->lock);
   if (i >= r->count) return -1;
   if (path) *path = r->entries[i].path;
-  if (mtime) *mtime = r->entries[i].mtime;
+  if (mtime_ns) *mtime_ns = r->entries[i].mtime_ns;
   return 0;
 }

@@ -188,14 +188,16 @@ int dovrik_tools_approval_print_diff(const char* old_path, const char* new_path,
 }
 
 char* dovrik_tools_approval_diff_text(const char* old_path, const char* new_path,
-                                      dovrik_arena_t* arena, const char* name) {
+                                      dovrik_arena_t* arena, const char* name, bool coloured) {
   const char* const styles[] = {dovrik_style_theme_dim(),     dovrik_style_theme_added(),
                                 dovrik_style_theme_removed(), dovrik_style_theme_cyan(),
                                 dovrik_style_theme_success(), dovrik_style_theme_error()};
   std::string text;
   const int result =
       for_each_line(old_path, new_path, name, [&](const std::string& line, int kind) {
-        text.append(styles[kind]).append(line).append("\n").append(dovrik_style_reset());
+        if (coloured) text += styles[kind];
+        text.append(line).append("\n");
+        if (coloured) text += dovrik_style_reset();
       });
   return result > 0 ? dovrik_arena_strdup(arena, text.c_str()) : nullptr;
 }

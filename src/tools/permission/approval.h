@@ -19,6 +19,8 @@ int dovrik_tools_approval_temp_file(const char* text, size_t len, char* path, si
 // one can't be read.
 int dovrik_tools_approval_print_diff(const char* old_path, const char* new_path,
                                      const dovrik_tool_ctx_t* ctx, const char* name = nullptr);
-// The same as coloured text in the arena; NULL when they are equal and on failure.
+// The same as text in the arena, coloured for the user or plain for the model; NULL when they are
+// equal and on failure.
 char* dovrik_tools_approval_diff_text(const char* old_path, const char* new_path,
-                                      dovrik_arena_t* arena, const char* name = nullptr);
+                                      dovrik_arena_t* arena, const char* name = nullptr,
+                                      bool coloured = true);
