@@ -105,10 +105,9 @@ dovrik_patch_files_t::dovrik_patch_files_t(const dovrik_patch_cli_opts_t& opts)
 // Empty after a message.
 std::string dovrik_patch_files_t::find_target(const dovrik_patch_file_t& section) const {
   if (o_.target) return o_.target;
-  // -R goes by the names as they stood in the patch, and so finds the file that was changed.
-  const char* sides[] = {section.is_new_file ? nullptr : section.old_name,
-                         section.is_deleted_file && o_.reverse ? nullptr : section.new_name};
-  if (o_.reverse) std::swap(sides[0], sides[1]);
+  const char* sides[] = {section.is_new_file ? nullptr : section.old_name, section.new_name};
+  // -R takes a change out of the file that got it, so the names count as they stood in the patch.
+  if (o_.reverse && !section.is_deleted_file) std::swap(sides[0], sides[1]);
   std::vector<std::string> names;
   for (const char* name : sides)
     if (name && strcmp(name, "/dev/null") != 0 && *dovrik_patch_strip_path(name, o_.strip))
