@@ -8,12 +8,15 @@
 #include <termios.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
+#include <string_view>
 
 #include "base/clock.h"
 #include "platform/session_tmpdir.h"
+#include "selftest/screen_model.h"
 
 namespace {
 
@@ -38,13 +41,14 @@ constexpr int patience_ms = 5000;
 
 }  // namespace
 
-dovrik_test_pty::dovrik_test_pty(int rows, int cols, int (*body)()) {
+dovrik_test_pty::dovrik_test_pty(int rows, int cols, int (*body)()) : rows_(rows), cols_(cols) {
   char name[64];
   master_ = posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC);
   if (master_ < 0 || grantpt(master_) != 0 || unlockpt(master_) != 0 ||
       ptsname_r(master_, name, sizeof name) != 0)
     return;
   resize(rows, cols);
+  output.clear();
   fflush(nullptr);  // the child must not write the parent's buffers again
   child = fork();
   if (child == 0) run_child(name, body);
@@ -63,8 +67,15 @@ bool dovrik_test_pty::read_more(int wait_ms) {
   char bytes[4096];
   if (poll(&input, 1, wait_ms) <= 0) return false;
   const ssize_t n = read(master_, bytes, sizeof bytes);
-  if (n > 0) output.append(bytes, static_cast<size_t>(n));
-  return n > 0;
+  if (n <= 0) return false;
+  constexpr std::string_view question = "\x1b[6n";
+  size_t at = output.size() - std::min(output.size(), question.size() - 1);
+  output.append(bytes, static_cast<size_t>(n));
+  for (; (at = output.find(question, at)) != std::string::npos; at++) {
+    const std::string truth = dovrik_test_cursor_report(output.substr(0, at), rows_, cols_);
+    type((cursor_report.empty() ? truth : cursor_report).c_str());
+  }
+  return true;
 }
 
 bool dovrik_test_pty::expect(const char* text) {
@@ -106,7 +117,12 @@ void dovrik_test_pty::resize(int rows, int cols) {
   winsize size = {};
   size.ws_row = static_cast<unsigned short>(rows);
   size.ws_col = static_cast<unsigned short>(cols);
+  output += "\x1b[8;" + std::to_string(rows) + ";" + std::to_string(cols) + "t";
   ioctl(master_, TIOCSWINSZ, &size);
+}
+
+std::string dovrik_test_pty::screen() const {
+  return dovrik_test_screen(output, rows_, cols_);
 }
 
 int dovrik_test_pty::finish() {

@@ -22,15 +22,20 @@ class dovrik_test_pty {
   bool reads_keys();
   void type(const char* keys);
   void resize(int rows, int cols);
+  // What the user sees now, and all that has scrolled off.
+  std::string screen() const;
 
   // Waits for the end of the child. Its exit status, -1 when a signal ended it or it hangs.
   int finish();
 
   pid_t child = -1;
-  std::string output;  // everything so far
+  std::string output;  // everything so far, with the sequence for a resize where one happened
+  std::string
+      cursor_report;  // what the terminal answers when asked for its cursor; empty: the truth
 
  private:
   bool read_more(int wait_ms);
   int master_ = -1;
+  int rows_, cols_;  // in the beginning
   size_t found_ = 0;
 };

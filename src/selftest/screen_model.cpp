@@ -13,6 +13,11 @@ class screen_t {
  public:
   screen_t(int rows, int cols) : rows_(rows), cols_(cols), lines_(static_cast<size_t>(rows)) {}
 
+  std::string cursor_report() const {
+    return "\x1b[" + std::to_string(row_ + 1) + ";" +
+           std::to_string(std::min(col_, cols_ - 1) + 1) + "R";
+  }
+
   void put(std::string_view bytes) {
     for (size_t i = 0; i < bytes.size();) {
       const char c = bytes[i];
@@ -43,7 +48,9 @@ class screen_t {
   }
 
  private:
-  using line_t = std::vector<std::string>;
+  struct line_t : std::vector<std::string> {
+    bool wraps = false;  // it goes on in the next row
+  };
 
   line_t& line() { return lines_[top_ + static_cast<size_t>(row_)]; }
 
@@ -69,6 +76,47 @@ class screen_t {
     top_ += kept.size();
   }
 
+  // Wraps the lines anew. The cursor stays with its character, or behind the last one.
+  void resize(int rows, int cols) {
+    std::vector<line_t> old(1);
+    size_t line = 0, offset = 0;  // of the cursor
+    for (size_t i = 0; i < lines_.size(); i++) {
+      if (i == top_ + static_cast<size_t>(row_)) {
+        line = old.size() - 1;
+        offset = old.back().size() + static_cast<size_t>(col_);
+        lines_[i].resize(std::max(lines_[i].size(), static_cast<size_t>(col_)), " ");
+      }
+      old.back().insert(old.back().end(), lines_[i].begin(), lines_[i].end());
+      if (!lines_[i].wraps) old.emplace_back();
+    }
+    while (old.size() > line + 1 && old.back().empty()) old.pop_back();
+
+    lines_.clear();
+    size_t row = 0;
+    for (const line_t& cells : old) {
+      lines_.emplace_back();
+      for (size_t i = 0; i <= cells.size(); i++) {
+        const size_t width = i == cells.size()                              ? 0
+                             : i + 1 < cells.size() && cells[i + 1].empty() ? 2
+                                                                            : 1;
+        if (lines_.back().size() + width > static_cast<size_t>(cols)) {
+          lines_.back().wraps = true;
+          lines_.emplace_back();
+        }
+        if (&cells == &old[line] && i == offset) {
+          row = lines_.size() - 1;
+          col_ = static_cast<int>(lines_.back().size());
+        }
+        if (width > 0) lines_.back().push_back(cells[i]);
+      }
+    }
+    rows_ = region_end_ = rows;
+    cols_ = cols;
+    top_ = lines_.size() - std::min(lines_.size(), static_cast<size_t>(rows));
+    row_ = std::max(0, static_cast<int>(row) - static_cast<int>(top_));
+    lines_.resize(top_ + static_cast<size_t>(rows));
+  }
+
   void control(char c) {
     if (c == '\n') line_feed();
     if (c == '\r') col_ = 0;
@@ -81,6 +129,7 @@ class screen_t {
     if (width == 0) return;
     if (col_ + width > cols_ && !wraps_) move_to(row_, cols_ - width);
     if (col_ + width > cols_) {
+      line().wraps = true;
       line_feed();
       col_ = 0;
     }
@@ -99,7 +148,10 @@ class screen_t {
     const std::string parameters(sequence.substr(2, sequence.size() - 3));
     const int number = atoi(parameters.c_str()), n = std::max(1, number);
     const size_t second = parameters.find(';');
-    const auto cut = [&](line_t& l) { l.resize(std::min(l.size(), static_cast<size_t>(col_))); };
+    const auto cut = [&](line_t& l) {
+      l.resize(std::min(l.size(), static_cast<size_t>(col_)));
+      l.wraps = false;
+    };
     switch (sequence.back()) {
       case 'A':
         return move_to(row_ - n, col_);
@@ -125,11 +177,15 @@ class screen_t {
         if (row_ == 0 && col_ == 0) keep_screen();
         cut(line());
         for (size_t i = top_ + static_cast<size_t>(row_) + 1; i < lines_.size(); i++)
-          lines_[i].clear();
+          lines_[i] = {};
         return;
       case 'K':
-        if (number == 2) line().clear();
-        return cut(line());
+        if (number != 2) return cut(line());
+        line().assign(static_cast<size_t>(cols_), " ");  // some take such a row for full
+        return;
+      case 't':
+        if (number == 8) resize(atoi(&parameters[2]), atoi(&parameters[parameters.rfind(';') + 1]));
+        return;
     }
   }
 
@@ -147,4 +203,10 @@ std::string dovrik_test_screen(std::string_view bytes, int rows, int cols) {
   screen_t screen(rows, cols);
   screen.put(bytes);
   return screen.text();
+}
+
+std::string dovrik_test_cursor_report(std::string_view bytes, int rows, int cols) {
+  screen_t screen(rows, cols);
+  screen.put(bytes);
+  return screen.cursor_report();
 }

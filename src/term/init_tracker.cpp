@@ -70,7 +70,7 @@ void dovrik_init_tracker_t::add_line(int depth, const std::string& icon, const s
   std::string cut(text.size() + 8, 0);
   cut.resize(dovrik_term_str_summarize(cut.data(), cut.size(), text.c_str(),
                                        std::max(1, f->columns - 2 * depth - 2)));
-  f->text += (live ? "\r\033[2K" : "") + std::string(size_t(2 * depth), ' ') + icon + cut +
+  f->text += (live ? "\r\033[K" : "") + std::string(size_t(2 * depth), ' ') + icon + cut +
              dovrik_style_reset() + "\n";
   f->lines++;
 }

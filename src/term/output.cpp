@@ -146,7 +146,7 @@ int dovrik_out_flush(FILE* stream) {
 void dovrik_out_clear_line(FILE* stream) {
   if (!dovrik_term_stream_is_tty(stream) || dovrik_term_is_dumb()) return;
   const dovrik_spinner_pause pause(stream);
-  put(stream, "\r\x1b[2K");
+  put(stream, "\r\x1b[K");
   if (int* flag = dovrik_out_midline_flag(stream)) dovrik_flag_set(flag, 0);
 }
 

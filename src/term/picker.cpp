@@ -93,7 +93,7 @@ class picker_t {
   void close() {
     dovrik_screen_unregister(&widget, this);
     std::string bytes = to_top();
-    for (int i = 0; i < drawn_; i++) bytes += i + 1 < drawn_ ? "\x1b[2K\n" : "\x1b[2K";
+    for (int i = 0; i < drawn_; i++) bytes += i + 1 < drawn_ ? "\x1b[K\n" : "\x1b[K";
     bytes += to_top();
     fwrite(bytes.data(), 1, bytes.size(), stdout);
     dovrik_term_cursor_show(stdout);
@@ -169,13 +169,13 @@ class picker_t {
 
   // Row by row, so that nothing below the list is touched.
   void draw() {
-    const std::vector<std::string> rows = layout();
-    const int count = static_cast<int>(rows.size());
+    rows_ = layout();
+    const int count = static_cast<int>(rows_.size());
     std::string bytes = to_top();
     for (int i = 0; i < std::max(count, drawn_); i++) {
       if (i > 0) bytes += '\n';
-      bytes += "\x1b[2K";
-      if (i < count) bytes += rows[static_cast<size_t>(i)];
+      bytes += "\x1b[K";
+      if (i < count) bytes += rows_[static_cast<size_t>(i)];
       bytes += '\r';
     }
     if (drawn_ > count) bytes += "\x1b[" + std::to_string(drawn_ - count) + "A";
@@ -184,8 +184,6 @@ class picker_t {
     dovrik_term_sync_end(stdout);
     fflush(stdout);
     drawn_ = count;
-    widths_.clear();
-    for (const std::string& row : rows) widths_.push_back(dovrik_text_columns(row));
   }
 
   static void on_resize(void* user) {
@@ -195,8 +193,12 @@ class picker_t {
       self->drawn_ = 0;  // the cursor stands below the shell's lines
     } else if (dovrik_screen_rewraps() && self->drawn_ > 0) {
       self->drawn_ = 1;  // the cursor is at the start of the last row
-      for (size_t i = 0; i + 1 < self->widths_.size(); i++)
-        self->drawn_ += std::max(0, self->widths_[i] - 1) / columns + 1;
+      for (size_t i = 0; i + 1 < self->rows_.size(); i++) {
+        const std::string& row = self->rows_[i];
+        int more = 0;
+        dovrik_term_text_metrics(row.data(), row.size(), columns, 0, &more, nullptr);
+        self->drawn_ += more + 1;
+      }
     }
     self->stale_ = true;
   }
@@ -346,9 +348,9 @@ class picker_t {
   const dovrik_picker_spec_t& spec_;
   int selected_;
   dovrik_countdown_t countdown_;
-  int top_ = 0, window_ = 1;  // items on the screen
-  int drawn_ = 0;             // rows on the screen
-  std::vector<int> widths_;   // of the rows as they were drawn
+  int top_ = 0, window_ = 1;       // items on the screen
+  int drawn_ = 0;                  // rows on the screen
+  std::vector<std::string> rows_;  // as they were drawn
   int stops_ = dovrik_term_state_stops();
   int64_t typed_ms_ = dovrik_term_typed_ms();
   bool stale_ = false;

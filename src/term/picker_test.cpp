@@ -87,29 +87,18 @@ void test_stopped() {
                  "the countdown stands still while the program is stopped");
 }
 
-// Replays the bytes on a small screen: what is left after the picker?
-std::string final_screen(const std::string& bytes) {
-  std::string rows[24];
-  size_t row = 0, col = 0;
-  for (size_t i = 0; i < bytes.size(); i++) {
-    const char c = bytes[i];
-    if (c == '\r') {
-      col = 0;
-    } else if (c == '\n') {
-      row++;
-    } else if (c == '\x1b') {
-      const size_t start = i + 2;
-      for (i = start; i < bytes.size() && (bytes[i] < 0x40 || bytes[i] > 0x7E);) i++;
-      if (bytes[i] == 'A') row -= static_cast<size_t>(atoi(bytes.c_str() + start));
-      if (bytes[i] == 'K') rows[row].clear();
-    } else {
-      rows[row].resize(std::max(rows[row].size(), col + 1), ' ');
-      rows[row][col++] = c;
-    }
-  }
-  std::string screen;
-  for (const std::string& text : rows) screen += text + "|";
-  return screen.substr(0, screen.find("||") + 1);
+int ask_about_wide_letters() {
+  dovrik_screen_init();
+  dovrik_picker_spec_t spec = {};
+  spec.title =
+      "한한한한한한한한한한한한한한한한 "
+      "x한한한한한한한한한한한한한\n\n012345678901234567890123456789";
+  spec.hint = "hint";
+  spec.items = some_items;
+  spec.item_count = 3;
+  dovrik_out_puts(stdout, "before");
+  dovrik_out_printf(stdout, "<%d>\n", dovrik_picker_run(&spec));
+  return 0;
 }
 
 void test_screen_afterwards() {
@@ -120,9 +109,20 @@ void test_screen_afterwards() {
   terminal.expect("hint");
   terminal.type("\r");
   terminal.finish();
-  dovrik_test_ok(final_screen(terminal.output) == "before|<1 Edit me>|" &&
+  dovrik_test_ok(terminal.screen() == "before\n<1 Edit me>\n" &&
                      terminal.output.find("evil") == std::string::npos,
                  "the list is gone afterwards and the next line stands in its place");
+
+  dovrik_test_pty resized(24, 40, ask_about_wide_letters);
+  bool right = resized.expect("hint");
+  for (const int columns : {31, 24, 39, 13, 60, 25}) {
+    resized.resize(24, columns);
+    right &= resized.expect("hint");
+  }
+  resized.type("y");
+  right &= resized.finish() == 0;
+  dovrik_test_ok(right && resized.screen() == "before\n<0>\n",
+                 "also where the window's width changed");
 }
 
 void test_unknown_size() {
@@ -142,7 +142,7 @@ int ask_in_little_room() {
 }  // namespace
 
 int test_picker() {
-  dovrik_test_plan(20);
+  dovrik_test_plan(21);
   dovrik_test_ok(dovrik_picker_find_shortcut(some_items, 3, 'E') == 1 &&
                      dovrik_picker_find_shortcut(some_items, 3, 'n') == 2 &&
                      dovrik_picker_find_shortcut(some_items, 3, 'x') == -1 &&
