@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cctype>
 #include <cerrno>
+#include <csignal>
 #include <cstring>
 #include <iterator>
 #include <string_view>
@@ -20,6 +21,7 @@
 namespace {
 
 constexpr char esc = 27;
+constexpr uint32_t ctrl_z = 26;
 constexpr size_t longest_sequence = 64;
 
 // --- Decoding ---
@@ -177,7 +179,8 @@ void act_on_key(const dovrik_term_keywatch_t& watch, const char* bytes,
 // rest for typing, and each of its lines for a prompt.
 void drain(dovrik_term_keybuf_t* buf, int fd) {
   constexpr int paste_gap_ms = 250;
-  for (bool pasting = false, fed = true; fed && !dovrik_is_interrupted();) {
+  for (bool pasting = false, fed = true;
+       fed && !dovrik_is_interrupted() && !dovrik_term_state_given_back();) {
     pollfd input = {fd, POLLIN, 0};
     fed = poll(&input, 1, pasting ? paste_gap_ms : 0) > 0 && dovrik_term_keybuf_read(buf, fd) > 0;
     for (dovrik_term_key_t key;;) {
@@ -229,14 +232,15 @@ size_t dovrik_term_key_decode(const char* bytes, size_t length, dovrik_term_key_
   return n == 0 ? 0 : n + 1;
 }
 
-int dovrik_term_keybuf_read(dovrik_term_keybuf_t* buf, int fd) {
-  const size_t room = std::min<size_t>(64, sizeof buf->bytes - buf->length);
+int dovrik_term_keybuf_read(dovrik_term_keybuf_t* buf, int fd, size_t most) {
+  const size_t room = std::min(most, sizeof buf->bytes - buf->length);
   ssize_t n;
   while ((n = read(fd, buf->bytes + buf->length, room)) < 0 && errno == EINTR) {
   }
   if (n <= 0) return static_cast<int>(n);
   buf->length += static_cast<size_t>(n);
   buf->touched_ms = dovrik_platform_monotonic_ms();
+  buf->of_terminal = fd == STDIN_FILENO;
   return static_cast<int>(n);
 }
 
@@ -249,6 +253,10 @@ int dovrik_term_keybuf_next(dovrik_term_keybuf_t* buf, int wait_ms, dovrik_term_
   }
   buf->length -= taken;
   memmove(buf->bytes, buf->bytes + taken, buf->length);
+  if (key->code == ctrl_z && buf->of_terminal) {
+    kill(0, SIGTSTP);
+    key->code = DOVRIK_KEY_UNKNOWN;
+  }
   return 1;
 }
 

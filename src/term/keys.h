@@ -46,17 +46,20 @@ struct dovrik_term_keybuf_t {
   char bytes[128];
   size_t length;
   int64_t touched_ms;  // monotonic time of the last bytes
+  bool of_terminal;    // they come from standard input, not from elsewhere
 };
 
 // Waits this long for the rest of a sequence before an ESC counts as the Esc key.
 constexpr int DOVRIK_KEY_WAIT_MS = 100;
 
-// Reads what `fd` has ready, without waiting when it is readable or doesn't block. Returns the
-// number of bytes, 0 for end of input or a terminal without input, -1 with errno.
-int dovrik_term_keybuf_read(dovrik_term_keybuf_t* buf, int fd);
+// Reads what `fd` has ready, without waiting when it is readable or doesn't block, and at most
+// `most` bytes. Returns their number, 0 for end of input or a terminal without input, -1 with
+// errno.
+int dovrik_term_keybuf_read(dovrik_term_keybuf_t* buf, int fd, size_t most = 64);
 
 // Takes the next key out: 1, or 0 when there is none yet. An unfinished sequence is given up once
-// nothing more came for `wait_ms`: its ESC is then the Esc key; a cut "\e[" is dropped.
+// nothing more came for `wait_ms`: its ESC is then the Esc key; a cut "\e[" is dropped. Ctrl-Z from
+// the terminal stops the program here: the extended protocol keeps the terminal from doing it.
 int dovrik_term_keybuf_next(dovrik_term_keybuf_t* buf, int wait_ms, dovrik_term_key_t* key);
 
 // What raw key mode watches for.

@@ -240,18 +240,6 @@ int editor_t::handle(const dovrik_term_key_t& key) {
   return reading;
 }
 
-// Takes one byte only, so that what follows the line is for whoever reads next. False at the end of
-// the input.
-bool read_byte(dovrik_term_keybuf_t* keys, int fd) {
-  ssize_t n;
-  while ((n = read(fd, keys->bytes + keys->length, 1)) < 0 && errno == EINTR) {
-  }
-  if (n != 1) return false;
-  keys->length++;
-  keys->touched_ms = dovrik_platform_monotonic_ms();
-  return true;
-}
-
 int edit_line(dovrik_line_buf_t* buf, dovrik_countdown_t countdown, const char* fallback,
               int extra_fd, bool secret) {
   editor_t editor(buf, fallback, secret);
@@ -268,9 +256,11 @@ int edit_line(dovrik_line_buf_t* buf, dovrik_countdown_t countdown, const char* 
       dovrik_term_drain_resize();
       dovrik_term_run_poll_hook();
     }
+    // One byte only: what follows the line is for whoever reads next.
     if (ready > 0 && extra_fd > 0 && inputs[1].revents) {
-      if (!read_byte(&keys[1], extra_fd)) extra_fd = -1;  // the terminal goes on without it
-    } else if (ready > 0 && !read_byte(&keys[0], STDIN_FILENO)) {
+      if (dovrik_term_keybuf_read(&keys[1], extra_fd, 1) != 1)
+        extra_fd = -1;  // the terminal goes on without it
+    } else if (ready > 0 && dovrik_term_keybuf_read(&keys[0], STDIN_FILENO, 1) != 1) {
       return DOVRIK_LINE_FAILED;
     }
     for (auto& pending : keys)

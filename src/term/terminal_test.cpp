@@ -202,6 +202,7 @@ int work_on_terminal() {
   const dovrik_term_keywatch_t watch = {
       &g_cancel, [](void*) { dovrik_out_puts(stdout, "toggled\n"); }, nullptr, 0};
   if (dovrik_term_raw_enter(&watch) != 0 || echoes()) return 1;
+  signal(SIGTSTP, [](int) { dovrik_out_puts(stdout, "stopped\n"); });
   dovrik_term_bracketed_paste_on(stdout);
   dovrik_out_puts(stdout, "working\n");
   while (!dovrik_flag_get(&g_cancel)) {
@@ -230,6 +231,8 @@ void test_raw_mode() {
                terminal.expect("\x1b[?2004h") && terminal.expect("working");
   terminal.type("\x1b[A\x1b[B\x1b[Z");
   right &= terminal.expect("toggled");
+  terminal.type("\x1b[122;5u");
+  right &= terminal.expect("stopped");
   terminal.type("\x1b");  // the rest of the arrow key comes late
   usleep(20'000);
   terminal.type("[A");
@@ -237,7 +240,7 @@ void test_raw_mode() {
   right &= terminal.output.find("cancelled") == std::string::npos;
   terminal.type("\x1b");
   right &= terminal.expect("cancelled") && terminal.expect(pop) && terminal.expect(push);
-  dovrik_test_ok(right, "one Esc interrupts, arrow keys in two pieces don't");
+  dovrik_test_ok(right, "Ctrl-Z stops, one Esc interrupts, arrow keys in two pieces don't");
   right = terminal.expect("stopping") && terminal.expect(pop) && terminal.expect("\x1b[?2004l") &&
           terminal.expect(push) && terminal.expect("\x1b[?2004h") && terminal.expect("ending") &&
           terminal.expect(pop) && terminal.expect("\x1b[?2004l") && terminal.finish() == 0;
