@@ -1,5 +1,6 @@
 // The page in a real browser, driven through WebDriver.
 // needs: chromium chromium-driver curl
+#include <algorithm>
 #include <chrono>
 #include <csignal>
 #include <thread>
@@ -67,6 +68,13 @@ class browser_t {
                "/session" + session_ + path);
   }
 
+  // Whether the body of a function returns true in the page. It can hold no quotes.
+  bool holds(std::string script, const char* kind = "sync") const {
+    std::replace(script.begin(), script.end(), '\n', ' ');
+    const std::string json = R"({"args":[],"script":")" + script + "\"}";
+    return ask(("/execute/"s + kind).c_str(), json) == R"({"value":true})";
+  }
+
   // The rows, with "~" between them.
   std::string screen() const {
     const std::string answer =
@@ -91,7 +99,7 @@ class browser_t {
 int test_webmirror_page() {
   if (run("command -v chromedriver >/dev/null && command -v curl").empty())
     return dovrik_test_skip_all("chromedriver or curl is missing");
-  dovrik_test_plan(4);
+  dovrik_test_plan(6);
   dovrik_webmirror_t* mirror = dovrik_webmirror_alloc();
   dovrik_webmirror_set_credentials(mirror, "user", "secret");
   dovrik_webmirror_start(mirror, nullptr, 0);
@@ -115,10 +123,14 @@ int test_webmirror_page() {
   right &= eventually([&] { return browser.screen().starts_with("*bcdefghij klmno~pqr~~"); });
   dovrik_test_ok(right, "a resize wraps the lines anew");
 
-  std::string strokes, keys;
-  for (const char* key : {"a", "é", "\\ue012", "\\ue007"})  // the last two: left and Enter
-    strokes += (strokes.empty() ? "" : ",") + R"({"type":"keyDown","value":")"s + key + "\"}";
-  browser.ask("/actions", R"({"actions":[{"type":"key","id":"k","actions":[)" + strokes + "]}]}");
+  const auto press = [&](std::initializer_list<const char*> names) {
+    std::string strokes;
+    for (const char* key : names)
+      strokes += (strokes.empty() ? "" : ",") + R"({"type":"keyDown","value":")"s + key + "\"}";
+    browser.ask("/actions", R"({"actions":[{"type":"key","id":"k","actions":[)" + strokes + "]}]}");
+    browser.ask("/actions", "", "DELETE");  // lets them go
+  };
+  std::string keys;
   const auto arrive = [&](const char* expected) {
     keys.clear();
     return eventually([&] {
@@ -126,14 +138,43 @@ int test_webmirror_page() {
       return keys == expected;
     });
   };
+  press({"a", "é", "\\ue012", "\\ue007"});  // the last two: left and Enter
   dovrik_test_ok(arrive("aé\x1b[D\r"), "keys arrive as a terminal sends them");
+
+  browser.holds("document.activeElement.blur(); getSelection().selectAllChildren(document.body)");
+  press({"\\ue009", "c"});  // with Ctrl
+  const bool selected = browser.holds("return getSelection().toString().length > 0");
+  press({"y"});
+  press({"\\ue007"});
+  dovrik_test_ok(selected && arrive("y\r"), "text stays selected for copying, and typing goes on");
 
   browser.ask(
       "/execute/sync",
       R"js({"args":["text","a\nb","paste"],"script":)js"
       R"js("const clipboardData = new DataTransfer(); clipboardData.setData(arguments[0], arguments[1]);)js"
-      R"js(document.activeElement.dispatchEvent(new ClipboardEvent(arguments[2], {clipboardData}))"})js");
+      R"js(document.activeElement.dispatchEvent(new ClipboardEvent(arguments[2], {clipboardData, bubbles: true}))"})js");
   dovrik_test_ok(arrive("\x1b[200~a\nb\x1b[201~"), "and so does a paste");
+
+  // First the window changes, then the font.
+  dovrik_webmirror_feed(mirror, "\x1b[2J\x1b[H");
+  for (int i = 0; i < 300; i++) dovrik_webmirror_feed(mirror, "line\r\n");
+  dovrik_webmirror_feed(mirror, "question");
+  right = true;
+  for (const std::string size :
+       {"390,\"height\":844", "844,\"height\":390", "390,\"height\":844"}) {
+    browser.ask("/goog/cdp/execute", R"({"cmd":"Emulation.setDeviceMetricsOverride","params":
+        {"deviceScaleFactor":1,"mobile":true,"width":)" +
+                                         size + "}}");
+    right &= eventually([&] {
+      return browser.holds(
+          "const root = document.documentElement, isShown = () => innerWidth === " +
+              size.substr(0, 3) + R"js( && root.textContent.includes(`question`) &&
+          root.scrollTop > 100 && root.scrollHeight - root.scrollTop - root.clientHeight <= 4;
+          requestAnimationFrame(() => requestAnimationFrame(() => arguments[0](isShown()))))js",
+          "async");
+    });
+  }
+  dovrik_test_ok(right, "a phone that is turned still shows the end");
   dovrik_webmirror_stop(mirror);
   dovrik_webmirror_free(mirror);
   return dovrik_test_done();
