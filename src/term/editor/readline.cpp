@@ -110,13 +110,14 @@ class reading_t {
 
   // Some terminals lose the cursor's place when they wrap its line anew.
   bool has_strayed(int old_columns) {
-    const int line = e_->picture.line_columns(), columns = e_->columns;
-    if (columns == old_columns || line <= std::min(columns, old_columns) || !answers_ ||
-        !dovrik_screen_rewraps())
+    const int columns = e_->columns;
+    if (columns == old_columns || !answers_ || !dovrik_screen_rewraps() ||
+        e_->picture.line_columns() <= std::min(columns, old_columns))
       return false;
+    const int expected = e_->picture.cursor_at(columns).col;
     for (int tries = 0; tries < 3; tries++) {  // it may still be at work on the new size
       const int column = ask_column();
-      if (column == 0 || line % columns == 0 || column == line % columns + 1) return false;
+      if (column == 0 || expected % columns == 0 || column == expected + 1) return false;
       usleep(50'000);
     }
     return true;

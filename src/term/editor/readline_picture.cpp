@@ -149,20 +149,23 @@ int picture_t::line_columns() const {
   return line;
 }
 
-std::string picture_t::start_over(int columns, bool strayed) {
-  int up = cursor_.row;
-  if (dovrik_screen_rewraps() && !rows_.empty()) {
-    int line = 0;  // columns of the line so far
-    up = 0;
-    for (size_t i = 0; i < static_cast<size_t>(cursor_.row); i++) {
-      line += rows_[i].width;
-      if (!rows_[i].wraps) up += std::max(0, std::exchange(line, 0) - 1) / columns + 1;
-    }
-    // Behind the last character the cursor stays in that one's row.
-    const bool behind =
-        cursor_.col > 0 && cursor_.col >= rows_[static_cast<size_t>(cursor_.row)].width;
-    up += (line + cursor_.col - behind) / columns;
+place_t picture_t::cursor_at(int columns) const {
+  place_t at = {0, 0}, found = {-1, 0};
+  for (int i = 0; i <= cursor_.row; i++) {
+    const row_t& row = rows_[static_cast<size_t>(i)];
+    int column = 0;
+    const auto find = [&](size_t, const dovrik_readline_cell_t& cell, place_t place) {
+      if (i == cursor_.row && column == cursor_.col && cell.width > 0) found = place;
+      column += cell.width;
+    };
+    at = dovrik_readline_walk(row.width > 0 ? row.bytes : " ", true, columns, at, find);
+    if (!row.wraps && i < cursor_.row) at = {at.row + 1, 0};
   }
+  return found.row < 0 ? at : found;
+}
+
+std::string picture_t::start_over(int columns, bool strayed) {
+  const int up = dovrik_screen_rewraps() && !rows_.empty() ? cursor_at(columns).row : cursor_.row;
   forget();
   erase_below_ = true;
   return up > 0 && !strayed ? csi(up, 'A') : "";

@@ -33,6 +33,10 @@ class dovrik_readline_picture_t {
   // Columns before the cursor in its line, wrapped or not.
   int line_columns() const;
 
+  // Where the cursor goes, from the picture's start, when a terminal of that width wraps all anew:
+  // it stays with its character, or behind the last one, then perhaps in column `columns`.
+  dovrik_readline_place_t cursor_at(int columns) const;
+
   // The terminal has this width now, or somebody erased a part. Returns the way to the picture's
   // start, or none when the cursor has `strayed` from the character that it stood behind: what is
   // above could be another's. The next drawing is whole and erases all below it.

@@ -146,40 +146,57 @@ void test_pictures() {
   dovrik_test_ok(tame && editor.out == "z", "control bytes are shown; a key writes only itself");
 }
 
-// A line of 62 columns is typed on a terminal that then gets 30 and tells where its cursor is.
+int read_below_text() {
+  dovrik_screen_init();
+  dovrik_readline_t editor;
+  std::string line;
+  printf("above\r\n");
+  return dovrik_readline_read(&editor, "> ", &line) ? 0 : 1;
+}
+
+// The window's width changes while a line is typed.
 void test_resize() {
-  static constexpr struct {
-    const char *what, *answer;
-    bool goes_up;
+  const std::string letters(60, 'x');
+  std::string wide;
+  for (int i = 0; i < 30; i++) wide += "한";
+  const struct {
+    const char* what;
+    std::string keys, text;
   } cases[] = {
-      {"a cursor that followed its character leads to the line's start", "\33[9;3R", true},
-      {"from one that has strayed nothing above is touched", "\33[9;23R", false},
+      {"a line follows the window's width", letters + "!", letters + "!"},
+      {"also one with wide letters at the edge", wide + "!", wide + "!"},
+      {"or at every other edge", "x" + wide + "!", "x" + wide + "!"},
+      {"and a cursor before one of them", wide + "\33[D!", wide.substr(3) + "!한"},
   };
   for (const auto& c : cases) {
-    dovrik_test_pty terminal(24, 40, [] {
-      dovrik_screen_init();
-      dovrik_readline_t editor;
-      std::string line;
-      return dovrik_readline_read(&editor, "> ", &line) && line == std::string(60, 'x') + "y" ? 0
-                                                                                              : 1;
-    });
+    dovrik_test_pty terminal(24, 40, read_below_text);
     bool right = terminal.reads_keys();
-    terminal.type(std::string(60, 'x').c_str());
-    right &= terminal.expect("xxxxx\33[K");
-    terminal.resize(24, 30);
-    for (int i = 0; i < (c.goes_up ? 1 : 3); i++) {
-      right &= terminal.expect("\33[6n");
-      terminal.type(c.answer);
+    terminal.type(c.keys.c_str());
+    right &= terminal.expect("!");
+    for (const int columns : {31, 24, 39, 13, 60, 25}) {
+      terminal.resize(24, columns);
+      right &= terminal.expect("\33[J");
     }
-    const size_t asked = terminal.output.size();
-    right &= terminal.expect("xx");
-    terminal.type("y\r");
+    terminal.type("\r");
     right &= terminal.finish() == 0;
-    // Rows are made free in any case; the way up comes before that.
-    const bool went_up =
-        terminal.output.find("\33[2A", asked) < terminal.output.find("\33D", asked);
-    dovrik_test_ok(right && went_up == c.goes_up, c.what);
+    const std::string expected = dovrik_test_screen("above\r\n> " + c.text, 24, 25);
+    dovrik_test_ok(right && terminal.screen() == expected, c.what);
   }
+
+  dovrik_test_pty terminal(24, 40, read_below_text);
+  terminal.cursor_report = "\33[9;23R";
+  bool right = terminal.reads_keys();
+  terminal.type(letters.c_str());
+  right &= terminal.expect("xxxxx\33[K");
+  const size_t drawn = terminal.output.size();
+  terminal.resize(24, 30);
+  right &= terminal.expect("\33[J");
+  terminal.type("\r");
+  right &= terminal.finish() == 0;
+  // Rows are made free in any case; a way up comes before that.
+  dovrik_test_ok(
+      right && terminal.output.find("\33[2A", drawn) > terminal.output.find("\33D", drawn),
+      "from a cursor that has strayed nothing above is touched");
 }
 
 void test_history() {
@@ -206,7 +223,7 @@ void test_history() {
 }  // namespace
 
 int test_readline() {
-  dovrik_test_plan(std::size(edits) + 10);
+  dovrik_test_plan(std::size(edits) + 13);
   test_edits();
   test_reads();
   test_pictures();
