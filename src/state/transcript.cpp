@@ -595,6 +595,9 @@ int dovrik_session_list(const char* folder, dovrik_arena_t* arena, int ascending
     dovrik_session_meta_t meta;
     if (!lines || !lines.next() || !read_header(lines.object(scratch), arena, &meta)) continue;
     snprintf(meta.id, sizeof meta.id, "%s", id.c_str());
+    // A turn that was cut off has added messages since the header was written.
+    if (lines.modified() > meta.modified + 1)
+      for (meta.message_count = 0; lines.next();) meta.message_count++;
     meta.modified = lines.modified();
     found.push_back(meta);
   }

@@ -173,7 +173,7 @@ int test_transcript() {
   dovrik_context_t* context = conversation();
   dovrik_context_t* loaded = nullptr;
   dovrik_session_meta_t header = header_of(some_id), meta = {};
-  dovrik_test_plan(16);
+  dovrik_test_plan(17);
 
   // Another process has the session.
   const pid_t other = save_elsewhere(context, header, folder);
@@ -245,6 +245,13 @@ int test_transcript() {
   good &= stands("go on");
   dovrik_context_replace(cut, 0, &summary);
   dovrik_test_ok(good && stands("in short"), "a running turn is saved message by message");
+  dovrik_context_add_user(cut, "and");
+  good = dovrik_session_append(cut) == 0;
+  make_old(std::string(folder) + "/" + cut_id + ".jsonl", -1);
+  dovrik_session_meta_t* stored = nullptr;
+  size_t sessions = 0;
+  good &= dovrik_session_list(folder, arena, 0, &stored, &sessions) == 0 && sessions > 0;
+  dovrik_test_ok(good && stored[0].message_count == 3, "and counted");
   dovrik_session_delete(cut_id, folder);
   dovrik_context_free(cut);
 
