@@ -356,7 +356,7 @@ void test_reading_first() {
   put_later("a\nonce more\n");
   call("edit_file", R"({"file_path":"written","old_string":"a","new_string":"b"})", &ctx);
   const std::string half_known = call("write_file", write, &ctx);
-  dovrik_test_ok(contains(lost, "You had not read") && contains(lost, "\n-of the user\n") &&
+  dovrik_test_ok(contains(lost, "had not shown you") && contains(lost, "\n-of the user\n") &&
                      !contains(own, "had not") && contains(half_known, "\n-once more\n"),
                  "who replaces a text unseen gets to see it, without colours");
 
