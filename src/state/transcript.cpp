@@ -324,8 +324,8 @@ bool read_message(const dovrik_json_t* object, dovrik_arena_t* arena, dovrik_con
 
 // Who goes on after a crash must not take a call for one that did nothing.
 constexpr char cut_off[] =
-    "[no result: dovrik was ended during this call or just before it. It may have worked: look "
-    "before you make it again]";
+    "[no result: the conversation was cut off here. The call may have worked: look before you make "
+    "it again]";
 
 // Answers the calls during which the run ended.
 int close_calls(dovrik_context_t* context) {

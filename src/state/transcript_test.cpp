@@ -239,7 +239,7 @@ int test_transcript() {
       return false;
     const std::string text = text_of(loaded);
     dovrik_context_free(loaded);
-    return text.find(first) != text.npos && text.find("It may have worked") != text.npos;
+    return text.find(first) != text.npos && text.find("may have worked") != text.npos;
   };
   dovrik_context_add(cut, &reply);
   good &= stands("go on");
