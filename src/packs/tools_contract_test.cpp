@@ -12,6 +12,7 @@
 #include "tools/permission/tool_touches.h"
 #include "tools/tool_class.h"
 #include "tools/tool_registry.h"
+#include "tools/tool_testing.h"
 
 namespace {
 
@@ -45,7 +46,7 @@ constexpr struct {
      }},
     {"every path, command and URL is declared (tools/permission/tool_touches.h)",
      [](const dovrik_tool_def_t& def) {
-       const std::string name = dovrik_tools_touches_mismatch(&def);
+       const std::string name = dovrik_test_touches_mismatch(&def);
        if (!name.empty()) printf("# %s: look at the argument \"%s\"\n", def.name, name.c_str());
        return name.empty();
      }},

@@ -2,6 +2,8 @@
 // the dispatcher.
 #pragma once
 
+#include <string>
+
 #include "tools/tool.h"
 
 // Runs one call with the id "test-id"; tests look at is_error, content and display_preview. Returns
@@ -27,3 +29,7 @@ const char* dovrik_test_read_result_head(dovrik_arena_t* arena, dovrik_tool_ctx_
                                          const dovrik_tool_result_t* result);
 const char* dovrik_test_read_result_tail(dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
                                          const dovrik_tool_result_t* result);
+
+// The first argument of the schema that looks like a path, a command or a URL and stands in no
+// slot, or a name in a slot that the schema lacks. "" when the record is in order.
+std::string dovrik_test_touches_mismatch(const dovrik_tool_def_t* def);

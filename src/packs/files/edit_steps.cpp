@@ -4,6 +4,7 @@
 
 #include <cerrno>
 
+#include "tools/files/change_diff.h"
 #include "tools/files/file_access.h"
 #include "tools/files/read_paths.h"
 #include "tools/permission/approval.h"

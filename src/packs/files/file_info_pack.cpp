@@ -69,11 +69,11 @@ int dovrik_tool_file_stat(const call_t& call) {
   std::string link;
   if (const ssize_t n = readlink(path, target, sizeof target - 1); n > 0)
     link = std::string(R"(,"symlink_target":")") +
-           dovrik_tools_json_escape_n(call.arena, target, size_t(n)) + '"';
+           dovrik_json_arena_escape_n(call.arena, target, size_t(n)) + '"';
   return call.answer(0,
                      R"({"path":"%s","type":"%s","size":%jd,"mode":"0%o","mtime":%jd,"uid":%u,)"
                      R"("gid":%u,"readable":%s,"writable":%s,"executable":%s%s})",
-                     dovrik_tools_json_escape(call.arena, path), type_name(status.st_mode),
+                     dovrik_json_arena_escape(call.arena, path), type_name(status.st_mode),
                      intmax_t(status.st_size), status.st_mode & 07777, intmax_t(status.st_mtime),
                      status.st_uid, status.st_gid, json_bool(access(path, R_OK) == 0),
                      json_bool(access(path, W_OK) == 0), json_bool(access(path, X_OK) == 0),
@@ -86,17 +86,17 @@ int dovrik_tool_resolve_path(const call_t& call) {
   if (!*written) return call.missing("path");
   if (dovrik_tools_path_normalize(written, path) != 0)
     return call.answer(0, R"({"resolved":false,"path":"%s","readable":false,"writable":false})",
-                       dovrik_tools_json_escape(call.arena, written));
+                       dovrik_json_arena_escape(call.arena, written));
   if (dovrik_tools_path_check_proc(path, &reason) != 0)
     return call.answer(DENY, "fs_resolve_path: denied: %s", reason);
-  const char* shown = dovrik_tools_json_escape(call.arena, path);
+  const char* shown = dovrik_json_arena_escape(call.arena, path);
   if (dovrik_tools_path_check_write(path, &reason) == 0)
     return call.answer(0, R"({"resolved":true,"path":"%s","readable":true,"writable":true})",
                        shown);
   return call.answer(
       0,
       R"({"resolved":true,"path":"%s","readable":true,"writable":false,"write_deny_reason":"%s"})",
-      shown, dovrik_tools_json_escape(call.arena, reason));
+      shown, dovrik_json_arena_escape(call.arena, reason));
 }
 
 // ---- file_hash
@@ -154,12 +154,12 @@ int dovrik_tool_file_hash(const call_t& call) {
       dovrik_sha256_update(&sha, block.data(), block.size());
     size += block.size();
   });
-  const char* shown = dovrik_tools_json_escape(call.arena, path);
+  const char* shown = dovrik_json_arena_escape(call.arena, path);
   if (error == EINTR)
     return call.answer(
         0, R"({"path":"%s","algorithm":"%s","size":%zu,"interrupted":true,"truncation":"%s"})",
         shown, algorithm, size,
-        dovrik_tools_json_escape(
+        dovrik_json_arena_escape(
             call.arena,
             dovrik_tools_truncation_marker(call.arena, "output", size, 0, "interrupted by user")));
   if (error) return call.answer(-1, "fs_hash: read failed: %s (%s)", path, strerror(error));
@@ -243,7 +243,7 @@ int dovrik_tool_file_meta(const call_t& call) {
   const char *type = type_of(sample), *encoding = first_fit(byte_order_marks, sample);
   if (!encoding && type == "text/plain"sv && is_utf8(sample, sample.size() == sizeof head))
     encoding = "utf-8";
-  const char* shown = dovrik_tools_json_escape(call.arena, path);
+  const char* shown = dovrik_json_arena_escape(call.arena, path);
   if (!encoding && !ferror(file.get()))
     return call.answer(0,
                        R"({"path":"%s","mime":"%s","encoding":"binary","bytes":%zu,"binary":true})",

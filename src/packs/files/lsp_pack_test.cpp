@@ -188,7 +188,7 @@ int test_lsp_pack() {
   dovrik_lsp_tools_foreach(
       [](const dovrik_tool_def_t* def, void* out) {
         *static_cast<std::string*>(out) +=
-            dovrik_tools_find(def->name) == def ? dovrik_tools_touches_mismatch(def) : def->name;
+            dovrik_tools_find(def->name) == def ? dovrik_test_touches_mismatch(def) : def->name;
       },
       &mismatches);
   dovrik_test_ok(mismatches.empty(), "all tools register and declare their paths");

@@ -16,6 +16,7 @@
 #include "platform/linkless.h"
 #include "platform/shim.h"
 #include "term/keys.h"
+#include "tools/files/change_diff.h"
 #include "tools/files/staging.h"
 #include "tools/permission/approval.h"
 #include "tools/tool_output.h"

@@ -15,9 +15,9 @@
 #include "platform/dir.h"
 #include "platform/file_heritage.h"
 #include "platform/fileio.h"
+#include "tools/files/change_diff.h"
 #include "tools/files/file_access.h"
 #include "tools/files/read_paths.h"
-#include "tools/permission/approval.h"
 
 namespace {
 

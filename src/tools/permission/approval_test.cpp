@@ -10,10 +10,8 @@
 #include <iterator>
 #include <string>
 
-#include "base/arena.h"
 #include "selftest/pty.h"
 #include "selftest/tap.h"
-#include "term/presenter.h"
 
 namespace {
 
@@ -72,39 +70,6 @@ void test_terminal() {
   dovrik_test_ok(first && second && screen.finish() == 0, "the list takes a note");
 }
 
-void test_diffs() {
-  dovrik_arena_scope_t arena;
-  std::string shown;
-  dovrik_presenter_t screen = {};
-  screen.user = &shown;
-  screen.tool_diff_line = [](const char* text, size_t length, int kind, void* user) {
-    static_cast<std::string*>(user)->append(std::to_string(kind)).append(text, length) += '\n';
-  };
-  dovrik_tool_ctx_t ctx = {};
-  ctx.presenter = &screen;
-  dovrik_test_ok(dovrik_tools_approval_print_diff("old", "new", &ctx) == 1 &&
-                     shown == "5--- old\n4+++ new\n3@@ -1,2 +1,2 @@\n0 one\n2-2\n1+++two\n",
-                 "each line tells its kind");
-  shown.clear();
-  dovrik_test_ok(dovrik_tools_approval_print_diff("/dev/null", "old", &ctx) == 1 &&
-                     shown.ends_with("1+one\n1+2\n"),
-                 "a new file is all added");
-  dovrik_test_ok(dovrik_tools_approval_print_diff("old", "old", &ctx) == 0 &&
-                     dovrik_tools_approval_print_diff("old", "missing", &ctx) == -1 &&
-                     !dovrik_tools_approval_diff_text("old", "old", arena) &&
-                     strstr(dovrik_tools_approval_diff_text("old", "new", arena), "\n+++two\n"),
-                 "equal files, a missing one, and the diff as text");
-  dovrik_test_write_file("picture", std::string("\x89PNG\0\n", 6));
-  const char* picture = dovrik_tools_approval_diff_text("old", "picture", arena);
-  dovrik_test_ok(picture && strstr(picture, "bytes before, 6 after"),
-                 "what is no text is named with its sizes");
-  shown.clear();
-  dovrik_test_write_file("ends", "one\r\n2\n3\n");
-  dovrik_test_ok(dovrik_tools_approval_print_diff("old", "ends", &ctx) == 1 &&
-                     shown.ends_with("\n2-one\n1+one<U+000D>\n0 2\n1+3\n"),
-                 "a carriage return that comes is named");
-}
-
 void test_temp_file() {
   char path[4096];
   struct stat file;
@@ -118,15 +83,12 @@ void test_temp_file() {
 }  // namespace
 
 int test_approval() {
-  dovrik_test_plan(std::size(lines) + 7);
-  dovrik_test_write_file("old", "one\n2\n");
-  dovrik_test_write_file("new", "one\n++two\n");
+  dovrik_test_plan(std::size(lines) + 2);
   {
     const dovrik_test_quiet_t quiet;
     test_lines();
   }
   test_terminal();
-  test_diffs();
   test_temp_file();
   return dovrik_test_done();
 }

@@ -38,6 +38,7 @@
 // none. packs/exchanged_folder_test.cpp tries it with every such tool; add yours.
 #pragma once
 
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -95,12 +96,10 @@ bool dovrik_tools_call_uses_network(const dovrik_tool_def_t* def, const dovrik_j
 // Has the tool calls that plan mode lets run?
 bool dovrik_tools_serves_plan(const dovrik_tool_def_t* def);
 
-// Does the record say anything in this slot? Those of tool servers don't.
+// The arguments that stand in the record's slots.
+std::set<std::string_view> dovrik_tools_touch_names(const dovrik_tool_touches_t& touches);
+// Does the record say anything in a slot? Those of tool servers don't.
 bool dovrik_tools_touches_declared(const dovrik_tool_def_t* def);
-
-// The first argument of the schema that looks like a path, a command or a URL and stands in no
-// slot, or a name in a slot that the schema lacks. "" when the record is in order.
-std::string dovrik_tools_touches_mismatch(const dovrik_tool_def_t* def);
 
 inline bool dovrik_touch_is_file(dovrik_touch_kind_t kind) {
   return kind <= DOVRIK_TOUCH_REMOVE;

@@ -14,6 +14,7 @@
 #include "tools/permission/tool_permission.h"
 #include "tools/permission/touch_verdict.h"
 #include "tools/tool_output.h"
+#include "tools/tool_testing.h"
 
 namespace {
 
@@ -149,7 +150,7 @@ void test_mismatch() {
           "pages":{"type":"array","items":{"properties":{"font_path":{"type":"string"}}}}}})";
   const auto mismatch = [](dovrik_tool_touches_t touches) {
     const dovrik_tool_def_t def = tool("t", nullptr, touches, schema);
-    return dovrik_tools_touches_mismatch(&def);
+    return dovrik_test_touches_mismatch(&def);
   };
   dovrik_test_ok(mismatch({}) == "pages.font_path" &&
                      mismatch({.reads = "pages.font_path"}) == "" &&
