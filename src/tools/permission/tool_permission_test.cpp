@@ -6,6 +6,8 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <map>
+#include <sstream>
 #include <string>
 #include <vector>
 
@@ -13,6 +15,7 @@
 #include "base/json.h"
 #include "selftest/tap.h"
 #include "tools/permission/tool_paths.h"
+#include "tools/permission/touch_verdict.h"
 
 namespace {
 
@@ -53,42 +56,45 @@ struct trial_t {
   }
 };
 
-// Rows: the tool's opinion. Columns: plan, bypass, auto-approval, ask, allow, deny.
-void test_modes() {
-  static constexpr struct {
-    const char* name;
-    int opinion, risk;
-    bool reads;
-    int expected[6];
-  } cases[] = {
-      {"a tool that writes", 0, 1, false, {DENY, 0, 0, ASK, 0, DENY}},
-      {"a tool that reads", 0, 0, true, {0, 0, 0, 0, 0, DENY}},
-      {"denied by the tool", DENY, 1, true, {DENY, DENY, DENY, DENY, DENY, DENY}},
-      {"asks", ASK, 1, false, {DENY, 0, 0, ASK, 0, DENY}},
-      {"must ask", MUST_ASK, 1, false, {DENY, MUST_ASK, 0, MUST_ASK, MUST_ASK, MUST_ASK}},
-      {"outside", SCOPE_ASK, 1, false, {DENY, 0, 0, ASK, 0, DENY}},
-      {"destroys outside",
-       SCOPE_ASK,
-       2,
-       false,
-       {DENY, MUST_ASK, MUST_ASK, MUST_ASK, MUST_ASK, MUST_ASK}},
-      {"in the scratch directory", SCRATCH_SAFE, 2, false, {DENY, 0, 0, 0, 0, 0}},
-  };
-  static constexpr int modes[] = {DOVRIK_PERMISSION_MODE_PLAN,  DOVRIK_PERMISSION_MODE_BYPASS,
-                                  DOVRIK_PERMISSION_MODE_ASK,   DOVRIK_PERMISSION_MODE_ASK,
-                                  DOVRIK_PERMISSION_MODE_ALLOW, DOVRIK_PERMISSION_MODE_DENY};
-  for (const auto& c : cases) {
-    opinion = c.opinion;
-    bool as_expected = true;
-    for (int i = 0; i < 6; i++) {
-      trial_t trial(modes[i]);
-      trial.ctx.perm.auto_approve = i == 2;
-      trial.def.risk_level = c.risk;
-      trial.def.is_read_only = c.reads;
-      as_expected &= trial.decide("{}") == c.expected[i];
+// Every cell of the table in touch_verdict.h.
+void test_answers() {
+  constexpr struct {
+    int mode;
+    bool auto_approve = false;
+  } modes[] = {{DOVRIK_PERMISSION_MODE_PLAN},      {DOVRIK_PERMISSION_MODE_DENY},
+               {DOVRIK_PERMISSION_MODE_ASK},       {DOVRIK_PERMISSION_MODE_ALLOW},
+               {DOVRIK_PERMISSION_MODE_ASK, true}, {DOVRIK_PERMISSION_MODE_BYPASS}};
+  // "x" is the very thing that is asked for.
+  const std::vector<std::vector<dovrik_perm_rule_t>> columns = {{},
+                                                                {rule("t", "x", 0)},
+                                                                {rule("t", "x*", 0)},
+                                                                {rule("t", "*", 2)},
+                                                                {rule("t", "*", 3)},
+                                                                {rule("t", "*", 1)}};
+  const std::map<std::string, int> checks = {{"nothing", 0},         {"scratch", SCRATCH_SAFE},
+                                             {"ask", ASK},           {"must_ask", MUST_ASK},
+                                             {"outside", SCOPE_ASK}, {"deny", DENY}};
+  const std::map<int, char> letters = {{0, '.'}, {ASK, '?'}, {MUST_ASK, '!'}, {DENY, 'x'}};
+  std::istringstream table(DOVRIK_PERM_ANSWERS);
+  for (std::string check, call, cell; table >> check >> call;) {
+    opinion = checks.at(check);
+    std::string expected, found;
+    for (const auto& rules : columns) {
+      table >> cell;
+      expected += cell;
+      for (const auto& mode : modes) {
+        trial_t trial(mode.mode, rules);
+        trial.ctx.perm.auto_approve = mode.auto_approve;
+        trial.def.risk_level = check == "outside" ? DOVRIK_RISK_DESTRUCTIVE : DOVRIK_RISK_WRITE;
+        trial.def.is_read_only = call == "reads";
+        found += letters.at(trial.decide(R"({"pattern":"x"})"));
+      }
     }
-    dovrik_test_ok(as_expected, c.name);
+    dovrik_test_ok(found == expected, (check + " " + call + ": " + found).c_str());
   }
+  opinion = SCOPE_ASK;
+  trial_t outside(DOVRIK_PERMISSION_MODE_ASK);
+  dovrik_test_ok(outside.decide("{}") == ASK, "what destroys nothing outside may be remembered");
   opinion = 0;
 }
 
@@ -374,14 +380,14 @@ void test_session_rules() {
 }  // namespace
 
 int test_tool_permission() {
-  dovrik_test_plan(6 + 12 + 8 + 5 + 43 + 5 + 1 + 4);
+  dovrik_test_plan(11 + 12 + 8 + 5 + 43 + 5 + 1 + 4);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   char buf[4096];
   const std::string cwd = getcwd(buf, sizeof buf);
   if (FILE* file = fopen("real.txt", "w")) fclose(file);
   symlink("real.txt", "alias.txt");
-  test_modes();
+  test_answers();
   test_rules();
   test_examined_paths(cwd);
   test_surroundings();

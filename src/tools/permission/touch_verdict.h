@@ -17,6 +17,29 @@ struct dovrik_perm_facts_t {
   bool destroys = false;
 };
 
+// The order of checks, rules, approvals and modes, which the test holds the code against. A letter
+// for each mode: plan, deny, ask, allow, --auto-approve, bypass. "." runs, "?" is asked and may be
+// remembered, "!" is asked each time, "x" is refused.
+//
+// By row: what the tool's check says, and whether the call changes anything. "outside": it destroys
+// something outside the project; what else it writes there is "ask". By column: the rule.
+inline constexpr const char* DOVRIK_PERM_ANSWERS =
+    // none, allows this very thing, allows more, ask, must_ask, deny
+    R"(
+nothing  reads    .x....  ......  ......  ????..  !!!!..  xxxxxx
+nothing  changes  xx?...  x.....  x.....  x???..  x!!!..  xxxxxx
+scratch  reads    ......  ......  ......  ......  ......  xxxxxx
+scratch  changes  x.....  x.....  x.....  x.....  x.....  xxxxxx
+ask      reads    ?x?...  ......  ???...  ????..  !!!!..  xxxxxx
+ask      changes  xx?...  x.....  x??...  x???..  x!!!..  xxxxxx
+must_ask reads    !!!!.!  !!!!.!  !!!!.!  !!!!.!  !!!!.!  xxxxxx
+must_ask changes  x!!!.!  x!!!.!  x!!!.!  x!!!.!  x!!!.!  xxxxxx
+outside  reads    !!!!!!  !!!!!!  !!!!!!  !!!!!!  !!!!!!  xxxxxx
+outside  changes  x!!!!!  x!!!!!  x!!!!!  x!!!!!  x!!!!!  xxxxxx
+deny     reads    xxxxxx  xxxxxx  xxxxxx  xxxxxx  xxxxxx  xxxxxx
+deny     changes  xxxxxx  xxxxxx  xxxxxx  xxxxxx  xxxxxx  xxxxxx
+)";
+
 // 0, DENY, ASK or MUST_ASK.
 int dovrik_perm_answer(const dovrik_perm_facts_t& facts, const dovrik_perm_ctx_t& perm);
 int dovrik_perm_stricter(int a, int b);
