@@ -14,7 +14,7 @@ bool dovrik_tools_uses_network(const dovrik_tool_def_t* def);
 // and works on nothing that belongs to the conversation or to a running program.
 bool dovrik_tools_is_parallel_candidate(const dovrik_tool_def_t* def);
 
-// Is the bash call's command a single command that only reads?
+// Do all commands of the bash call only read?
 bool dovrik_tools_bash_is_simple_read(const char* args_json);
 // Does the user see the tool's whole result? `args_json` is not looked at.
 bool dovrik_tools_is_task_tool(const char* tool_name, const char* args_json, int verbosity);

@@ -7,7 +7,9 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "base/split.h"
 #include "platform/shim.h"
+#include "tools/permission/shell_commands.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
 
@@ -44,9 +46,10 @@ size_t after_word(text_t text, text_t word, text_t ends = word_ends, size_t from
   return text.npos;
 }
 
-bool has_word(text_t text, std::initializer_list<text_t> words) {
-  return std::any_of(words.begin(), words.end(),
-                     [&](text_t word) { return after_word(text, word) != text.npos; });
+bool has_word(text_t text, text_t words) {
+  while (!words.empty())
+    if (after_word(text, dovrik_take_until(&words, ' ')) != text.npos) return true;
+  return false;
 }
 
 bool is_digit_at(text_t text, size_t at) {
@@ -64,7 +67,7 @@ bool is_disk(text_t device) {
 
 bool writes_disk(text_t text) {
   constexpr text_t target = "of=/dev/";
-  if (!has_word(text, {"dd"})) return false;
+  if (!has_word(text, "dd")) return false;
   for (size_t at = text.find(target); at != text.npos; at = text.find(target, at + 1))
     if (is_disk(text.substr(at + target.size()))) return true;
   return false;
@@ -80,85 +83,75 @@ bool unmounts_path(text_t text) {
 
 bool is_refused(text_t text) {
   return (has(text, {"(){", "() {"}) && has(text, {":|:", ": | :"})) ||
-         has_word(text, {"wipefs", "mkswap"}) || after_word(text, "mkfs", "\t &.;|") != text.npos ||
+         has_word(text, "wipefs mkswap") || after_word(text, "mkfs", "\t &.;|") != text.npos ||
          writes_disk(text) || unmounts_path(text);
 }
 
-bool removes_forcefully(text_t text) {
-  return has_word(text, {"rm"}) && has(text, {"-rf", "-fr", "-Rf", "-fR"});
-}
-
 bool removes_root(text_t text) {
-  if (!removes_forcefully(text)) return false;
+  if (!has(text, {"-rf", "-fr", "-Rf", "-fR"})) return false;
   for (size_t at = text.find('/', 1); at != text.npos; at = text.find('/', at + 1))
     if ((text[at - 1] == ' ' || text[at - 1] == '\t') && ends_in(text, at + 1, "\t\n */;~"))
       return true;
   return false;
 }
 
+bool removes_home(text_t text) {
+  return has(text, {"-rf", "-fr", "-Rf", "-fR"}) && has(text, {" ~", "\t~"});
+}
+
+bool changes_user(text_t text) {
+  return ends_in(text, after_word(text, "su"), "\t\n ;");
+}
+
+bool pipes_to_shell(text_t text) {
+  return has(text, {"| sh", "|sh", "| bash", "|bash"});
+}
+
+bool writes_system(text_t text) {
+  return has(text, {"/etc/", "/usr/", "/boot/", "/proc/", "/sys/"}) &&
+         (has(text, {">"}) || has_word(text, "cp mv tee install chmod chown"));
+}
+
+bool substitutes(text_t text) {
+  return has(text, {"`", "$("});
+}
+
+bool opens_path(text_t text) {
+  return has(text, {"777"}) && has(text, {" /", "\t/"});
+}
+
 bool kills_init(text_t text) {
-  if (!has_word(text, {"kill"}) || !has(text, {"-9 ", "-KILL"})) return false;
+  if (!has(text, {"-9 ", "-KILL"})) return false;
   for (size_t at = text.find(" 1"); at != text.npos; at = text.find(" 1", at + 1))
     if (ends_in(text, at + 2, "\t\n &);<>|")) return true;
   return false;
 }
 
-bool writes_system(text_t text) {
-  return has(text, {"/etc/", "/usr/", "/boot/", "/proc/", "/sys/"}) &&
-         (has(text, {">"}) || has_word(text, {"cp", "mv", "tee", "install", "chmod", "chown"}));
+bool fills_with_zeros(text_t text) {
+  return has(text, {"if=/dev/zero"}) && has(text, {"of=/"}) && !has(text, {"of=/dev/null"});
 }
 
+// Asked about is a command that has one of the words, if any are named, and does the rest.
 constexpr struct {
   const char* label;
-  bool (*matches)(text_t text);
+  text_t words;
+  bool (*does)(text_t text) = nullptr;
 } questions[] = {
-    {"rm -rf /", removes_root},
-    {"rm -rf ~",
-     [](text_t t) {
-       return removes_forcefully(t) && has(t, {" ~", "\t~"});
-     }},
-    {"sudo/doas",
-     [](text_t t) {
-       return has_word(t, {"sudo", "doas"});
-     }},
-    {"su",
-     [](text_t t) {
-       const size_t end = after_word(t, "su");
-       return end != t.npos && ends_in(t, end, "\t\n ;");
-     }},
-    {"pipe to shell",
-     [](text_t t) {
-       return has_word(t, {"curl", "wget"}) && has(t, {"| sh", "|sh", "| bash", "|bash"});
-     }},
-    {"write to system path", writes_system},
-    {"command substitution",
-     [](text_t t) {
-       return has(t, {"`", "$("});
-     }},
-    {"eval", [](text_t t) { return has_word(t, {"eval"}); }},
-    {"chmod 777 path",
-     [](text_t t) {
-       return has_word(t, {"chmod"}) && has(t, {"777"}) && has(t, {" /", "\t/"});
-     }},
-    {"file attributes",
-     [](text_t t) {
-       return has_word(t, {"chattr", "setfacl"});
-     }},
-    {"kill init", kills_init},
-    {"system shutdown",
-     [](text_t t) {
-       return has_word(t, {"shutdown", "reboot", "halt", "poweroff"});
-     }},
-    {"partition tool",
-     [](text_t t) {
-       return has_word(t, {"fdisk", "parted", "gdisk", "sgdisk"});
-     }},
-    {"cryptsetup", [](text_t t) { return has_word(t, {"cryptsetup"}); }},
-    {"dd if=/dev/zero",
-     [](text_t t) {
-       return has_word(t, {"dd"}) && has(t, {"if=/dev/zero"}) && has(t, {"of=/"}) &&
-              !has(t, {"of=/dev/null"});
-     }},
+    {"rm -rf /", "rm", removes_root},
+    {"rm -rf ~", "rm", removes_home},
+    {"sudo/doas", "sudo doas"},
+    {"su", "su", changes_user},
+    {"pipe to shell", "curl wget", pipes_to_shell},
+    {"write to system path", "", writes_system},
+    {"command substitution", "", substitutes},
+    {"eval", "eval"},
+    {"chmod 777 path", "chmod", opens_path},
+    {"file attributes", "chattr setfacl"},
+    {"kill init", "kill", kills_init},
+    {"system shutdown", "shutdown reboot halt poweroff"},
+    {"partition tool", "fdisk parted gdisk sgdisk"},
+    {"cryptsetup", "cryptsetup"},
+    {"dd if=/dev/zero", "dd", fills_with_zeros},
 };
 
 // A command may change anything in the folder that the call names for it.
@@ -178,11 +171,12 @@ int dovrik_tool_bash_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* c
                                    dovrik_tools_arg_str(args, "workdir"), ctx);
 }
 
-bool dovrik_bash_changes_surroundings(const dovrik_json_t* args) {
+bool dovrik_bash_changes_surroundings(const dovrik_json_t* args, const char* command) {
   const dovrik_json_t* env = dovrik_json_object_get(args, "env");
   if (env && env->type == DOVRIK_JSON_OBJECT && env->object.count) return true;
   const char* workdir = dovrik_tools_arg_str(args, "workdir");
-  return *workdir && dovrik_tools_path_write_scope(workdir, nullptr) != 0;
+  return (*workdir && dovrik_tools_path_write_scope(workdir, nullptr) != 0) ||
+         dovrik_shell_read(command ?: dovrik_tools_arg_str(args, "command"), workdir).misled;
 }
 
 int dovrik_bash_check_command(const char* command, const char* workdir,
@@ -190,7 +184,9 @@ int dovrik_bash_check_command(const char* command, const char* workdir,
   if (is_refused(command)) return DENY;
   const int place = judge_workdir(workdir, ctx);
   for (const auto& question : questions) {
-    if (!question.matches(command)) continue;
+    if ((!question.words.empty() && !has_word(command, question.words)) ||
+        (question.does && !question.does(command)))
+      continue;
     if (dovrik_platform_is_tty(STDIN_FILENO) == 1) {
       char notice[640];
       snprintf(notice, sizeof notice, "Dangerous bash command detected (%s):  %s", question.label,

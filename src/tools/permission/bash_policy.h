@@ -13,6 +13,7 @@ int dovrik_tool_bash_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* c
 // The same for one command. `workdir` may be "".
 int dovrik_bash_check_command(const char* command, const char* workdir,
                               const dovrik_tool_ctx_t* ctx);
-// Do "env" or "workdir" change what the call's command does? With another PATH, or outside the
-// project, `make` is not the `make` that somebody allowed.
-bool dovrik_bash_changes_surroundings(const dovrik_json_t* args);
+// Does it matter to the command where the call runs it? With another PATH, or outside the project,
+// `make` is not the `make` that somebody allowed, nor is git itself in a folder that poses as a
+// repository. `command`: one that the call runs; NULL for its own.
+bool dovrik_bash_changes_surroundings(const dovrik_json_t* args, const char* command = nullptr);

@@ -1,11 +1,13 @@
 #include "tools/permission/command_reach.h"
 
+#include <sys/stat.h>
+
 #include <cctype>
-#include <iterator>
 #include <utility>
 
 #include "base/split.h"
 #include "tools/permission/git_places.h"
+#include "tools/permission/tool_paths.h"
 
 namespace {
 
@@ -14,136 +16,29 @@ using words_t = dovrik_command_words_t;
 using word_t = dovrik_command_word_t;
 
 constexpr size_t max_aliases = 8;  // one may stand for another
+constexpr size_t max_folders = 8;
 
-// Programs, or subcommands of git, and those of their options that name a program or a place to
-// write to. All else that they do is what they are for.
-struct use_t {
-  text_t names;
-  text_t options = "";     // long ones; they may be cut short
-  text_t letters = "";     // short ones
-  text_t valued = "";      // short ones that take the rest of the word for their value
-  text_t operations = "";  // the first operand must be one of these
-};
-
-constexpr use_t git_uses[] = {
-    {"add am branch cat-file check-attr check-ignore check-mailmap checkout cherry clean commit "
-     "count-objects describe for-each-ref fsck gc hash-object help ls-files ls-tree merge "
-     "merge-base merge-tree mv name-rev notes prune remote replace rerere reset restore rev-parse "
-     "rm show-branch show-ref sparse-checkout stage status switch symbolic-ref tag update-index "
-     "update-ref var verify-commit verify-tag version"},
-    {"annotate blame diff diff-files diff-index diff-tree log range-diff reflog rev-list shortlog "
-     "show stash whatchanged",
-     "output"},
-    {"cherry-pick revert", "output strategy"},
-    {"rebase", "exec strategy", "sx", "CSX"},
-    {"pull", "strategy upload-pack", "s", "SXj"},
-    {"fetch ls-remote push", "exec receive-pack upload-pack"},
-    {"grep", "open-files-in-pager", "O", "ABCefm"},
-    {"archive format-patch", "exec output output-directory", "o", "vUlSG"},
-    {"apply", "build-fake-ancestor unsafe-paths"},
-    {"init", "separate-git-dir template"},
-    {"bisect", "", "", "", "bad good log new old reset skip start terms"},
-    {"submodule", "", "", "",
-     "absorbgitdirs add deinit init set-branch set-url status summary sync update"},
-    {"worktree", "", "", "", "list lock prune unlock"},
-};
-
-constexpr use_t other_uses[] = {
-    {"fd fdfind", "exec exec-batch", "xX", "EScdejot"},
-    {"find", "fls fprint fprint0 fprintf"},
-    {"rg", "hostname-bin pre"},
-    {"rsync", "rsh rsync-path", "e", "@BMTf"},
-    {"sort", "compress-program output", "o", "STkt"},
-    {"tar",
-     "checkpoint-action info-script new-volume-script rmt-command rsh-command to-command "
-     "use-compress-program",
-     "FI", "CHKLNTVXbfg"},
-};
-
-template <size_t N>
-const use_t* find_use(const use_t (&uses)[N], text_t name) {
-  const use_t* row = std::find_if(std::begin(uses), std::end(uses), [&](const use_t& use) {
-    return dovrik_is_listed(use.names, name);
-  });
-  return row == std::end(uses) ? nullptr : row;
+const dovrik_program_t* find_git_command(const word_t& word) {
+  return dovrik_find_program("git-" + word.text);
 }
 
-// Can a setting given with "-c" start nothing, nor lead git to another place?
+// Can a setting start nothing, nor lead git to another place?
 bool is_harmless_setting(text_t setting) {
-  const size_t end = std::min(setting.find('='), setting.size());
-  std::string key(setting.substr(0, end));
+  std::string key(dovrik_take_until(&setting, '='));
   std::transform(key.begin(), key.end(), key.begin(), tolower);
-  const text_t value = setting.substr(std::min(end + 1, setting.size()));
-  const text_t section = text_t(key).substr(0, key.find('.'));
-  if (std::count(key.begin(), key.end(), '.') == 1) {
-    if (dovrik_is_listed("advice author blame branch color column commit fetch grep i18n log pull "
-                         "push rebase rerere stash status user",
-                         section))
-      return true;
-    if (dovrik_is_one_of(section, {"diff", "merge"}) &&
-        !dovrik_is_one_of(
-            key, {"diff.external", "diff.tool", "diff.guitool", "merge.tool", "merge.guitool"}))
-      return true;
-  }
-  if (dovrik_is_one_of(
-          key, {"core.abbrev", "core.autocrlf", "core.eol", "core.filemode", "core.ignorecase",
-                "core.quotepath", "core.safecrlf", "core.whitespace", "format.pretty",
-                "init.defaultbranch", "tag.gpgsign", "tag.sort"}))
-    return true;
-  // These name programs, but not every program does something.
-  return (section == "pager" ||
-          dovrik_is_one_of(key, {"core.pager", "core.editor", "core.fsmonitor", "sequence.editor",
-                                 "credential.helper"})) &&
-         dovrik_is_one_of(value, {"", "cat", "true", "false"});
-}
-
-// Reads `git config` settings, or sets harmless ones of this repository?
-bool is_harmless_config(const words_t& words, size_t i) {
-  bool elsewhere = false, unsets = false;
-  for (; i < words.size(); i++) {
-    const text_t word = words[i].text;
-    if (dovrik_is_one_of(word, {"--get", "--get-all", "--get-regexp", "--get-urlmatch", "--list",
-                                "-l", "get", "list"}))
-      return true;
-    if (dovrik_is_one_of(word, {"--global", "--system"})) {
-      elsewhere = true;
-    } else if (dovrik_is_one_of(word, {"-f", "--file", "--blob"})) {
-      elsewhere = true;
-      i++;
-    } else if (dovrik_is_one_of(word, {"--unset", "--unset-all", "unset"})) {
-      unsets = true;
-    } else if (!dovrik_is_one_of(word, {"--local", "--add", "--replace-all", "--all", "--bool",
-                                        "--int", "--path", "--null", "-z", "--includes",
-                                        "--show-origin", "--show-scope", "--name-only", "set"}) &&
-               !word.starts_with("--type=")) {
-      break;
-    }
-  }
-  if (i == words.size() || words[i].computed || words[i].text.starts_with('-')) return false;
-  if (i + 1 == words.size()) return !unsets || !elsewhere;
-  return !elsewhere && (unsets || is_harmless_setting(words[i].text + "=" + words[i + 1].text));
+  constexpr text_t harmless =
+      "advice.detachedhead color.ui commit.gpgsign core.autocrlf core.editor=true core.filemode "
+      "core.pager=cat core.quotepath init.defaultbranch pull.rebase user.email user.name";
+  return dovrik_is_listed(harmless, key) ||
+         dovrik_is_listed(harmless, key.append("=").append(setting));
 }
 
 // Could the shell make an option of it? Of programs other than git only where the text for that
 // stands right here, as in ${X:--o}: loops over "$file" are their daily work.
 bool is_open(const word_t& word, bool is_git) {
-  const size_t at = is_git ? std::min(word.unknown, word.glob) : word.worded;
+  const size_t at = is_git ? word.unknown : word.worded;
   return at != word.none &&
          (word.splits || at == 0 || (word.text[0] == '-' && word.text.find('=') >= at));
-}
-
-// Is the word one of these long options? Most programs also take the beginning of one.
-bool names_option(text_t word, text_t options) {
-  if (!word.starts_with('-')) return false;
-  if (!word.starts_with("--")) return dovrik_is_listed(options, word.substr(1));  // find has such
-  word = word.substr(2, word.find('=') - 2);
-  return !word.empty() && (" " + std::string(options)).find(" " + std::string(word)) != word.npos;
-}
-
-// Does the word hold one of the letters, before one of those that take a value?
-bool has_letter(text_t word, text_t letters, text_t valued) {
-  const size_t at = word.find_first_of(letters);
-  return at != word.npos && at < word.find_first_of(valued);
 }
 
 // Does "--" end the options here, or is it the value of the one before?
@@ -174,10 +69,6 @@ bool is_usual_helper(text_t value) {
   return true;
 }
 
-bool leads_elsewhere(text_t path) {
-  return path.starts_with('/') || path.starts_with('~') || path.find("..") != path.npos;
-}
-
 // The words of an alias, as git parts them.
 words_t alias_words(text_t text, const word_t& place) {
   words_t words;
@@ -199,103 +90,169 @@ words_t alias_words(text_t text, const word_t& place) {
 }
 
 // False when the subcommand there is no alias, or one that runs a shell command.
-bool replace_alias(words_t* words, size_t at) {
-  const word_t place = (*words)[at];
+bool replace_alias(words_t* words) {
+  const word_t place = words->front();
   const std::string alias = dovrik_git_user_alias(place.text);
   if (alias.empty() || alias[0] == '!') return false;
   const words_t meant = alias_words(alias, place);
-  words->erase(words->begin() + at);
-  words->insert(words->begin() + at, meant.begin(), meant.end());
+  words->erase(words->begin());
+  words->insert(words->begin(), meant.begin(), meant.end());
   return true;
 }
 
+// One command: the program or git's subcommand, and what follows.
 class measure_t {
  public:
-  measure_t(const words_t& words, bool fed) : words_(words), fed_(fed) {}
+  measure_t(words_t words, bool fed, std::vector<std::string> folders)
+      : words_(std::move(words)), fed_(fed), folders_(std::move(folders)) {}
 
-  void git(size_t program);
-  void use(const use_t& use, size_t from, bool is_git);
-  size_t reach() const { return reach_; }
+  void git();
+  void use(const dovrik_program_t& row);
+  dovrik_command_reach_t found = {};
 
  private:
-  void need(size_t i) { reach_ = std::max(reach_, words_[std::min(i, words_.size() - 1)].end); }
-  bool is_harmless(const use_t& use, size_t from, size_t i, bool is_git) const;
+  // The pattern must spell out this word.
+  void need(size_t i) {
+    found.end = std::max(found.end, words_[std::min(i, words_.size() - 1)].end);
+  }
+  bool is_operand(size_t i) const { return !words_[i].text.starts_with('-'); }
+  void judge_folders(size_t named);
+  bool is_changing(const dovrik_program_t& row) const;
+  bool is_harmless(const dovrik_program_t& row, size_t i) const;
+  bool is_place(const std::string& path) const;
+  bool is_harmless_config() const;
+  size_t judge_bundle(const dovrik_program_t& row);
 
   words_t words_;
-  bool fed_;
-  size_t reach_ = 0;
+  bool fed_, is_git_ = false;
+  std::vector<std::string> folders_;
 };
 
-void measure_t::git(size_t program) {
-  size_t i = program + 1, aliases = 0;
-  const use_t* known = nullptr;
-  while (!known) {
-    for (; i < words_.size() && words_[i].text.starts_with('-') && !is_open(words_[i], true); i++) {
-      const text_t word = words_[i].text;
-      if (dovrik_is_listed("-P -p -v -h --glob-pathspecs --help --icase-pathspecs "
-                           "--literal-pathspecs --no-optional-locks --no-pager "
-                           "--no-replace-objects --noglob-pathspecs --paginate --version",
-                           word))
-        continue;
-      const bool has_next = i + 1 < words_.size();
-      if (word == "-C" && has_next && !words_[i + 1].splits) {
-        i++;
-      } else if (word == "-c" && has_next) {
-        i++;
-        if (words_[i].computed || !is_harmless_setting(words_[i].text)) need(i);
-      } else {
-        need(i);
-      }
+void measure_t::git() {
+  is_git_ = true;
+  size_t folder_end = word_t::none;  // of the word that names it
+  size_t i = 1;
+  for (; i < words_.size() && !is_operand(i) && !is_open(words_[i], true); i++) {
+    const text_t word = words_[i].text;
+    const bool has_next = i + 1 < words_.size();
+    if (word == "-C" && has_next && !words_[i + 1].splits) {
+      dovrik_enter_folder(&folders_, words_[++i]);
+      folder_end = words_[i].end;
+    } else if (word == "-c" && has_next) {
+      if (words_[++i].computed || !is_harmless_setting(words_[i].text)) need(i);
+    } else if (!dovrik_is_listed("-P -h -p -v --help --literal-pathspecs --no-optional-locks "
+                                 "--no-pager --paginate --version",
+                                 word)) {
+      need(i);
     }
-    if (i >= words_.size()) {
-      if (fed_) reach_ = word_t::none;
-      return;
-    }
-    if (words_[i].computed) return need(i);
-    if (words_[i].text == "config") {
-      if (!is_harmless_config(words_, i + 1)) need(i);
-      return;
-    }
-    known = find_use(git_uses, words_[i].text);
-    if (!known && (aliases++ == max_aliases || !replace_alias(&words_, i))) return need(i);
   }
-  use(*known, i + 1, true);
+  if (i < words_.size() && words_[i].computed) return need(i);
+  words_ = dovrik_git_call(words_, 0);
+  const dovrik_program_t* row = words_.empty() ? nullptr : find_git_command(words_[0]);
+  if (words_.empty())
+    found.end = fed_ ? word_t::none : found.end;
+  else if (!row)
+    need(0);
+  else
+    use(*row);
+  judge_folders(folder_end);
 }
 
-bool measure_t::is_harmless(const use_t& use, size_t from, size_t i, bool is_git) const {
+// Git obeys the configuration that it finds where it starts, and writes there.
+void measure_t::judge_folders(size_t named) {
+  for (const std::string& folder : folders_) {
+    char real[DOVRIK_PATH_CAP];
+    if (folder == ".") continue;
+    const bool is_known = !folder.empty() && dovrik_tools_path_normalize(folder.c_str(), real) == 0;
+    found.misled |= is_known && dovrik_tools_path_in_repository(real);
+    if (!is_known || found.misled || (found.changes && !dovrik_tools_path_in_project(real)))
+      found.end = std::max(found.end, named);
+  }
+}
+
+bool measure_t::is_changing(const dovrik_program_t& row) const {
+  if (row.kind != row.reads) return row.kind != row.runs;
+  size_t operands = 0;
+  for (size_t i = 1; i < words_.size(); i++) {
+    const text_t word = words_[i].text;
+    operands += is_operand(i);
+    for (const text_t options : {row.writes, row.strays, row.outputs})
+      if (dovrik_option_end(word, options, row.valued) != word_t::none) return true;
+    i += word.find('=') == word.npos && dovrik_option_end(word, row.valued) == word.size();
+  }
+  return row.operands && operands >= row.operands;
+}
+
+// Reads settings, or sets a harmless one of this repository.
+bool measure_t::is_harmless_config() const {
+  if (std::any_of(words_.begin(), words_.end(),
+                  [](const word_t& word) { return is_open(word, true); }))
+    return false;
+  return !found.changes || (words_.size() == 3 && is_operand(1) && is_operand(2) &&
+                            is_harmless_setting(words_[1].text + "=" + words_[2].text));
+}
+
+// Does the operand name a place of the project's own files? From others commands are started later.
+bool measure_t::is_place(const std::string& name) const {
+  if (name[0] == '~' || name.find("::") != name.npos) return false;  // another transport
+  for (const std::string& folder : folders_)
+    for (const char* inside : {"", "/x"}) {  // what is put there may end up in it
+      char real[DOVRIK_PATH_CAP];
+      const std::string path = (name[0] == '/' ? "" : folder + "/") + name + inside;
+      if (dovrik_tools_path_normalize(path.c_str(), real) != 0 ||
+          !dovrik_tools_path_in_project(real) || dovrik_tools_path_runs_later(real) ||
+          dovrik_tools_path_leads_to_running(real))
+        return false;
+    }
+  return true;
+}
+
+bool measure_t::is_harmless(const dovrik_program_t& row, size_t i) const {
   const word_t& word = words_[i];
-  if (is_open(word, is_git)) return false;
-  if (use.names == "init" && (word.computed || leads_elsewhere(word.text))) return false;
-  const bool is_long = word.text.starts_with("--");
-  const bool is_bundle = use.names == "tar" && i == from;  // `tar czf`, without the dash
-  const bool is_short = !is_long && (word.text.starts_with('-') || is_bundle);
-  if (!names_option(word.text, use.options) &&
-      !(is_short && has_letter(word.text, use.letters, use.valued)))
-    return true;
-  const size_t at = is_long ? word.text.find('=') : word.text.find_first_of(use.letters);
-  text_t value = at == word.none ? text_t() : text_t(word.text).substr(at + 1);
-  bool is_known = !word.computed;
-  if (value.empty() && i + 1 < words_.size()) {
-    value = words_[i + 1].text;
-    is_known &= !words_[i + 1].computed;
+  if (is_open(word, is_git_)) return false;
+  for (const text_t options : {row.strays, row.outputs}) {
+    const size_t at = dovrik_option_end(word.text, options, row.valued);
+    if (at == word_t::none) continue;
+    const bool is_next = at == word.text.size() && i + 1 < words_.size();
+    const std::string value = is_next ? words_[i + 1].text : word.text.substr(at);
+    if (word.computed || (is_next && words_[i + 1].computed)) return false;
+    return options == row.strays ? is_usual_helper(value) : is_place(value);
   }
-  return is_known && is_usual_helper(value);
+  return true;
 }
 
-void measure_t::use(const use_t& use, size_t from, bool is_git) {
-  if (!use.operations.empty()) {
-    size_t i = from;
-    while (i < words_.size() && words_[i].text.starts_with('-') && !words_[i].computed) i++;
-    if (i < words_.size() ? !dovrik_is_listed(use.operations, words_[i].text) : fed_)
-      need(from - 1);
-    return;
+// `tar cfI out zstd`: the values of letters without a dash follow in their order.
+size_t measure_t::judge_bundle(const dovrik_program_t& row) {
+  size_t next = 1;
+  for (const char letter : words_[1].text) {
+    const std::string option = {'-', letter};
+    const bool strays = dovrik_option_end(option, row.strays) != word_t::none;
+    if (!strays && dovrik_option_end(option, row.valued) == word_t::none) continue;
+    if (++next >= words_.size()) break;
+    if (strays && (words_[next].computed || !is_usual_helper(words_[next].text))) need(next);
   }
-  if (use.options.empty()) return;
-  for (size_t i = from; i < words_.size(); i++) {
-    if (ends_options(words_, i)) return;
-    if (!is_harmless(use, from, i, is_git)) need(i);
+  return next + 1;
+}
+
+void measure_t::use(const dovrik_program_t& row) {
+  found.changes = is_changing(row);
+  size_t i = 1;
+  if (!row.operations.empty()) {
+    while (i < words_.size() && !is_operand(i) && !words_[i].computed) i++;
+    if (i < words_.size() ? !dovrik_is_listed(row.operations, words_[i].text) : fed_) need(0);
   }
-  if (fed_ && is_git) reach_ = word_t::none;
+  if (row.names == "git-config" && !is_harmless_config()) need(0);
+  // Of what `mv` moves, only the last operand says where to.
+  for (size_t at = words_.size(); row.kind == row.puts && at-- > 1;) {
+    if (!is_operand(at)) continue;
+    if (fed_ || words_[at].computed || !is_place(words_[at].text)) need(0);
+    if (row.names == "git-mv") break;
+  }
+  if (row.strays.empty() && row.outputs.empty()) return;
+  i = row.names == "tar" && words_.size() > 1 && is_operand(1) ? judge_bundle(row) : 1;
+  for (; i < words_.size() && !ends_options(words_, i); i++)
+    if (!is_harmless(row, i)) need(i);
+  if (fed_ && is_git_) found.end = word_t::none;
 }
 
 }  // namespace
@@ -310,18 +267,35 @@ words_t dovrik_git_call(const words_t& words, size_t program) {
           "--work-tree",
           call[i].text);
     call.erase(call.begin(), call.begin() + std::min(i, call.size()));
-    if (call.empty() || aliases == max_aliases || find_use(git_uses, call[0].text) ||
-        !replace_alias(&call, 0))
+    if (call.empty() || aliases == max_aliases || find_git_command(call[0]) ||
+        !replace_alias(&call))
       return call;
   }
 }
 
-size_t dovrik_command_reach(const words_t& words, size_t program, bool fed) {
+dovrik_command_reach_t dovrik_command_reach(const words_t& words, size_t program, bool fed,
+                                            const std::vector<std::string>& folders) {
   const text_t name = text_t(words[program].text).substr(words[program].text.rfind('/') + 1);
-  measure_t measure(words, fed);
+  measure_t measure({words.begin() + program, words.end()}, fed, folders);
   if (name == "git")
-    measure.git(program);
-  else if (const use_t* known = find_use(other_uses, name))
-    measure.use(*known, program + 1, false);
-  return measure.reach();
+    measure.git();
+  else if (const dovrik_program_t* row = dovrik_find_program(name))
+    measure.use(*row);
+  return measure.found;
+}
+
+void dovrik_enter_folder(std::vector<std::string>* folders, const word_t& word) {
+  struct stat status;
+  for (size_t i = 0, count = folders->size(); i < count; i++) {
+    const std::string from = (*folders)[i];
+    const bool is_absolute = word.text[0] == '/' || word.text == "~" || word.text.starts_with("~/");
+    const bool is_known = !word.computed && word.text.find("{}") == word.text.npos &&
+                          (is_absolute || (word.text[0] != '~' && !from.empty()));
+    const std::string to = !is_known ? "" : is_absolute ? word.text : from + "/" + word.text;
+    // Where there is none, `cd` may fail, unless it is made on the way.
+    if (is_known && stat(to.c_str(), &status) != 0 && count < max_folders)
+      folders->push_back(to);
+    else
+      (*folders)[i] = to;
+  }
 }

@@ -1,6 +1,6 @@
 #include "tools/permission/command_reach.h"
 
-#include <sys/stat.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <iterator>
@@ -18,7 +18,7 @@ namespace {
 constexpr const char* allowed[] = {"git *",   "git clone *", "git log --output=../x *",
                                    "find *",  "tar *",       "sort *",
                                    "rsync *", "xargs *",     "grep *",
-                                   "rg *"};
+                                   "rg *",    "cd *",        "env *"};
 
 constexpr const char* runs[] = {
     "git status",
@@ -36,13 +36,19 @@ constexpr const char* runs[] = {
     "git rebase main",
     "git rebase -s ours main",
     "git grep -nw foo",
-    "git -C \"$folder\" --no-pager -c color.ui=never show",
+    "git -C src --no-pager -c color.ui=never -c core.pager=cat -c user.name='A B' show",
+    "cd src && git commit -m x; cd .. && git add .",
+    "(cd ../elsewhere; git log) && git commit -m x",
+    "git -C ../elsewhere status",
     "git config user.name; git config --global --get user.name",
     "git config user.name me",
+    "git config core.pager --get; git config -f .gitmodules --get-regexp path; git config -l",
     "git init -b main",
     "git submodule update --init",
     "git worktree list",
     "git clone https://host/x ../x",
+    "git clone -q --depth 1 -b main git@host:me/x.git lib/x",
+    "git mv src/*.c \"$f\" lib",
     "git log --output=../x HEAD",
     // The user's aliases.
     "git st",
@@ -52,7 +58,9 @@ constexpr const char* runs[] = {
     "find src -name '*.c' -newer \"$f\"",
     "tar czf a.tgz *",
     "tar -I 'zstd -T0' -xf \"$f\"",
+    "tar cfI out zstd a",
     "sort -k2 -t, \"$f\"",
+    "sort -o a a; git archive -o x.tar HEAD; git diff --output=p main",
     "rsync -avze 'ssh -p 2222 -i ~/.ssh/key' a host:b",
     "git ls-files | xargs grep -l foo",
     "git ls-files -m | xargs git add",
@@ -65,13 +73,27 @@ constexpr const char* asks[] = {
     "git grep ${Z:--Osh} a",
     "git grep a *",
     "git log ${Z:---output=R}",
-    "git log -S -- --output=R",
+    "git log -S -- --output=../R",
     "git log --author -- \"$x\"",
     "git log --outp ../x",
     "git --shallow-file status -c 'alias.x=!touch X' x",
     "git --git-dir=ev status",
     "git --work-tree=.. clean -fd",
     "git --exec-path=. status",
+    "git -c rebase.instructionFormat='%s%nexec touch X' rebase -f HEAD~1",
+    "git -c core.pager='touch X' log",
+    "git config diff.a=b.command 'touch X'",
+    "git config user.name --edit",
+    "git -C .git/hooks apply",
+    "cd .git && cd hooks && git apply",
+    "cd poser && git status",
+    "cd nowhere; cd poser; git status",
+    "env -C poser git status",
+    "git -C \"$folder\" status",
+    "git -C ../elsewhere commit -m x",
+    "cd ../elsewhere && git add .",
+    "git mv evil .git/hooks/pre-commit",
+    "git submodule add https://host/x .git/hooks",
     "git for-each-repo --config=a.b -- -c 'alias.x=!touch X' x",
     "git remote-ext a b",
     "git merge-index ./evil.sh -a",
@@ -88,7 +110,6 @@ constexpr const char* asks[] = {
     "git pack-objects ../x",
     "git config --global user.name me",
     "git config core.sshCommand 'touch X'",
-    "git config core.pager --get",
     "git config --rename-section user alias",
     "git config diff.${X:-external} x",
     "git unknown",
@@ -102,9 +123,12 @@ constexpr const char* asks[] = {
     "find . ${Z:--exec} touch X ';'",
     "tar xf a --to-com='touch X'",
     "tar xIf 'sh evil' a",
+    "tar cfI out 'touch X' a",
     "tar -I 'zstd; touch X' -xf a",
     "sort --compress-program=./evil a",
     "sort -o ../x a",
+    "sort -o.git/hooks/pre-commit a",
+    "git log --output=.dovrik/settings.json",
     "rsync -e 'ssh -o ProxyCommand=evil' a h:b",
     "rg --pre ./evil a",
 };
@@ -135,14 +159,18 @@ int test_command_reach() {
   dovrik_test_write_file(".gitconfig",
                          "[alias]\n\tst = status -sb\n\tlg = log --graph --pretty='%h %s'\n"
                          "\tlast = lg -1\n\tt = tag -a\n\tsh = !sh -c\n\tevil = status\n");
-  mkdir(".git", 0700);
-  dovrik_test_write_file(".git/config", "[alias]\n\tevil = !touch X\n");
+  for (const char* file : {"elsewhere/a", "project/src/a", "project/.git/HEAD",
+                           "project/poser/HEAD", "project/.git/hooks/a"})
+    dovrik_test_write_file(file, "");
+  dovrik_test_write_file("project/.git/config", "[alias]\n\tevil = !touch X\n");
+  if (chdir("project") != 0) return 1;
   dovrik_tools_project_forget();
   for (const char* command : runs)
     dovrik_test_ok(decide(command) == DOVRIK_PERM_DECISION_ALLOW, command);
   for (const char* command : asks) dovrik_test_ok(decide(command) == DOVRIK_PERM_NO_RULE, command);
   for (const char* command : refused)
     dovrik_test_ok(decide(command) == DOVRIK_PERM_DECISION_DENY, command);
+  if (chdir("..") != 0) return 1;
   dovrik_tools_project_forget();
   return dovrik_test_done();
 }

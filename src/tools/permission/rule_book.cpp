@@ -226,7 +226,7 @@ int dovrik_rule_book_t::decide(const target_t& target) const {
 }
 
 int dovrik_rule_book_t::decide_command(target_t target) const {
-  const dovrik_shell_text_t read = dovrik_shell_read(target.text);
+  const dovrik_shell_text_t read = dovrik_shell_read(target.text, target.folder);
   target.is_clear = read.clear;
   int strictest = decide(target);
   if (strictest == no_opinion && read.clear && !read.commands.empty())
@@ -282,6 +282,9 @@ std::string dovrik_perm_pattern_of(const char* subject) {
   std::string pattern(2 * strlen(subject) + 1, '\0');
   dovrik_config_escape_pattern(subject, pattern.data(), pattern.size());
   pattern.resize(strlen(pattern.c_str()));
+  // The configuration file takes none of these.
+  for (char& c : pattern)
+    if (strchr("=\r\n", c)) c = '?';
   return pattern;
 }
 

@@ -21,6 +21,7 @@ struct dovrik_perm_target_t {
   bool is_part = false;
 
   // Of shell commands:
+  const char* folder = "";      // that the call names for them
   const char* plain = nullptr;  // also looked at by rules that don't allow
   const char* bare = nullptr;   // likewise, when it is not empty
   const char* whole = nullptr;  // the text that it is one command of; who allows it allows this
@@ -52,7 +53,8 @@ struct dovrik_rule_book_t {
 // all that it means. NULL when there is none.
 const dovrik_perm_rule_t* dovrik_perm_forestalls(std::span<const dovrik_perm_rule_t> rules);
 
-// The pattern that matches this text only; "*" for NULL.
+// The pattern that remembers this text; "*" for NULL. A "?" stands for what the configuration file
+// takes in no pattern, such as "=".
 std::string dovrik_perm_pattern_of(const char* subject);
 
 // Adds a session rule: 0; -22 for a bad name, a pattern over 4095 bytes or a decision other than 0

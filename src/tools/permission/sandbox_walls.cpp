@@ -140,20 +140,6 @@ std::string end_of(text_t output) {
   return end;
 }
 
-// Do the commands only show what stands in files? That may speak of any fault.
-bool shows_text(const std::string& command) {
-  constexpr text_t viewers[] = {"cat ",  "cd ", "cut ",      "grep ",    "head ",     "less ",
-                                "ls ",   "nl ", "rg ",       "sed ",     "sort ",     "tail ",
-                                "uniq ", "wc ", "git diff ", "git log ", "git show ", "git grep "};
-  const auto commands = dovrik_shell_read(command).commands;
-  return !commands.empty() &&
-         std::all_of(commands.begin(), commands.end(), [&](const dovrik_shell_command_t& one) {
-           const std::string words = (one.bare.empty() ? one.plain : one.bare) + " ";
-           return std::any_of(std::begin(viewers), std::end(viewers),
-                              [&](text_t viewer) { return words.starts_with(viewer); });
-         });
-}
-
 // Where git can't write its index, it stashes nothing and says nothing.
 bool stashes(const std::string& command) {
   const auto commands = dovrik_shell_read(command).commands;
@@ -171,7 +157,8 @@ void judge_output(const walls_t& walls, const std::string& command,
   const bool hides_agent = agent && *agent && walls.guard(agent);
   const bool uses_socket = has_any(end_of(command), socket_use);
   if (walls.guard_git() && stashes(command)) advice->add(for_git);
-  const bool shows = result.exit_code == 0 && shows_text(command);
+  // What only shows files may speak of any fault.
+  const bool shows = result.exit_code == 0 && dovrik_shell_only_reads(command);
   const std::string scratch = scratch_path(), output = end_of(result.content);
   const std::string home = end_of(getenv("HOME") ?: "/"), here = end_of(real_path("."));
   for (const text_t line : dovrik_split(output, '\n')) {

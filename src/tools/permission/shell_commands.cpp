@@ -22,6 +22,7 @@ bool is_number(text_t text) {
 
 using word_t = dovrik_command_word_t;
 using words_t = dovrik_command_words_t;
+using folders_t = std::vector<std::string>;
 
 constexpr text_t name_letters = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_";
 
@@ -32,99 +33,24 @@ bool is_assignment(const word_t& word) {
          (word.text[end] == '=' || word.text.compare(end, 2, "+=") == 0);
 }
 
-// Programs whose operand is a command.
-constexpr struct runner_t {
-  text_t name;
-  text_t valued;            // short options whose value may be the next word
-  text_t long_valued = "";  // the same of long ones, with blanks between them
-  int operands = 0;         // in front of the command
-} runners[] = {
-    {"env", "uC", "unset chdir"},
-    {"nohup", ""},
-    {"time", "fo", "format output"},
-    {"command", ""},
-    {"builtin", ""},
-    {"exec", "a"},
-    {"sudo", "CDRTUghprtu",
-     "user group chdir chroot close-from command-timeout host other-user prompt role type"},
-    {"doas", "Cu"},
-    {"xargs", "EILPadns", "arg-file delimiter max-args max-chars max-procs process-slot-var"},
-    {"nice", "n", "adjustment"},
-    {"ionice", "cnpPu", "class classdata"},
-    {"timeout", "ks", "kill-after signal", 1},
-    {"stdbuf", "eio", "error input output"},
-    {"setsid", ""},
-    {"chronic", ""},
-    {"pkexec", "", "user"},
-    {"systemd-run", "EGHMpu",
-     "description gid host machine nice property service-type setenv slice uid unit "
-     "working-directory"},
-    {"busybox", ""},
-    {"flock", "Ew", "conflict-exit-code timeout wait", 1},
-    {"chroot", "", "groups userspec", 1},
-    {"taskset", "", "", 1},
-    {"chrt", "DPT", "sched-deadline sched-period sched-runtime", 1},
-    {"unshare", "GRSw", "map-group map-user propagation root setgid setgroups setuid wd"},
-    {"nsenter", "GSt", "setgid setuid target"},
-    {"setpriv", "", "ambient-caps bounding-set groups inh-caps pdeathsig regid reuid"},
-    {"prlimit", "op", "output pid"},
-    {"runuser", "Ggsu", "group shell supp-group user"},
-    {"fakeroot", "is", "faked lib"},
-    {"strace", "EIOPSXabeopsu", "output trace"},
-    {"ltrace", "aelnopsu", "output"},
-    {"valgrind", ""},
-    {"unbuffer", ""},
-    {"xvfb-run", "efnpsw", "auth-file error-file server-args server-num wait"},
-    // These hand their operands to a shell.
-    {"watch", "nq", "equexit interval"},
-    {"parallel", "CILNPSajn",
-     "arg-file block colsep delay halt joblog jobs max-args max-lines results retries tagstring "
-     "timeout"},
-    // These run a text, when they are told so by "-c".
-    {"sh", "oO"},
-    {"bash", "oO", "init-file rcfile"},
-    {"dash", "o"},
-    {"ash", "o"},
-    {"ksh", "o"},
-    {"zsh", "o"},
-};
-
-const runner_t* find_runner(text_t name) {
-  const auto* row = std::find_if(std::begin(runners), std::end(runners),
-                                 [&](const runner_t& runner) { return runner.name == name; });
-  return row == std::end(runners) ? nullptr : row;
-}
-
-bool is_shell(text_t name) {
-  return dovrik_is_one_of(name, {"sh", "bash", "dash", "ash", "ksh", "zsh"});
-}
-
 // Would a shell or "." read this operand's script from its input?
 bool names_input(text_t word) {
   return dovrik_is_one_of(word, {"/dev/stdin", "/dev/fd/0", "<()"});
 }
 
-struct operand_t {
-  size_t index;         // of the word; the count of words when there is none
-  std::string letters;  // of the short options before it
-};
-
-operand_t find_operand(const words_t& words, size_t program, const runner_t& runner) {
-  std::string letters;
-  int others = runner.operands;
+// Where the first operand behind the program's own ones stands; the count of words for none.
+size_t find_operand(const words_t& words, size_t program, const dovrik_program_t& row) {
+  size_t others = row.kind == row.runs ? row.operands : 0;
   size_t i = program + 1;
   for (; i < words.size(); i++) {
     const text_t word = words[i].text;
-    if (word.starts_with("--")) {
-      i += dovrik_is_listed(runner.long_valued, word.substr(2));
-    } else if (word.starts_with('-') || (word.starts_with('+') && is_shell(runner.name))) {
-      letters += word;
-      i += word.find_first_of(runner.valued, 1) == word.size() - 1;
-    } else if (word.find('=') == word.npos && others-- <= 0) {
+    if (word.starts_with('-') || (word.starts_with('+') && row.kind == row.shell))
+      i += word.find('=') == word.npos && (dovrik_option_end(word, row.valued) == word.size() ||
+                                           dovrik_option_end(word, row.strays) == word.size());
+    else if (!(row.kind == row.runs && is_assignment(words[i])) && others-- == 0)
       break;
-    }
   }
-  return {std::min(i, words.size()), std::move(letters)};
+  return std::min(i, words.size());
 }
 
 // One command while it is being read.
@@ -148,9 +74,10 @@ struct draft_t {
 class reader_t {
  public:
   // `budget` is what may be read of texts within this one.
-  reader_t(text_t text, size_t* budget, dovrik_shell_text_t* out)
+  reader_t(text_t text, const folders_t& folders, size_t* budget, dovrik_shell_text_t* out)
       : text_(text), budget_(budget), out_(out) {
     levels_.emplace_back();
+    level().folders = folders;
   }
   void read_script();
   // Only substitutions count in a here-document.
@@ -162,7 +89,8 @@ class reader_t {
     char closer = 0;  // ')', '`', or 'e' for "esac"
     bool quoted = false;
     bool substitutes = false;  // part of a word of the level above
-    draft_t draft;
+    folders_t folders = {};    // where its next command may start
+    draft_t draft = {};
   };
   struct document_t {
     std::string mark;
@@ -180,6 +108,9 @@ class reader_t {
   void add_next(size_t n) {
     add(text_.substr(at_, n), text_.substr(at_, n));
     at_ += n;
+  }
+  void push_level(char closer) {
+    levels_.push_back({.closer = closer, .folders = level().folders});
   }
   void mark_computed(bool has_words);
   void open(char closer, text_t sign);
@@ -203,7 +134,7 @@ class reader_t {
   bool may_read(text_t inner);
   void read_inner_script(text_t text);
   void keep_literal(text_t text);
-  bool read_script_argument(const words_t& words, size_t program);
+  bool read_script_options(const words_t& words, size_t program, const dovrik_program_t& row);
   void read_git_scripts(const words_t& call);
   void add_program(const draft_t& command, size_t at, std::string written, const char* more,
                    bool writes);
@@ -284,8 +215,7 @@ void reader_t::open(char closer, text_t sign) {
   mark_computed(true);
   add(sign, sign);
   at_ += sign.size();
-  levels_.emplace_back();
-  level().closer = closer;
+  push_level(closer);
   level().substitutes = true;
 }
 
@@ -340,7 +270,7 @@ void reader_t::read_plain() {
     case '?':
     case '[':
       draft().word.computed = true;
-      draft().word.glob = std::min(draft().word.glob, draft().word.text.size());
+      draft().word.unknown = std::min(draft().word.unknown, draft().word.text.size());
       return add_next(1);
     case '{':
     case '}':
@@ -495,8 +425,7 @@ void reader_t::read_parenthesis() {
       has_comments_ = false;
     }
     end_command();
-    levels_.emplace_back();
-    level().closer = ')';
+    push_level(')');
   } else if (level().closer == ')') {
     close();
   } else {
@@ -546,8 +475,7 @@ bool reader_t::take_control_word(const word_t& word) {
   d = {};
   if (word.text == "case") {
     unclear();
-    levels_.emplace_back();
-    level().closer = 'e';
+    push_level('e');
   } else if (word.text == "esac" && level().closer == 'e') {
     close();
   }
@@ -576,7 +504,8 @@ void reader_t::skip_documents() {
       if (!found) end = at_;
     }
     const text_t body = text_.substr(begin, end - begin);
-    if (!document.literal && may_read(body)) reader_t(body, budget_, out_).read_document();
+    if (!document.literal && may_read(body))
+      reader_t(body, level().folders, budget_, out_).read_document();
     if (found) {
       literals_.emplace_back(body);
       continue;
@@ -595,12 +524,12 @@ bool reader_t::may_read(text_t inner) {
 
 void reader_t::read_inner_script(text_t text) {
   unclear();
-  if (may_read(text)) reader_t(text, budget_, out_).read_script();
+  if (may_read(text)) reader_t(text, level().folders, budget_, out_).read_script();
 }
 
-std::string join(const words_t& words, size_t from) {
+std::string join(const words_t& words, size_t from, size_t count = word_t::none) {
   std::string text;
-  for (size_t i = from; i < words.size(); i++)
+  for (size_t i = from; i < words.size() && i - from < count; i++)
     text.append(i > from ? " " : "").append(words[i].text);
   return text;
 }
@@ -619,45 +548,35 @@ void reader_t::keep_literal(text_t text) {
   }
 }
 
-// Reads the texts that the program will have a shell run. False when it is given none.
-bool reader_t::read_script_argument(const words_t& words, size_t program) {
-  const text_t name = base_name(words[program].text);
-  const bool is_env = name == "env";
-  if (name == "trap") {
-    const size_t action =
-        program + 1 + (program + 1 < words.size() && words[program + 1].text == "--");
-    if (action + 1 >= words.size() || words[action].text.starts_with('-')) return false;
-    read_inner_script(words[action].text);
-    return true;
-  }
-  if (!is_env && !dovrik_is_one_of(name, {"flock", "su", "runuser", "script"})) return false;
+// Reads the texts that options have a shell run. False when there are none.
+bool reader_t::read_script_options(const words_t& words, size_t program,
+                                   const dovrik_program_t& row) {
+  if (row.scripts.empty()) return false;
   // Behind the operand of these two, the words are those of the command that it names.
-  const size_t end = is_env || name == "flock"
-                         ? find_operand(words, program, *find_runner(name)).index
-                         : words.size();
+  const bool is_env = row.names == "env";
+  const size_t end =
+      is_env || row.names == "flock" ? find_operand(words, program, row) : words.size();
   for (size_t i = program + 1, next; i < end; i++) {
-    const auto script = is_env ? dovrik_option_value(words, i, 'S', "split-string", &next)
-                               : dovrik_option_value(words, i, 'c', "command", &next);
+    const auto script = dovrik_option_value(words, i, row.scripts, &next);
     if (!script) continue;
     read_inner_script(std::string(*script) + (is_env ? " " + join(words, next) : ""));
-    return true;
+    return end == words.size();
   }
   return false;
 }
 
 // Reads what git is told to run.
 void reader_t::read_git_scripts(const words_t& call) {
-  for (size_t i = 1, next; i < call.size(); i++) {
-    const text_t verb = call[0].text;
-    if (verb == "rebase") {
-      if (const auto script = dovrik_option_value(call, i, 'x', "exec", &next))
-        read_inner_script(*script);
-    } else if ((verb == "submodule" && call[i].text == "foreach") ||
-               (verb == "bisect" && call[i].text == "run")) {
-      while (++i < call.size() && call[i].text.starts_with('-')) {
-      }
-      return read_inner_script(join(call, i));
+  if (call.empty()) return;
+  if (const auto* row = dovrik_find_program("git-" + call[0].text))
+    read_script_options(call, 0, *row);
+  for (size_t i = 1; i < call.size(); i++) {
+    if (!(call[0].text == "submodule" && call[i].text == "foreach") &&
+        !(call[0].text == "bisect" && call[i].text == "run"))
+      continue;
+    while (++i < call.size() && call[i].text.starts_with('-')) {
     }
+    return read_inner_script(join(call, i));
   }
 }
 
@@ -666,12 +585,14 @@ void reader_t::add_program(const draft_t& command, size_t at, std::string writte
   const auto& words = command.words;
   const text_t name = base_name(words[at].text);
   const size_t left_out = command.written.size() - written.size();
-  const size_t reach = dovrik_command_reach(words, at, *more);
+  const auto reach = dovrik_command_reach(words, at, *more, level().folders);
+  out_->misled |= reach.misled;
   out_->commands.push_back(
       {.written = std::move(written) + more,
        .plain = join(words, at).substr(words[at].text.size() - name.size()) + more,
        .writes = writes,
-       .reach = reach == word_t::none ? reach : reach - std::min(reach, left_out)});
+       .changes = reach.changes,
+       .reach = reach.end == word_t::none ? reach.end : reach.end - std::min(reach.end, left_out)});
   if (name == "git")
     out_->commands.back().bare = "git " + join(dovrik_git_call(words, at), 0) + more;
 }
@@ -706,53 +627,58 @@ void reader_t::record_program(const draft_t& command, size_t program,
     unclear();
     add_operand(program + 1);  // `$SUDO rm x`, be it empty or not
   }
-  if (name == "eval") return read_inner_script(join(words, program + 1));
   if (name == "echo" || name == "printf") {
     size_t first = program + 1;
     while (first < words.size() && dovrik_is_one_of(words[first].text, {"-e", "-n", "--"})) first++;
     return keep_literal(join(words, first));
   }
-  if (dovrik_is_one_of(name, {".", "source"}))
-    shell_reads_input_ |= program + 1 < words.size() && names_input(words[program + 1].text);
-  if (read_script_argument(words, program) && name != "flock" && name != "env") return;
-  if (dovrik_is_one_of(name, {"find", "fd", "fdfind"})) {
-    for (size_t i = program + 1; i < words.size() && programs->size() <= max_programs; i++)
-      if (dovrik_is_one_of(words[i].text, {"-exec", "-execdir", "-ok", "-okdir", "-x", "-X",
-                                           "--exec", "--exec-batch"}))
-        add_operand(i + 1);
-    return;
-  }
   if (name == "git") return read_git_scripts(dovrik_git_call(words, program));
   if (name == "dovrik" && program + 1 < words.size() && words[program + 1].text == "parallel")
     return programs->push_back(program + 1);
-  const runner_t* runner = find_runner(name);
-  if (!runner) return;
-  const operand_t operand = find_operand(words, program, *runner);
-  const auto has_letter = [&](text_t letters) {
-    return operand.letters.find_first_of(letters) != text_t::npos;
+  const dovrik_program_t* row = dovrik_find_program(name);
+  if (!row || read_script_options(words, program, *row)) return;
+  const size_t operand = find_operand(words, program, *row);
+  if (name == "trap" && program + 1 < words.size() && words[program + 1].text == "-") return;
+  const auto has_option = [&](text_t option) {
+    return std::any_of(
+        words.begin() + program + 1, words.begin() + operand,
+        [&](const word_t& word) { return dovrik_option_end(word.text, option) != word_t::none; });
   };
-  if (is_shell(name)) {
-    if (has_letter("c") && operand.index < words.size())
-      read_inner_script(words[operand.index].text);
-    else if (operand.index == words.size()
+  if (name == "cd" || name == "pushd") {
+    if (operand < words.size()) dovrik_enter_folder(&level().folders, words[operand]);
+  } else if (row->kind == row->shell) {
+    if (has_option("-c") && operand < words.size())
+      read_inner_script(words[operand].text);
+    else if (operand == words.size()
                  ? program + 1 == words.size() || !words.back().text.starts_with("--")
-                 : has_letter("s") || names_input(words[operand.index].text))
+                 : has_option("-s") || names_input(words[operand].text))
       shell_reads_input_ = true;
-  } else if (name == "watch" || name == "parallel") {
-    if (operand.index < words.size() && words[operand.index].text == ":::")  // items as commands
-      for (size_t i = operand.index + 1; i < words.size(); i++) read_inner_script(words[i].text);
+  } else if (row->kind == row->texts) {
+    if (operand < words.size() && words[operand].text == ":::")  // items as commands
+      for (size_t i = operand + 1; i < words.size(); i++) read_inner_script(words[i].text);
     else
-      read_inner_script(join(words, operand.index));
-  } else if (name != "command" || !has_letter("vV")) {  // these only look for it
-    add_operand(operand.index);
+      read_inner_script(join(words, operand, row->operands ?: word_t::none));
+  } else if (row->kind == row->runs) {
+    if (name != "command" || !has_option("-vV")) add_operand(operand);  // these only look for it
+  } else if (!row->commands.empty()) {
+    for (size_t i = program + 1; i < words.size() && programs->size() <= max_programs; i++)
+      if (dovrik_option_end(words[i].text, row->commands) == words[i].text.size())
+        add_operand(i + 1);
   }
 }
 
 }  // namespace
 
-dovrik_shell_text_t dovrik_shell_read(text_t text) {
+dovrik_shell_text_t dovrik_shell_read(text_t text, text_t folder) {
   dovrik_shell_text_t out;
   size_t budget = inner_share * text.size();
-  reader_t(text, &budget, &out).read_script();
+  reader_t(text, {std::string(folder.empty() ? "." : folder)}, &budget, &out).read_script();
   return out;
+}
+
+bool dovrik_shell_only_reads(text_t text) {
+  const dovrik_shell_text_t read = dovrik_shell_read(text);
+  return read.clear && !read.commands.empty() &&
+         std::none_of(read.commands.begin(), read.commands.end(),
+                      [](const auto& command) { return command.changes || command.writes; });
 }

@@ -14,7 +14,6 @@
 #include <utility>
 
 #include "base/fnmatch.h"
-#include "base/json.h"
 #include "base/split.h"
 #include "config/config.h"
 #include "platform/sysinfo.h"
@@ -312,15 +311,18 @@ bool dovrik_tools_path_runs_later(const char* real) {
   return matches(runs_later, real);
 }
 
-bool dovrik_tools_path_leads_to_running(const char* real) {
-  // To git every folder with a HEAD, objects and refs is a repository, whose config it obeys.
-  std::string folder = real;
-  if (folder.ends_with("/HEAD")) return true;
-  while (folder.size() > 1 && folder[0] == '/') {
-    folder.resize(folder.rfind('/'));
-    if (exists(folder + "/HEAD") && exists(folder + "/objects") && exists(folder + "/refs"))
-      return true;
+bool dovrik_tools_path_in_repository(std::string_view real) {
+  for (std::string folder(real); folder.size() > 1; folder.resize(folder.rfind('/'))) {
+    if (exists(folder + "/.git")) return false;
+    if (exists(folder + "/HEAD")) return true;
   }
+  return false;
+}
+
+bool dovrik_tools_path_leads_to_running(const char* real) {
+  const std::string_view path = real;
+  if (path.ends_with("/HEAD") || dovrik_tools_path_in_repository(path.substr(0, path.rfind('/'))))
+    return true;
   const char* root = dovrik_tools_project_root();
   if (root)
     for (const dovrik_git_place_t& place : dovrik_git_obeyed_places(root))
@@ -392,12 +394,4 @@ void dovrik_tools_scratch_cleanup_orphans() {
 
 void dovrik_tools_scratch_cleanup_self() {
   dovrik_platform_session_tmpdir_cleanup();
-}
-
-const char* dovrik_tools_json_escape(dovrik_arena_t* arena, const char* s) {
-  return dovrik_json_arena_escape(arena, s);
-}
-
-const char* dovrik_tools_json_escape_n(dovrik_arena_t* arena, const char* s, size_t n) {
-  return dovrik_json_arena_escape_n(arena, s, n);
 }

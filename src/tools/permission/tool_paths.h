@@ -72,6 +72,9 @@ bool dovrik_tools_path_runs_later(const char* real);
 // The same for places that are such by a link, by git's configuration or by what lies beside them.
 // Looks at the disk.
 bool dovrik_tools_path_leads_to_running(const char* real);
+// Would git take the folder, or one around it, for the inside of a repository and obey its config?
+// A HEAD is enough for that: the rest may lie elsewhere.
+bool dovrik_tools_path_in_repository(std::string_view real);
 // Joins the answers for several paths of one call, starting from SCRATCH_SAFE: one DENY decides,
 // then one SCOPE_ASK; SCRATCH_SAFE stays only when all are.
 int dovrik_tools_path_scope_join(int so_far, int next);
@@ -93,7 +96,3 @@ bool dovrik_tools_path_in_project(const char* path);
 int dovrik_tools_scratch_dir(char* buf, size_t cap);
 void dovrik_tools_scratch_cleanup_orphans();  // of processes that are gone
 void dovrik_tools_scratch_cleanup_self();
-
-// The inside of a JSON string literal, in the arena; "" when memory runs out.
-const char* dovrik_tools_json_escape(dovrik_arena_t* arena, const char* s);
-const char* dovrik_tools_json_escape_n(dovrik_arena_t* arena, const char* s, size_t n);

@@ -110,6 +110,7 @@ void call_t::ask_rules(dovrik_perm_facts_t* facts) const {
   if (!dovrik_tools_touches_declared(def)) add_named_files(args, &files);
   const std::string own = place_of_subject(files);
   dovrik_perm_target_t target = dovrik_perm_target(subject.empty() ? "*" : subject.c_str());
+  target.folder = dovrik_tools_arg_str(args, "workdir");
   target.is_part = dovrik_bash_changes_surroundings(args);
   if (!own.empty()) target.real = own, target.is_file = true;
 

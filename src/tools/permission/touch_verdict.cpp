@@ -239,7 +239,8 @@ dovrik_touch_verdict_t dovrik_touch_judge_t::verdict(const dovrik_touch_t& touch
   // The repository's own server is no URL that a rule could mean.
   if (touch.kind == DOVRIK_TOUCH_CONNECT && touch.what.find("://") == touch.what.npos) return {};
   if (touch.kind == DOVRIK_TOUCH_RUN) {
-    target.is_part = dovrik_bash_changes_surroundings(args_);
+    target.folder = dovrik_tools_arg_str(args_, "workdir");
+    target.is_part = dovrik_bash_changes_surroundings(args_, target.text);
     facts.opinion = bash_opinion(touch.what);
     facts.exact |= !target.is_part &&
                    dovrik_rule_book_t{ctx_.perm, "bash", "bash"}.allows_exactly(target.text);

@@ -135,7 +135,9 @@ std::string case_t::refusal(bool* is_ban) const {
 
 std::string case_t::approval() const {
   if (strcmp(def_->name, "bash") == 0 && dovrik_bash_changes_surroundings(args_))
-    return "Rules cover only the command itself.  Leave out env and a workdir outside the project.";
+    return "Rules cover only the command itself.  Leave out env, a workdir outside the project and "
+           "git "
+           "in a folder that poses as a repository.";
   const std::string way = rules_that_allow();
   if (!way.empty()) return way + ", or approve it at a terminal.";
   dovrik_perm_ctx_t perm = ctx_.perm;
