@@ -149,12 +149,12 @@ void measure_t::git() {
   if (i < words_.size() && words_[i].computed) return need(i);
   words_ = dovrik_git_call(words_, 0);
   const dovrik_program_t* row = words_.empty() ? nullptr : find_git_command(words_[0]);
-  if (words_.empty())
-    found.end = fed_ ? word_t::none : found.end;
-  else if (!row)
-    need(0);
-  else
+  if (row)
     use(*row);
+  else if (!words_.empty())
+    need(0);
+  else if (fed_)
+    found.end = word_t::none;
   judge_folders(folder_end);
 }
 

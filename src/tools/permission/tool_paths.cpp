@@ -353,12 +353,6 @@ int dovrik_tools_path_entry_scope(const char* path, const dovrik_tool_ctx_t* ctx
   return SCOPE_ASK;
 }
 
-int dovrik_tools_path_scope_join(int so_far, int next) {
-  for (const int decisive : {int(DENY), int(SCOPE_ASK)})
-    if (so_far == decisive || next == decisive) return decisive;
-  return so_far == SCRATCH_SAFE ? next : so_far;
-}
-
 std::vector<std::string>* dovrik_tools_path_trail(std::vector<std::string>* next) {
   return std::exchange(trail, next);
 }

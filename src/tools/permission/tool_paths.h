@@ -75,9 +75,6 @@ bool dovrik_tools_path_leads_to_running(const char* real);
 // Would git take the folder, or one around it, for the inside of a repository and obey its config?
 // A HEAD is enough for that: the rest may lie elsewhere.
 bool dovrik_tools_path_in_repository(std::string_view real);
-// Joins the answers for several paths of one call, starting from SCRATCH_SAFE: one DENY decides,
-// then one SCOPE_ASK; SCRATCH_SAFE stays only when all are.
-int dovrik_tools_path_scope_join(int so_far, int next);
 
 // Makes this thread note every path that write_scope and is_secret look at, so that the permission
 // decision can hold rules against what a callback examined. NULL ends it; returns the former list.

@@ -114,11 +114,6 @@ void test_scope(const std::string& cwd, const std::string& home) {
     dovrik_test_ok(dovrik_tools_path_write_scope(c.path.c_str(), nullptr) == c.scope,
                    c.path.c_str());
   unlink(way_out.c_str());
-  dovrik_test_ok(dovrik_tools_path_scope_join(SCOPE_ASK, DENY) == DENY &&
-                     dovrik_tools_path_scope_join(0, SCOPE_ASK) == SCOPE_ASK &&
-                     dovrik_tools_path_scope_join(0, SCRATCH_SAFE) == 0 &&
-                     dovrik_tools_path_scope_join(SCRATCH_SAFE, SCRATCH_SAFE) == SCRATCH_SAFE,
-                 "the strictest scope of several paths counts");
 }
 
 // What was judged is what gets opened.
@@ -170,7 +165,7 @@ void test_read_paths(const std::string& cwd) {
 }  // namespace
 
 int test_tool_paths() {
-  dovrik_test_plan(13 + 12 + 9 + 2 + 3);
+  dovrik_test_plan(13 + 12 + 9 + 2 + 2);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   unsetenv("DOVRIK_READ_ALLOW_SECRETS");

@@ -174,24 +174,6 @@ int call_t::decide(std::string* why) {
   return dovrik_perm_stricter(answer, own);
 }
 
-// Joins the write scopes of several paths of one call.
-class scopes_t {
- public:
-  explicit scopes_t(const dovrik_tool_ctx_t* ctx) : ctx_(ctx) {}
-  void add(const char* path) {
-    char real[DOVRIK_PATH_CAP];
-    if (!path || dovrik_tools_path_normalize(path, real) != 0) return;
-    joined_ = dovrik_tools_path_scope_join(joined_, dovrik_tools_path_write_scope(real, ctx_));
-    any_ = true;
-  }
-  int result() const { return any_ ? joined_ : 0; }
-
- private:
-  const dovrik_tool_ctx_t* ctx_;
-  int joined_ = SCRATCH_SAFE;
-  bool any_ = false;
-};
-
 constexpr dovrik_tool_ctx_t no_context = {};
 
 }  // namespace
@@ -277,8 +259,9 @@ int dovrik_tool_read_check(const dovrik_json_t* args, const dovrik_tool_ctx_t*) 
 }
 
 int dovrik_tool_write_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx) {
-  scopes_t scopes(ctx);
   const char* path = string_arg(args, "file_path");
-  scopes.add(path ? path : string_arg(args, "path"));
-  return scopes.result();
+  char real[DOVRIK_PATH_CAP];
+  return dovrik_tools_path_normalize(path ? path : string_arg(args, "path"), real) == 0
+             ? dovrik_tools_path_write_scope(real, ctx)
+             : 0;
 }

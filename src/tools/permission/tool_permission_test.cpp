@@ -65,12 +65,10 @@ void test_answers() {
                {DOVRIK_PERMISSION_MODE_ASK},       {DOVRIK_PERMISSION_MODE_ALLOW},
                {DOVRIK_PERMISSION_MODE_ASK, true}, {DOVRIK_PERMISSION_MODE_BYPASS}};
   // "x" is the very thing that is asked for.
-  const std::vector<std::vector<dovrik_perm_rule_t>> columns = {{},
-                                                                {rule("t", "x", 0)},
-                                                                {rule("t", "x*", 0)},
-                                                                {rule("t", "*", 2)},
-                                                                {rule("t", "*", 3)},
-                                                                {rule("t", "*", 1)}};
+  constexpr struct {
+    const char* pattern;
+    int decision;
+  } columns[] = {{nullptr, 0}, {"x", 0}, {"x*", 0}, {"*", 2}, {"*", 3}, {"*", 1}};
   const std::map<std::string, int> checks = {{"nothing", 0},         {"scratch", SCRATCH_SAFE},
                                              {"ask", ASK},           {"must_ask", MUST_ASK},
                                              {"outside", SCOPE_ASK}, {"deny", DENY}};
@@ -79,11 +77,11 @@ void test_answers() {
   for (std::string check, call, cell; table >> check >> call;) {
     opinion = checks.at(check);
     std::string expected, found;
-    for (const auto& rules : columns) {
+    for (const auto& column : columns) {
       table >> cell;
       expected += cell;
       for (const auto& mode : modes) {
-        trial_t trial(mode.mode, rules);
+        trial_t trial(mode.mode, {rule("t", column.pattern ?: "y", column.decision)});
         trial.ctx.perm.auto_approve = mode.auto_approve;
         trial.def.risk_level = check == "outside" ? DOVRIK_RISK_DESTRUCTIVE : DOVRIK_RISK_WRITE;
         trial.def.is_read_only = call == "reads";
