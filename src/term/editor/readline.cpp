@@ -21,7 +21,7 @@ using result_t = dovrik_readline_result_t;
 
 constexpr result_t goes_on = DOVRIK_READLINE_GOES_ON;
 constexpr int idle_ms = 250;      // between two poll steps
-constexpr int answer_ms = 300;    // for a question to the terminal
+constexpr int answer_ms = 1000;   // for a question to the terminal
 constexpr int least_columns = 4;  // of the widest character
 
 // The terminal for the time of one read.
@@ -101,10 +101,11 @@ class reading_t {
         int column = 0, length = 0;
         if (sscanf(&bytes[at], "\x1b[%*d;%dR%n", &column, &length) != 1 || length == 0) continue;
         bytes.erase(at, static_cast<size_t>(length));
+        answered_ = true;
         return column;
       }
     }
-    answers_ = false;
+    answers_ = answered_;  // one that has answered before is only busy
     return 0;
   }
 
@@ -114,10 +115,16 @@ class reading_t {
     if (columns == old_columns || !answers_ || !dovrik_screen_rewraps() ||
         e_->picture.line_columns() <= std::min(columns, old_columns))
       return false;
-    const int expected = e_->picture.cursor_at(columns).col;
+    const dovrik_readline_place_t at = e_->picture.cursor_at(columns);
+    const int unmoved = std::min(e_->picture.cursor_at(old_columns).col, columns - 1);
     for (int tries = 0; tries < 3; tries++) {  // it may still be at work on the new size
-      const int column = ask_column();
-      if (column == 0 || expected % columns == 0 || column == expected + 1) return false;
+      const int column = ask_column() - 1;
+      if (column < 0) return answers_;
+      // Behind a full row the cursor may stand on the last column or in the next row.
+      if (column == std::min(at.col, columns - 1) || (column == 0 && at.col == columns))
+        return false;
+      // Not all count the columns alike that wide letters leave free at the edge.
+      if (column != unmoved && abs(column - at.col) <= at.row + 1) return false;
       usleep(50'000);
     }
     return true;
@@ -129,7 +136,7 @@ class reading_t {
     const bool stopped = std::exchange(stops_, stops) != stops;
     if (stopped) e_->picture.forget();
     if (std::exchange(e_->redraw_pending, false) || stopped) {
-      const int old_columns = e_->columns;
+      const int old_columns = e_->columns, old_rows = e_->rows;
       take_size();
       const bool strayed = has_strayed(old_columns);
       if (strayed && dovrik_flag_get(&dovrik_term_resize_pending)) {  // or it moved once more
@@ -137,8 +144,16 @@ class reading_t {
         e_->redraw_pending = true;
         return;
       }
-      e_->out += e_->picture.start_over(e_->columns, strayed);
-      e_->erased = stale_ = true;
+      // What stands above is left alone where it can be: a terminal may have wrapped it anew
+      // already and tell so later.
+      if (e_->columns == old_columns && e_->picture.rows() > 0 &&
+          e_->picture.rows() < std::min(old_rows, e_->rows)) {
+        e_->picture.forget_rest();
+      } else {
+        e_->out += e_->picture.start_over(e_->columns, strayed);
+        e_->erased = true;
+      }
+      stale_ = true;
     }
     if (stale_ || last || !e_->badge.empty()) dovrik_readline_draw(e_, last);
     stale_ = false;
@@ -199,6 +214,7 @@ class reading_t {
   bool stale_ = true;     // the record differs from the picture
   bool arrived_ = false;  // the last step read something
   bool answers_ = true;   // the terminal tells where its cursor is
+  bool answered_ = false;
 };
 
 bool read_plainly(const dovrik_readline_t* editor, std::string_view prompt, std::string* line) {

@@ -142,6 +142,23 @@ std::string picture_t::unroll(const dovrik_readline_view_t& view) {
   return out;
 }
 
+void picture_t::forget_rest() {
+  if (rows_.empty()) return;
+  rows_.resize(static_cast<size_t>(cursor_.row) + 1);
+  row_t& row = rows_.back();
+  size_t end = 0;
+  for (int column = 0; end < row.bytes.size();) {
+    const auto cell = dovrik_readline_cell(std::string_view(row.bytes).substr(end), true);
+    if (column == cursor_.col && cell.width > 0) break;
+    column += cell.width;
+    end += cell.length;
+  }
+  row.bytes.resize(end);
+  row.width = std::min(row.width, cursor_.col);
+  row.plain_to = std::min(row.plain_to, end);
+  row.wraps = false;
+}
+
 int picture_t::line_columns() const {
   int line = std::max(0, cursor_.col);
   for (int i = cursor_.row - 1; i >= 0 && rows_[static_cast<size_t>(i)].wraps; i--)

@@ -30,6 +30,9 @@ class dovrik_readline_picture_t {
   // Nothing of it is on the screen any more; the next one starts in the cursor's row.
   void forget() { *this = {}; }
 
+  // What stood behind the cursor isn't there any more. The next drawing writes it again.
+  void forget_rest();
+
   // Columns before the cursor in its line, wrapped or not.
   int line_columns() const;
 
@@ -37,9 +40,9 @@ class dovrik_readline_picture_t {
   // it stays with its character, or behind the last one, then perhaps in column `columns`.
   dovrik_readline_place_t cursor_at(int columns) const;
 
-  // The terminal has this width now, or somebody erased a part. Returns the way to the picture's
-  // start, or none when the cursor has `strayed` from the character that it stood behind: what is
-  // above could be another's. The next drawing is whole and erases all below it.
+  // The terminal has another size now: this width. Returns the way to the picture's start, or none
+  // when the cursor has `strayed` from the character that it stood behind: what is above could be
+  // another's. The next drawing is whole and erases all below it.
   std::string start_over(int columns, bool strayed);
 
   int rows() const { return static_cast<int>(rows_.size()); }

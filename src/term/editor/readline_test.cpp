@@ -10,6 +10,7 @@
 #include "selftest/tap.h"
 #include "term/editor/readline_keys.h"
 #include "term/screen.h"
+#include "term/terminal.h"
 
 namespace {
 
@@ -114,6 +115,11 @@ void test_pictures() {
     for (int i = 0; i < 60 && same; i++) {
       type(&editor, keys[random() % std::size(keys)]);
       dovrik_readline_draw(&editor, false);
+      if (i % 5 == 0) {
+        editor.out.append("\0337").append(dovrik_term_erase_rest).append("\0338");
+        editor.picture.forget_rest();
+        dovrik_readline_draw(&editor, false);
+      }
       dovrik_readline_t whole = editor;
       whole.out.clear();
       whole.picture.forget();
