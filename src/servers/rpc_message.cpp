@@ -96,7 +96,9 @@ std::string dovrik_rpc_answer_text(const dovrik_json_t* request) {
   const std::string_view method = dovrik_rpc_string(request, "method");
   std::string text = R"({"jsonrpc":"2.0","id":)" + dovrik_rpc_json(dovrik_rpc_get(request, "id"));
   if (method == "ping") return text + R"(,"result":{}})";
-  if (method == "window/workDoneProgress/create") return text + R"(,"result":null})";
+  if (method == "window/workDoneProgress/create" || method.starts_with("client/") ||
+      method.ends_with("/refresh"))
+    return text + R"(,"result":null})";
   if (method != "workspace/configuration")
     return text + R"(,"error":{"code":-32601,"message":"Method not found"}})";
   text += R"(,"result":[)";

@@ -36,12 +36,19 @@ dovrik_lsp_call_t::dovrik_lsp_call_t(dovrik_lsp_answer_t* answer)
 
 int dovrik_lsp_call_t::attach(const dovrik_lsp_server_def_t* def, const std::string& file) {
   if (!turn_) return fail(-EINTR, "interrupted");
+  doc = nullptr;
   dovrik_lsp_set_t& set = dovrik_lsp_set();
   if (!set.active || !def) return fail(DOVRIK_ERR_LSP_NOT_INIT, "no language server is available");
   if (const int rc = dovrik_lsp_start(def, file, &link.instance, &reply_)) return finish(rc);
   link = {link.instance, dovrik_platform_monotonic_ms() + set.timeout_ms, set.timeout_ms / 6,
           &reply_};
   return synced_.insert(def).second ? finish(dovrik_lsp_sync(link, set.followed)) : 0;
+}
+
+bool dovrik_lsp_call_t::knows_project() const {
+  const dovrik_lsp_instance_t& server = *link.instance;
+  return dovrik_lsp_knows_project(*server.def,
+                                  doc && server.takes_folders ? doc->path : server.file);
 }
 
 int dovrik_lsp_call_t::open(const char* path) {

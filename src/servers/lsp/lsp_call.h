@@ -34,6 +34,8 @@ class dovrik_lsp_call_t {
 
   int finish(int rc);  // for what a function of lsp_documents.h returns
   int fail(int rc, std::string why);
+  // dovrik_lsp_knows_project, of the project that the document belongs to.
+  bool knows_project() const;
   bool has_turn() const { return bool(turn_); }
 
   dovrik_lsp_link_t link = {};

@@ -6,6 +6,7 @@
 
 #include "base/buffer.h"
 #include "servers/lsp/lsp.h"
+#include "servers/lsp/lsp_watch.h"
 #include "tools/files/file_access.h"
 
 namespace {
@@ -17,10 +18,7 @@ constexpr size_t max_file = 4 << 20;
 constexpr size_t max_docs = 256;
 constexpr int64_t stamp_grain_ns = 2'000'000'000;  // of the coarsest file systems
 constexpr int instalment_ms = 150;
-
-int64_t changed_ns(const struct stat& status) {
-  return status.st_ctim.tv_sec * 1'000'000'000 + status.st_ctim.tv_nsec;
-}
+constexpr auto changed_ns = dovrik_lsp_changed_ns;
 
 // A file that was read just after a change may change again under the same stamp.
 bool is_surely_unchanged(const doc_t& doc) {
@@ -118,8 +116,8 @@ int pull_diagnostics(const link_t& link, doc_t* doc) {
   return 0;
 }
 
-// Servers that name no version may publish in instalments, first the syntax and later the types. A
-// question about the file queues up behind that work.
+// Servers may publish in instalments, first nothing or the syntax and later the types. A question
+// about the file queues up behind that work.
 int await_instalments(const link_t& link, const doc_t& doc) {
   dovrik_lsp_instance_t& instance = *link.instance;
   const std::string params =
@@ -149,6 +147,9 @@ int dovrik_lsp_sync(const link_t& link, const std::set<std::string>& followed) {
   dovrik_lsp_instance_t& instance = *link.instance;
   for (auto next = instance.docs.begin(); next != instance.docs.end();)
     if (const int rc = sync_one(link, &next++->second)) return rc;
+  bool any = false;
+  if (const int rc = dovrik_lsp_tell_changes(link, &any)) return rc;
+  if (any) outdate_others(&instance, dovrik_lsp_file_clock(), nullptr);
   for (const std::string& path : followed) {
     struct stat status;
     if (instance.docs.contains(path) || dovrik_lsp_route(path) != instance.def ||
@@ -183,6 +184,7 @@ int dovrik_lsp_did_open(const link_t& link, const std::string& path, doc_t** out
       if (const int rc = round_trip(link, "$/barrier", "{}")) return rc;
   }
   if (found == instance.docs.end()) {
+    if (const int rc = dovrik_lsp_add_project(link, path)) return rc;
     std::string content;
     doc.read_ns = dovrik_lsp_file_clock();
     if (const char* why = dovrik_lsp_read_file(path, &content, &doc.seen))
@@ -199,22 +201,19 @@ int dovrik_lsp_did_open(const link_t& link, const std::string& path, doc_t** out
 
 int dovrik_lsp_settle(const link_t& link, bool insist, bool* busy) {
   dovrik_lsp_instance_t& instance = *link.instance;
+  // Who is asked for diagnostics publishes none.
   const auto is_awaited = [&] {
-    return std::any_of(instance.docs.begin(), instance.docs.end(),
+    return !instance.diag_provider &&
+           std::any_of(instance.docs.begin(), instance.docs.end(),
                        [](const auto& entry) { return entry.second.awaited; });
   };
   *busy = dovrik_lsp_is_busy(instance);
   if (!insist && !is_awaited()) return 0;
-  link_t shorter = link;
-  shorter.deadline -= link.silence_ms;
-  int rc = 0;
-  for (auto& [path, doc] : instance.docs)
-    if (rc == 0 && doc.awaited && instance.diag_provider) rc = pull_diagnostics(shorter, &doc);
   const auto is_calm = [&] {
     const int64_t silent_ms = dovrik_platform_monotonic_ms() - instance.last_traffic_ms;
     return !dovrik_lsp_is_busy(instance) && (!is_awaited() || silent_ms >= link.silence_ms);
   };
-  if (rc == 0) rc = instance.rpc.wait(is_calm, shorter.deadline, link.reply);
+  const int rc = instance.rpc.wait(is_calm, link.deadline - link.silence_ms, link.reply);
   if (rc != 0 && rc != -ETIMEDOUT) return rc;
   *busy = rc != 0;
   if (!*busy)
@@ -223,13 +222,16 @@ int dovrik_lsp_settle(const link_t& link, bool insist, bool* busy) {
 }
 
 int dovrik_lsp_await_diagnostics(const link_t& link, doc_t* doc) {
-  if (link.instance->diag_provider)
-    if (const int rc = pull_diagnostics(link, doc); rc != 0 || link.instance->diag_provider)
-      return rc;
-  const int rc = link.instance->rpc.wait([doc] { return !doc->diagnostics.empty(); }, link.deadline,
-                                         link.reply);
-  if (rc == -ETIMEDOUT) return link.reply->fail(rc, "the server published no diagnostics in time");
-  return rc ? rc : await_instalments(link, *doc);
+  const bool& asks = link.instance->diag_provider;
+  do {
+    const int rc = link.instance->rpc.wait([&] { return asks || !doc->diagnostics.empty(); },
+                                           link.deadline, link.reply);
+    if (rc == -ETIMEDOUT)
+      return link.reply->fail(rc, "the server published no diagnostics in time");
+    if (rc != 0 || !asks) return rc ?: await_instalments(link, *doc);
+    if (const int rc = pull_diagnostics(link, doc)) return rc;
+  } while (!asks);
+  return 0;
 }
 
 std::string dovrik_lsp_document_member(const doc_t& doc) {

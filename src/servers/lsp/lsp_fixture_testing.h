@@ -15,11 +15,11 @@
 #include "servers/lsp/lsp_text.h"
 
 struct dovrik_lsp_test_client_t {
+  char program[4096];
   const std::string folder = std::filesystem::current_path().string() + "/";
 
   dovrik_lsp_test_client_t() {
     dovrik_platform_signal_install(SIGPIPE, SIG_IGN);  // as the running program has it
-    char program[4096];
     dovrik_test_bin_path(program, sizeof program);
     const dovrik_lsp_user_def_t def = {"fake", program, ".fake", nullptr,
                                        "selftest,--mock-server,--lsp-mode"};

@@ -15,11 +15,12 @@ constexpr int unused_token_ms = 2000;  // not every token that is asked for gets
 constexpr size_t max_tokens = 1024;
 
 // Servers do less for a client that declares less: without "workspaceFolders" some rename in one
-// file only, without "publishDiagnostics" and "callHierarchy" some keep silent.
+// file only, without "publishDiagnostics" and "callHierarchy" some keep silent, and without
+// "dynamicRegistration" some publish diagnostics before they know them.
 constexpr const char* capabilities =
     R"({"general":{"positionEncodings":["utf-8","utf-16"]},)"
     R"("workspace":{"workspaceFolders":true},"window":{"workDoneProgress":true},)"
-    R"("textDocument":{"diagnostic":{"dynamicRegistration":false},)"
+    R"("textDocument":{"diagnostic":{"dynamicRegistration":true},)"
     R"("publishDiagnostics":{"versionSupport":true},)"
     R"("hover":{"contentFormat":["markdown","plaintext"]},"definition":{},"references":{},)"
     R"("callHierarchy":{},"codeAction":{"codeActionLiteralSupport":{"codeActionKind":)"
@@ -35,7 +36,8 @@ void take_diagnostics(dovrik_lsp_instance_t* instance, const dovrik_json_t* para
   if (instance->versioned && version != found->second.version) return;  // of an earlier text
   found->second.diagnostics = dovrik_rpc_json(list);
   found->second.awaited = false;
-  instance->unconfirmed = !instance->versioned;
+  // A list that comes before the file was judged is empty.
+  instance->unconfirmed |= !instance->versioned || found->second.diagnostics == "[]";
 }
 
 void dovrik_lsp_absorb_notification(dovrik_lsp_instance_t* instance, const dovrik_json_t* message) {
@@ -43,6 +45,8 @@ void dovrik_lsp_absorb_notification(dovrik_lsp_instance_t* instance, const dovri
   const dovrik_json_t* params = dovrik_rpc_get(message, "params");
   const int64_t now = instance->last_traffic_ms = dovrik_platform_monotonic_ms();
   if (method == "textDocument/publishDiagnostics") return take_diagnostics(instance, params);
+  for (const dovrik_json_t& offer : dovrik_rpc_items(dovrik_rpc_get(params, "registrations")))
+    instance->diag_provider |= dovrik_rpc_string(&offer, "method") == "textDocument/diagnostic";
   const bool creates = method == "window/workDoneProgress/create";
   if (!creates && method != "$/progress") return;
   auto& progress = instance->progress;
@@ -68,15 +72,10 @@ int dovrik_lsp_spawn(dovrik_lsp_instance_t* instance, dovrik_rpc_reply_t* reply)
   return rc ? reply->fail(DOVRIK_ERR_LSP_UNAVAILABLE, strerror(-rc)) : 0;
 }
 
-std::string initialize_params(const dovrik_lsp_instance_t& instance) {
-  char here[PATH_MAX];
-  std::string root = dovrik_lsp_find_root(*instance.def, instance.file);
-  if (root.empty()) root = getcwd(here, sizeof here) ? here : "/";
-  const std::string uri = dovrik_rpc_quote(dovrik_lsp_uri_of(root));
-  const std::string name = dovrik_lsp_text_t(root.substr(root.rfind('/') + 1)).for_server();
-  return R"({"processId":)" + std::to_string(getpid()) + R"(,"rootUri":)" + uri +
-         R"(,"workspaceFolders":[{"uri":)" + uri + R"(,"name":)" + dovrik_rpc_quote(name) +
-         R"(}],"capabilities":)" + capabilities +
+std::string initialize_params(const std::string& root) {
+  return R"({"processId":)" + std::to_string(getpid()) + R"(,"rootUri":)" +
+         dovrik_rpc_quote(dovrik_lsp_uri_of(root)) + R"(,"workspaceFolders":[)" +
+         dovrik_lsp_folder_json(root) + R"(],"capabilities":)" + capabilities +
          R"(,"clientInfo":{"name":"dovrik","version":"0"}})";
 }
 
@@ -85,8 +84,12 @@ std::string initialize_params(const dovrik_lsp_instance_t& instance) {
 int dovrik_lsp_initialize(dovrik_lsp_instance_t* instance, int64_t deadline,
                           dovrik_rpc_reply_t* reply) {
   if (const int rc = dovrik_lsp_spawn(instance, reply)) return rc;
-  const std::string params = initialize_params(*instance);
-  if (const int rc = instance->rpc.call("initialize", params, deadline, reply)) return rc;
+  char here[PATH_MAX];
+  std::string root = dovrik_lsp_find_root(*instance->def, instance->file);
+  if (root.empty()) root = getcwd(here, sizeof here) ? here : "/";
+  instance->folders.push_back({root, instance->started_ns});
+  if (const int rc = instance->rpc.call("initialize", initialize_params(root), deadline, reply))
+    return rc;
   const dovrik_json_t* offer = dovrik_rpc_get(reply->result, "capabilities");
   const std::string_view encoding = dovrik_rpc_string(offer, "positionEncoding");
   const char* strict = getenv("DOVRIK_LSP_STRICT_ENCODING");
@@ -94,7 +97,13 @@ int dovrik_lsp_initialize(dovrik_lsp_instance_t* instance, int64_t deadline,
     return reply->fail(DOVRIK_ERR_LSP_ENCODING, "it names neither UTF-8 nor UTF-16 for positions");
   instance->units = encoding == "utf-8" ? DOVRIK_LSP_UTF8 : DOVRIK_LSP_UTF16;
   instance->diag_provider = dovrik_rpc_get(offer, "diagnosticProvider");
-  return instance->rpc.notify("initialized", "{}", deadline, reply);
+  const dovrik_json_t* told =
+      dovrik_rpc_get(offer, "workspace", "workspaceFolders", "changeNotifications");
+  instance->takes_folders = dovrik_json_bool(told, 0) || dovrik_rpc_is(told, DOVRIK_JSON_STRING);
+  if (const int rc = instance->rpc.notify("initialized", "{}", deadline, reply)) return rc;
+  // Some wait for their settings before they read anything.
+  return instance->rpc.notify("workspace/didChangeConfiguration", R"({"settings":{}})", deadline,
+                              reply);
 }
 
 void dovrik_lsp_stop(dovrik_lsp_instance_t* instance) {
@@ -121,4 +130,14 @@ int64_t dovrik_lsp_file_clock() {
   timespec now;
   clock_gettime(CLOCK_REALTIME_COARSE, &now);
   return now.tv_sec * 1'000'000'000 + now.tv_nsec;
+}
+
+int64_t dovrik_lsp_changed_ns(const struct stat& status) {
+  return status.st_ctim.tv_sec * 1'000'000'000 + status.st_ctim.tv_nsec;
+}
+
+std::string dovrik_lsp_folder_json(const std::string& path) {
+  const std::string name = dovrik_lsp_text_t(path.substr(path.rfind('/') + 1)).for_server();
+  return R"({"uri":)" + dovrik_rpc_quote(dovrik_lsp_uri_of(path)) + R"(,"name":)" +
+         dovrik_rpc_quote(name) + "}";
 }

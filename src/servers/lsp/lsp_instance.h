@@ -8,6 +8,8 @@
 
 #include <map>
 #include <string>
+#include <unordered_map>
+#include <vector>
 
 #include "servers/lsp/lsp_servers.h"
 #include "servers/lsp/lsp_text.h"
@@ -26,6 +28,18 @@ struct dovrik_lsp_doc_t {
   bool outdated = false;      // they may no longer be true: a file that it depends on has changed
 };
 
+// A project that the server was told of.
+struct dovrik_lsp_folder_t {
+  std::string path;
+  int64_t since_ns;     // by the clock of file times
+  bool looked = false;  // its files are known
+};
+
+struct dovrik_lsp_file_t {
+  int64_t changed_ns = 0;
+  uint64_t look = 0;  // at which it was seen last
+};
+
 struct dovrik_lsp_instance_t {
   const dovrik_lsp_server_def_t* def;
   std::string file;  // for which it was started; may be ""
@@ -33,13 +47,16 @@ struct dovrik_lsp_instance_t {
   dovrik_lsp_units_t units = DOVRIK_LSP_UTF16;
   bool diag_provider = false;  // diagnostics are asked for, not published
   bool versioned = false;      // published ones say which version of the text they are about
-  bool unconfirmed = false;    // ones without a version have come, and more may follow
+  bool unconfirmed = false;    // some have come that others may follow
   int64_t started_ns = 0;
   int64_t last_traffic_ms = 0;
-  uint64_t uses = 0;
-  std::map<std::string, dovrik_lsp_doc_t> docs{};  // by path
-  std::map<std::string, int64_t> progress{};       // announced work: until when its token counts
-  std::map<std::string, int64_t> followed{};       // the change of a file that was last passed on
+  uint64_t uses = 0, looks = 0;
+  bool takes_folders = false;  // also later than at its start
+  std::vector<dovrik_lsp_folder_t> folders{};
+  std::unordered_map<std::string, dovrik_lsp_file_t> files{};  // of the folders, by path
+  std::map<std::string, dovrik_lsp_doc_t> docs{};              // by path
+  std::map<std::string, int64_t> progress{};  // announced work: until when its token counts
+  std::map<std::string, int64_t> followed{};  // the change of a file that was last passed on
 };
 
 // Starts the server of instance->def and shakes hands.
@@ -53,5 +70,9 @@ bool dovrik_lsp_is_busy(const dovrik_lsp_instance_t& instance);
 // The normalised path behind a URI; "" when it names no file.
 std::string dovrik_lsp_real_path(std::string_view uri);
 
-// The clock that stamps files, in nanoseconds.
+// The clock that stamps files, in nanoseconds; and when a file or its place last changed.
 int64_t dovrik_lsp_file_clock();
+int64_t dovrik_lsp_changed_ns(const struct stat& status);
+
+// A folder as the protocol names it.
+std::string dovrik_lsp_folder_json(const std::string& path);

@@ -13,57 +13,57 @@
 
 namespace {
 
-struct source_finder_t {
-  const std::vector<const dovrik_lsp_server_def_t*>& defs;
-  const std::string root;
+struct walk_t {
+  const std::function<bool(const std::string& path, const char* name, int folder)>& take;
   dovrik_ignore_rules_t ignored;
-  std::vector<std::string> found;
-  size_t missing, left = 20'000;
+  size_t left = 50'000;  // entries
 
-  // Files go before folders: those further up say more about the project.
-  void walk(const std::string& folder, int levels) {
+  // Files go before folders: those further up say more about the project. False ends the walk.
+  bool enter(const std::string& folder, int levels) {
     std::vector<std::string> folders;
     dovrik_platform_dir_t dir(folder);
     while (const auto* entry = dir.next()) {
-      if (missing == 0 || left == 0) return;
-      left--;
+      if (left-- == 0) return false;
       const std::string path = folder + "/" + entry->name;
       if (entry->name[0] == '.' || strcmp(entry->name, "node_modules") == 0 ||
           ignored.ignores(path, entry->name, entry->is_dir))
         continue;
       if (entry->is_dir) folders.push_back(path);
-      if (entry->is_reg) take(path);
+      if (entry->is_reg && !take(path, entry->name, dir.fd())) return false;
     }
     for (const std::string& child : folders) {
-      if (missing == 0 || left == 0 || levels == 0) return;
+      if (levels == 0) return true;
       ignored.enter(child);
-      walk(child, levels - 1);
+      if (!enter(child, levels - 1)) return false;
       ignored.leave();
     }
-  }
-
- private:
-  void take(const std::string& path) {
-    const dovrik_lsp_server_def_t* def = dovrik_lsp_route(path);
-    const size_t i = size_t(std::find(defs.begin(), defs.end(), def) - defs.begin());
-    if (i == defs.size() || !found[i].empty() ||
-        !dovrik_file_search_may_show(path.c_str(), root.c_str(), nullptr))
-      return;
-    found[i] = path;
-    missing--;
+    return true;
   }
 };
 
 }  // namespace
 
+void dovrik_lsp_walk(
+    const std::string& root,
+    const std::function<bool(const std::string& path, const char* name, int folder)>& take) {
+  walk_t{take, dovrik_ignore_rules_t(root)}.enter(root, 12);
+}
+
 std::vector<std::string> dovrik_lsp_sources(
     const std::vector<const dovrik_lsp_server_def_t*>& defs) {
+  std::vector<std::string> found(defs.size());
+  size_t missing = defs.size();
   const char* root = dovrik_tools_project_root();
-  if (!root) return std::vector<std::string>(defs.size());
-  source_finder_t finder = {defs, root, dovrik_ignore_rules_t(root),
-                            std::vector<std::string>(defs.size()), defs.size()};
-  finder.walk(root, 12);
-  return finder.found;
+  if (!root || missing == 0) return found;
+  dovrik_lsp_walk(root, [&](const std::string& path, const char*, int) {
+    const auto def = std::find(defs.begin(), defs.end(), dovrik_lsp_route(path));
+    if (def == defs.end() || !found[size_t(def - defs.begin())].empty() ||
+        !dovrik_file_search_may_show(path.c_str(), root, nullptr))
+      return true;
+    found[size_t(def - defs.begin())] = path;
+    return --missing > 0;
+  });
+  return found;
 }
 
 std::vector<std::string> dovrik_lsp_mentions(const dovrik_lsp_text_t& text,

@@ -71,7 +71,7 @@ int dovrik_lsp_locations(const place_t& place, const char* method, const char* n
                          const char* more = "") {
   call_t call(out);
   if (const int rc = begin(call, place.path) ?: call.request_at(method, place, more)) return rc;
-  out->partial = !dovrik_lsp_knows_project(*call.link.instance->def, call.link.instance->file);
+  out->partial = !call.knows_project();
   out->text = dovrik_lsp_location_row(call, call.result());
   for (const dovrik_json_t& location : dovrik_rpc_items(call.result()))
     out->text += dovrik_lsp_location_row(call, &location);
@@ -228,7 +228,7 @@ int dovrik_lsp_workspace_symbol(const char* query, answer_t* out, bool may_start
       rc = call.finish(dovrik_lsp_did_open(call.link, source, &call.doc));
     rc = rc ?: call.settle() ?: call.request("workspace/symbol", params);
     if (rc == -EINTR) return rc;
-    if (rc == 0) out->partial |= !dovrik_lsp_knows_project(*def, call.link.instance->file);
+    if (rc == 0) out->partial |= !call.knows_project();
     out->incomplete |= rc != 0 && rc != DOVRIK_ERR_LSP_SERVER;
     if (rc != 0) continue;
     answered = true;
@@ -257,8 +257,7 @@ int dovrik_lsp_call_hierarchy(const place_t& place, bool incoming, answer_t* out
   std::vector<std::string> items;  // they go back whole: servers keep data of their own in them
   for (const dovrik_json_t& item : dovrik_rpc_items(call.result()))
     if (item.type == DOVRIK_JSON_OBJECT) items.push_back(dovrik_rpc_json(&item));
-  out->partial =
-      incoming && !dovrik_lsp_knows_project(*call.link.instance->def, call.link.instance->file);
+  out->partial = incoming && !call.knows_project();
   const char* method = incoming ? "callHierarchy/incomingCalls" : "callHierarchy/outgoingCalls";
   for (const std::string& item : items) {
     if (const int rc = call.request(method, R"({"item":)" + item + "}")) return rc;

@@ -72,6 +72,49 @@ void test_pulling() {
   dovrik_test_ok(pulled && diagnostics(a) == "(no diagnostics)",
                  "diagnostics are pulled where that is offered and works");
   unlink("reply.initialize");
+  dovrik_lsp_shutdown();
+  const client_t late;
+  late.reply("diagnostic", R"({"items":[{"range":)" + late.range(0, 1) + R"(,"message":"m"}]})");
+  dovrik_test_ok(diagnostics(late.write("late.fake", "ASK")) == "info:1:1: m\n",
+                 "also when the server offers it later");
+}
+
+// What changes below the folders that the server was told of.
+void test_projects() {
+  const client_t c;
+  const dovrik_lsp_user_def_t fake = {"many", c.program, ".many", "project.many",
+                                      "selftest,--mock-server,--lsp-mode"};
+  dovrik_lsp_register_user(&fake);
+  c.reply("initialize",
+          R"({"capabilities":{"workspace":{"workspaceFolders":{"changeNotifications":"id"}}}})");
+  for (const char* name :
+       {"one/project.many", "two/project.many", "one/old.many", "two/sub/old.many"})
+    c.write(name, "");
+  const std::string first = c.write("one/a.many", ""), second = c.write("two/sub/a.many", "");
+  diagnostics(first);
+  const std::string start = c.log();
+  diagnostics(second);
+  const std::string next = c.log();
+  dovrik_test_ok(has(start, R"("rootUri":)" + c.uri("one")) && !has(start, "/two") &&
+                     next.find(R"("added":[{"uri":)" + c.uri("two")) < next.find("didOpen"),
+                 "a server is told of a second project before it sees a file of it");
+  diagnostics(second);
+  const bool silent = !has(c.log(), "WatchedFiles");
+  c.write("two/sub/new.many", "");
+  c.write("one/old.many", "x");
+  unlink("two/sub/old.many");
+  c.write("one/a.many", "x");
+  diagnostics(second);
+  const std::string told = c.log();
+  const auto change = [&](const char* name, char type) {
+    return R"({"uri":)" + c.uri(name) + R"(,"type":)" + type + "}";
+  };
+  dovrik_test_ok(silent && has(told, change("two/sub/new.many", '1')) &&
+                     has(told, change("one/old.many", '2')) &&
+                     has(told, change("two/sub/old.many", '3')) &&
+                     dovrik_test_count_substr(told.c_str(), R"("type":)") == 3,
+                 "files that are new, changed and gone are named, those that are open are not");
+  unlink("reply.initialize");
 }
 
 void test_queries() {
@@ -174,9 +217,10 @@ void test_bad_servers() {
 }  // namespace
 
 int test_lsp() {
-  dovrik_test_plan(21);
+  dovrik_test_plan(24);
   test_diagnostics();
   test_pulling();
+  test_projects();
   test_queries();
   test_edits();
   test_bad_servers();
