@@ -132,8 +132,8 @@ std::string left_alone_note(const edit_t& e) {
     if (dovrik_tools_perm_may_read(e.ctx, path.c_str(), nullptr) && ++count <= max_named)
       names += "  " + dovrik_rpc_line(path, DOVRIK_PATH_CAP) + "\n";
   if (count == 0) return "";
-  return "The server has no index of this project. The old name also stands in " +
-         std::to_string(count) + " file(s) that it left alone:\n" + names +
+  return "The old name also stands in " + std::to_string(count) +
+         " file(s) that were left alone, and that the server may not have read:\n" + names +
          (count > max_named ? "  …\n" : "");
 }
 

@@ -165,7 +165,7 @@ void test_clangd(fixture_t& f) {
   f.write("m.c", "#include \"m.h\"\nint f(void) { /* é😀 */ return add(1); }\n");
   dovrik_test_ok(f.says("lsp_rename", R"({"path":"m.c","line":1,"character":34,"new_name":"sum"})",
                         "3 file(s)") &&
-                     strstr(f.result.content, "1 file(s) that it left alone") &&
+                     !strstr(f.result.content, "left alone") &&
                      f.read("m.h") == "int sum(int a);\n" &&
                      f.read("m.c").ends_with("/* é😀 */ return sum(1); }\n"),
                  names[0]);

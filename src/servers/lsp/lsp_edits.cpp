@@ -87,30 +87,47 @@ int gather(call_t& call, dovrik_lsp_edits_t* out, const std::function<int(entrie
   }
 }
 
-// Without flags clangd reads a C header as C++, and what it declares is then another symbol than
-// that of the files which include it. It is renamed by a request of its own.
+bool has_path(const entries_t& entries, const std::string& path) {
+  return std::any_of(entries.begin(), entries.end(), [&](auto& e) { return e.path == path; });
+}
+
+// A rename where a name is used may leave out what declares it, and needs a request of its own
+// there. Without flags clangd reads a C header as C++, and what it declares is then another symbol
+// than that of the files which include it. In TypeScript a file that imports the name would go on
+// with "import { old as new }". `mentions` are the files of the project in which the name stands.
 int rename_declaration(call_t& call, const dovrik_lsp_place_t& place, const std::string& new_name,
-                       entries_t* entries) {
-  if (const int rc = call.request_at("textDocument/declaration", place))
-    return rc == DOVRIK_ERR_LSP_SERVER ? 0 : rc;
+                       const std::vector<std::string>& mentions, entries_t* entries) {
+  const std::string name(call.doc->text.name_at({place.line, place.character}));
+  const bool imports = std::any_of(entries->begin(), entries->end(), [&](const entry_t& entry) {
+    return entry.edits.find('"' + name + " as ") != std::string::npos;
+  });
+  int rc = call.request_at(imports ? "textDocument/definition" : "textDocument/declaration", place);
+  if (rc != 0) return rc == DOVRIK_ERR_LSP_SERVER ? 0 : rc;
   const dovrik_json_t* location = dovrik_json_array_get(call.result(), 0);
-  const auto found =
-      call.link.instance->docs.find(dovrik_lsp_real_path(dovrik_rpc_string(location, "uri")));
-  const auto is_covered = [&](const std::string& path) {
-    return std::any_of(entries->begin(), entries->end(), [&](auto& e) { return e.path == path; });
-  };
-  if (found == call.link.instance->docs.end() || is_covered(found->first)) return 0;
+  const std::string path = dovrik_lsp_real_path(dovrik_rpc_string(location, "uri"));
+  const dovrik_json_t* start = dovrik_rpc_get(location, "range", "start");
+  const dovrik_lsp_position_t at = call.in_bytes(path, start);
+  const std::string position = dovrik_rpc_json(start);
+  if (has_path(*entries, path) || !std::count(mentions.begin(), mentions.end(), path)) return 0;
+  dovrik_lsp_doc_t* doc;
+  if ((rc = dovrik_lsp_did_open(call.link, path, &doc))) return call.finish(rc);
+  if (doc->text.name_at(at) != name) return 0;
   entries_t more;
-  if (const int rc =
-          call.request("textDocument/rename",
-                       "{" + dovrik_lsp_document_member(found->second) + R"(,"position":)" +
-                           dovrik_rpc_json(dovrik_rpc_get(location, "range", "start")) + new_name +
-                           "}")
-              ?: read_workspace_edit(call, call.result(), &more))
+  if ((rc = call.request("textDocument/rename", "{" + dovrik_lsp_document_member(*doc) +
+                                                    R"(,"position":)" + position + new_name + "}")
+                ?: read_workspace_edit(call, call.result(), &more)))
     return rc;
-  std::erase_if(more, [&](const entry_t& entry) { return is_covered(entry.path); });
+  // What knows of the use as well knows better.
+  std::erase_if(*entries, [&](const entry_t& entry) { return has_path(more, entry.path); });
   entries->insert(entries->end(), more.begin(), more.end());
   return 0;
+}
+
+// Does the server rename only in files that are open, and call it a success? That of TypeScript
+// goes by the project's list of what is compiled, and tests often are not on it.
+bool needs_mentions(const call_t& call) {
+  const auto& extensions = call.link.instance->def->extensions;
+  return !call.knows_project() || std::count(extensions.begin(), extensions.end(), ".ts");
 }
 
 int open_all(call_t& call, const std::vector<std::string>& paths) {
@@ -140,22 +157,24 @@ int dovrik_lsp_rename(const dovrik_lsp_place_t& place, const char* new_name,
   *out = {};
   call_t call(out);
   if (const int rc = call.open(place.path)) return rc;
-  // A server that knows only open files renames in those, and calls it a success.
-  const dovrik_lsp_server_def_t* def = call.link.instance->def;
   if (call.doc->text.name_at({place.line, place.character}).empty())
     return call.fail(DOVRIK_ERR_LSP_PROTOCOL, dovrik_lsp_no_name(place));
   std::vector<std::string> mentions;
-  if (!dovrik_lsp_knows_project(*def, call.link.instance->file))
-    mentions = dovrik_lsp_mentions(call.doc->text, {place.line, place.character}, def);
-  if (mentions.size() <= max_mentions)
+  if (needs_mentions(call))
+    mentions =
+        dovrik_lsp_mentions(call.doc->text, {place.line, place.character}, call.link.instance->def);
+  const bool opens = mentions.size() <= max_mentions, knows_rest = call.knows_project();
+  if (opens)
     if (const int rc = open_all(call, mentions)) return rc;
   const std::string more = R"(,"newName":)" + dovrik_rpc_quote(new_name);
   const int rc = gather(call, out, [&](entries_t* entries) {
     const int rc = call.request_at("textDocument/rename", place, more)
                        ?: read_workspace_edit(call, call.result(), entries);
     if (rc != 0 || entries->empty() || mentions.size() < 2) return rc;
-    return rename_declaration(call, place, more, entries);
+    return rename_declaration(call, place, more, mentions, entries);
   });
+  // What is renamed in a single file is mostly known to no other.
+  if (opens || (knows_rest && out->files.size() < 2)) return rc;
   for (const dovrik_lsp_file_edit_t& file : out->files) std::erase(mentions, file.path);
   out->left_alone = std::move(mentions);
   return rc;

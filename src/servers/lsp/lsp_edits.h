@@ -19,7 +19,7 @@ struct dovrik_lsp_file_edit_t {
 
 struct dovrik_lsp_edits_t : dovrik_lsp_answer_t {
   std::vector<dovrik_lsp_file_edit_t> files;  // those that change, in the server's order
-  // Of a rename by a server without an index: other files in which the old name stands.
+  // Of a rename: files in which the old name stands too, and which the server may not have read.
   std::vector<std::string> left_alone;
 };
 
