@@ -57,8 +57,9 @@ constexpr command_case_t cases[] = {
     ours({"--retries 2 'echo >> n; wc -l < n; exit {}' ::: 1", "", "3\n", 1}),
     ours({"--timeout 0.1 'exec >&- 2>&-; sleep {}' ::: 60", "", "", 1}),
     ours({"-j1 --halt soon,fail=2 'echo {}; false' ::: a b c", "", "a\nb\n", 2}),
-    ours({"-j2 --halt soon,fail=1 ::: 'touch up; sleep 0.2; echo whole' "
-          "'until [ -e up ]; do :; done; false' 'echo late'",
+    ours({"-j2 --halt soon,fail=1 ::: 'until [ -s pid ]; do :; done; "
+          "while kill -0 $(cat pid) 2>&-; do :; done; echo whole' 'echo $$ > pid; false' 'echo "
+          "late'",
           "", "whole\n", 1}),
     ours({"-j2 --halt now,success=1 sleep ::: 60 0", "", ""}),
     ours({"-j3 --delay 0.1 --joblog log true ::: a b c; "
