@@ -124,7 +124,8 @@ void test_sandbox_arguments() {
   const std::string path = getenv("PATH"), folder = realpath(".", here);
   setenv("PATH", (folder + ":" + path).c_str(), 1);
   setenv("DOVRIK_SANDBOX", "On", 1);
-  const std::string content = call(R"({"command":"echo sandboxed"})");
+  const std::string content =
+      call(R"json({"command":"echo sandboxed","env":{"PS4":"$(x)","LD_PRELOAD":"x"}})json");
   const size_t private_tmp = content.find("--tmpfs /tmp ");
   const size_t writable = content.find("--bind " + folder + " " + folder + " ");
   dovrik_test_ok(private_tmp < writable && writable != content.npos &&
@@ -134,6 +135,8 @@ void test_sandbox_arguments() {
                      content.find("--ro-bind " + folder + "/.dovrik ", writable) != content.npos &&
                      content.find("--ro-bind " + folder + "/.git ", writable) != content.npos,
                  "what would run outside later is read-only, also where it is missing");
+  dovrik_test_ok(contains(content, "--setenv PS4 $(x) ") && !contains(content, "LD_PRELOAD"),
+                 "no variable of the call reaches what starts the sandbox");
   for (const char* workdir : {"/", "/dovrik_nonexistent/../etc"})
     dovrik_test_ok(contains(call(std::string(R"({"command":"true","workdir":")") + workdir + "\"}"),
                             "bash sandbox argv setup failed"),
@@ -247,7 +250,7 @@ void test_sandboxed_repository() {
 }  // namespace
 
 int test_bash_pack() {
-  dovrik_test_plan(2 + std::size(runs) + 19);
+  dovrik_test_plan(2 + std::size(runs) + 20);
   dovrik_tools_register_builtins();
   for (const char* name : {"GH_TOKEN", "OPENAI_API_KEY", "DOVRIK_API_KEY"})
     setenv(name, "s3cret", 1);

@@ -108,6 +108,17 @@ bool is_env_key(text_t key) {
   });
 }
 
+// Calls fn(name, value) for each variable that the call may set.
+template <class F>
+void for_each_said(const dovrik_json_t* env, F fn) {
+  const size_t count = env && env->type == DOVRIK_JSON_OBJECT ? env->object.count : 0;
+  for (size_t i = 0; i < count; i++) {
+    const auto& [key, node] = env->object.members[i];
+    const char* value = dovrik_json_str(&node, nullptr);
+    if (value && is_env_key(key)) fn(key, value);
+  }
+}
+
 // Where nobody can type, an editor would wait for ever; `true` takes the text as it is. It is no
 // GIT_EDITOR, which would outweigh what a command sets, and git's settings hand over to it.
 constexpr text_t no_editor = "EDITOR=true";
@@ -132,16 +143,16 @@ words_t settings(const dovrik_confinement_t& needs) {
   return all;
 }
 
-// NULL when memory runs out.
-char** dovrik_bash_build_env(dovrik_arena_t* arena, const dovrik_confinement_t& needs) {
-  const dovrik_json_t* extra = needs.env;
-  const size_t extra_count = extra && extra->type == DOVRIK_JSON_OBJECT ? extra->object.count : 0;
+// NULL when memory runs out. Into a sandbox the call's variables go by its words: what starts it
+// would obey some of them outside.
+char** dovrik_bash_build_env(dovrik_arena_t* arena, const dovrik_confinement_t& needs,
+                             bool is_enclosed) {
   // What is withheld here could else be read in /proc/PID/environ of ours.
   if (!env_passthrough()) prctl(PR_SET_DUMPABLE, 0);
-  if (env_passthrough() && extra_count == 0) return environ;
+  if (env_passthrough() && !needs.env) return environ;
   const words_t own = own_secrets(), replaced = settings(needs);
-  const auto is_said = [extra](text_t name) {
-    return dovrik_json_object_get(extra, std::string(name).c_str()) != nullptr;
+  const auto is_said = [&needs](text_t name) {
+    return dovrik_json_object_get(needs.env, std::string(name).c_str()) != nullptr;
   };
   words_t entries;
   for (char** entry = environ; entry && *entry; entry++) {
@@ -155,11 +166,10 @@ char** dovrik_bash_build_env(dovrik_arena_t* arena, const dovrik_confinement_t& 
   }
   for (const std::string& setting : replaced)
     if (setting.find('=') != setting.npos && !is_said(name_of(setting))) entries.push_back(setting);
-  for (size_t i = 0; i < extra_count; i++) {
-    const auto& [key, node] = extra->object.members[i];
-    const char* value = dovrik_json_str(&node, nullptr);
-    if (value && is_env_key(key)) entries.push_back(std::string(key) + "=" + value);
-  }
+  if (!is_enclosed)
+    for_each_said(needs.env, [&entries](const char* name, const char* value) {
+      entries.push_back(std::string(name) + "=" + value);
+    });
 
   auto** copies = dovrik_arena_array<char*>(arena, entries.size() + 1);
   for (size_t i = 0; copies && i < entries.size(); i++)
@@ -379,6 +389,9 @@ int dovrik_bash_sandbox_argv(words_t& words, dovrik_program_t* program,
   if (!writes && !mounts.bind("--ro-bind", workdir)) return REFUSED;
   hide_services(words, writes ? workdir : "", writes ? "" : workdir);
   if (writes && !mounts.open(workdir)) return REFUSED;
+  for_each_said(needs.env, [&words](const char* name, const char* value) {
+    append(words, {"--setenv", name, value});
+  });
   char scratch[PATH_MAX];
   if (dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0 && mounts.open(real_place(scratch)))
     append(words, {"--setenv", "TMPDIR", scratch});
@@ -529,9 +542,10 @@ const char* dovrik_confine(dovrik_program_t* program, const dovrik_tool_ctx_t* c
   words_t words;
   if (const char* error = needs.is_harmless ? nullptr : build_prefix(words, program, needs, ctx))
     return error;
-  program->environment = dovrik_bash_build_env(arena, needs);
+  const bool is_enclosed = !words.empty() && !*wrapper();
+  program->environment = dovrik_bash_build_env(arena, needs, is_enclosed);
   if (!program->environment) return "out of memory";
-  program->ends_jobs = needs.ends_jobs && (words.empty() || *wrapper());
+  program->ends_jobs = needs.ends_jobs && !is_enclosed;
   program->words.insert(program->words.begin(), words.begin(), words.end());
   return nullptr;
 }
