@@ -95,8 +95,9 @@ constexpr struct {
      "kill -HUP $!; wait $!; find tmp -mindepth 2; kill -0 $(cat pid) 2>/dev/null",
      1, ""},
     {"what goes on in the background is named at the end",
-     "$D --auto-approve -p 'leave echo $$ > pid; exec sleep 60' 2>&1 >/dev/null | grep ' alive ' | "
-     "sed 's/.*: //' > named; kill $(cat pid); cmp pid named",
+     "rm pid; $D --auto-approve -p 'leave echo $$ > pid; exec sleep 60' 2>&1 >/dev/null | "
+     "grep ' alive ' | sed 's/.*: //' > named; until [ -s pid ]; do sleep 0.05; done; "
+     "kill $(cat pid); cmp pid named",
      0, ""},
     {"a project's hooks wait for the user's word",
      "$D config set timeout_ms 60000 >/dev/null; mkdir .dovrik; echo "
