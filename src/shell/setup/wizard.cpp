@@ -102,7 +102,7 @@ bool dovrik_setup_pick_permission_mode(dovrik_config_t* config, int extra_fd) {
       {"ask", "Always ask before executing tools (recommended)", nullptr, '1', 0},
       {"allow", "Auto-approve all tool execution", nullptr, '2', 0},
       {"deny", "Deny all tool execution", nullptr, '3', 0},
-      {"bypass", "Skip permission checks entirely (--auto-approve equivalent)", nullptr, '4', 0},
+      {"bypass", "Skip permission checks entirely (--yes equivalent)", nullptr, '4', 0},
       {"plan", "Plan mode: reject all non-read-only tools", nullptr, '5', 0}};
   const int choice = dovrik_setup_pick("Select permission mode", DOVRIK_SETUP_HINT_NUMBERS, modes,
                                        config->permission_mode, extra_fd);

@@ -85,8 +85,7 @@ int dovrik_slash_cmd_undo(const char*, void*) {
   }
   const bool undone = dovrik_context_message_count(conversation()) < before;
   dovrik_out_puts(stdout, undone ? "Undone.\n" : "Nothing to undo.\n");
-  if (undone && changed_files)
-    dovrik_out_puts(stdout, "Files that the turn changed stay as they are.\n");
+  if (undone && changed_files) dovrik_out_puts(stdout, "Files that it changed stay as they are.\n");
   return 0;
 }
 
@@ -168,7 +167,7 @@ DOVRIK_SLASH(undo) = {.name = "undo",
 
   /undo                 Forget the last prompt and all that followed it
 
-Files that the turn changed stay as they are.)",
+Files that it changed stay as they are.)",
                       .handler = dovrik_slash_cmd_undo};
 
 DOVRIK_SLASH(clear) = {.name = "clear",
