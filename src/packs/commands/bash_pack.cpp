@@ -240,7 +240,7 @@ struct command_t {
 
   std::string start_error() const {
     std::string error = strerror(errno);
-    if (program.words.size() > 3)
+    if (program.words[0] != "/bin/sh")
       return "DOVRIK_BASH_WRAP exec failed: " + program.words[0] + ": " + error;
     if (workdir) error += std::string(" (workdir ") + workdir + ")";
     return "posix_spawn failed: " + error;

@@ -238,21 +238,22 @@ std::set<std::string> service_sockets() {
 // Bubblewrap fails at a socket that is gone, and the words may be kept for programs that start
 // later, such as hooks. So a shell, which takes further words, looks what is there right before.
 void hide_services(words_t& words, const std::string& opened, const std::string& shown) {
+  words_t sockets;
   std::string look, start = "exec";
   for (const std::string& word : words) start += " " + dovrik_shell_quote(word);
-  int count = 0;
   for (const std::string& socket : service_sockets()) {
     const bool is_covered =
         dovrik_tools_path_in_folder(socket, "/tmp") || dovrik_tools_path_in_folder(socket, "/dev");
     if (!dovrik_tools_path_in_folder(socket, shown) &&
         (is_covered || dovrik_tools_path_in_folder(socket, opened)))
       continue;
-    const std::string there = "DOVRIK_" + std::to_string(++count);
-    const std::string name = dovrik_shell_quote(socket);
-    look += "[ -S " + name + " ] && " + there + "=1\n";
-    start += " ${" + there + ":+--ro-bind /dev/null " + name + "}";
+    sockets.push_back(socket);
+    const std::string there = "DOVRIK_" + std::to_string(sockets.size());
+    look += "[ -S \"$1\" ] && " + there + "=$1\nshift\n";
+    start += " ${" + there + ":+--ro-bind /dev/null \"$" + there + "\"}";
   }
   words = {"/bin/sh", "-c", look + start + " \"$@\"", "sh"};
+  words.insert(words.end(), sockets.begin(), sockets.end());
 }
 
 // What every sandbox starts with. The private /tmp comes before the writable folders, which may lie
@@ -389,12 +390,12 @@ int dovrik_bash_sandbox_argv(words_t& words, dovrik_program_t* program,
   if (!writes && !mounts.bind("--ro-bind", workdir)) return REFUSED;
   hide_services(words, writes ? workdir : "", writes ? "" : workdir);
   if (writes && !mounts.open(workdir)) return REFUSED;
-  for_each_said(needs.env, [&words](const char* name, const char* value) {
-    append(words, {"--setenv", name, value});
-  });
   char scratch[PATH_MAX];
   if (dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0 && mounts.open(real_place(scratch)))
     append(words, {"--setenv", "TMPDIR", scratch});
+  for_each_said(needs.env, [&words](const char* name, const char* value) {
+    append(words, {"--setenv", name, value});
+  });
   const size_t chosen = mounts.writable.size();
   for (const std::string& folder : opened_folders())
     if (!mounts.open(real_place(folder))) return UNOPENED;
@@ -555,6 +556,8 @@ bool dovrik_confine_again(const dovrik_program_t& program, std::string_view outp
   const size_t start = complaint.find('/'), end = complaint.rfind(": ");
   if (!complaint.starts_with("bwrap: ") || start > end || end == text_t::npos) return false;
   const std::string socket(complaint.substr(start, end - start));
-  return program.words.size() > 2 && program.words[2].find(socket) != socket.npos &&
-         access(socket.c_str(), F_OK) != 0;
+  // The sockets stand between the shell's own words and bubblewrap's next option.
+  for (size_t i = 4; i < program.words.size() && program.words[i].starts_with('/'); i++)
+    if (program.words[i] == socket) return access(socket.c_str(), F_OK) != 0;
+  return false;
 }

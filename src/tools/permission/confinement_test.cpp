@@ -84,7 +84,8 @@ int test_confinement() {
   const dovrik_sandbox_t sandbox = dovrik_sandbox_now(nullptr);
   dovrik_test_ok(!sandbox.can_start && sandbox.complaints.size() == 1,
                  "a folder that can't be opened is named, and each may begin with a ~");
-  const dovrik_program_t program = {.words = {"/bin/sh", "-c", "exec bwrap '/gone' '/'", "sh"}};
+  const dovrik_program_t program = {
+      .words = {"/bin/sh", "-c", "", "sh", "/gone", "/", "--bind", "/other"}};
   const auto starts_anew = [&program](const char* place) {
     return dovrik_confine_again(
         program, std::string("bwrap: Can't create file ") + place + ": Read-only file system\n");
