@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "base/utf8.h"
 #include "pdf/text/pdf_accent.h"
 #include "pdf/text/pdf_columns.h"
 #include "pdf/text/pdf_glyphs.h"
@@ -47,14 +48,21 @@ bool digits_meet(const span_t& left, const span_t& right) {
   return is_digit(left.text[strlen(left.text) - 1]) && is_digit(right.text[0]);
 }
 
+// Do they belong together where one stands over the other: an accent and the letter below it, a
+// footnote's sign and a comma?
+bool are_joined(const span_t& left, const span_t& right) {
+  uint32_t first;
+  dovrik_utf8_decode(left.text, strlen(left.text), &first);
+  return dovrik_pdf_accent(left.text) || dovrik_utf8_is_combining(first) || right.text[0] == ',';
+}
+
 // Is one written over the other, as in a fraction? The letters of a logo overlap too, but each
-// starts further right; what is printed twice for bold stays at its height; an accent belongs to
-// the letter below it.
+// starts further right; what is printed twice for bold stays at its height.
 bool are_stacked(const span_t& left, const span_t& right) {
   const double size = std::max(left.font_size, right.font_size);
   const auto offset = offset_from(left, right);
   return std::abs(offset.across) > size / 5 && offset.along - left.width < -size / 10 &&
-         (offset.along < size / 20 || digits_meet(left, right)) && !dovrik_pdf_accent(left.text);
+         (offset.along < size / 20 || digits_meet(left, right)) && !are_joined(left, right);
 }
 
 // `next` is what follows them in the line, or NULL.

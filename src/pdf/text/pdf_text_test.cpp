@@ -35,6 +35,8 @@ constexpr struct {
      "(L)Tj/F1 7 Tf 2 Ts[514(A)]TJ/F1 10 Tf 0 Ts[150(T)]TJ -2 Ts[167(E)]TJ 0 Ts[125(X )]TJ(H)Tj"
      "/F1 7 Tf -2 Ts(2)Tj/F1 10 Tf 0 Ts(O 10)Tj/F1 7 Tf 4 Ts(2)Tj",
      "LATEX H2O 102\n"},
+    {"a comma under a footnote's sign", "(Li)Tj/F1 7 Tf 4 Ts(*)Tj/F1 10 Tf 0 Ts[389(, Wu)]TJ",
+     "Li*, Wu\n"},
     {"a move far back is a new line", "(A)Tj -40 0 Td(B)Tj", "A\nB\n"},
     {"BT keeps the leading", "(a)Tj ET BT 50 700 Td T*(b)Tj 0 0(c)\"", "a\nb\nc\n"},
     {"only showing operators show", "/P<</Lang(en-US)>>BDC % (no) Tj\n(x)Tw(yes)Tj EMC", "yes\n"},
@@ -109,6 +111,8 @@ constexpr struct {
      "/FirstChar 96/Widths[5 500 500 500 500 500 500 500 500 500]/Encoding<</Differences[103/acute/"
      "cedilla/dotlessi]>>",
      "", "[(abg)500(e)-600(c)500(h)]TJ 50 3 Td(g)Tj 0 -3 Td(i)", "abé ç í\n"},
+    {"an arrow over a letter", "/FirstChar 97/Widths[500]/Encoding<</Differences[97/vector]>>", "",
+     "(a)Tj 0 -3 Td(B)", "\u20d7B\n"},
     {"letters that a browser gives as radicals",
      "/ToUnicode 6 0 R/Subtype/Type0/Encoding/Identity-H",
      "beginbfrange<0001><0002>[<2F49><2EE9>]endbfrange", "<00010002>", "月黄\n"},
