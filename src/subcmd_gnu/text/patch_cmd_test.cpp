@@ -24,6 +24,9 @@ constexpr command_case_t cases[] = {
     {"-s -p1 < q; diff -r old new", "", "", 0, nullptr,
      "mkdir -p old/gone new/made; cp f old/gone; cp f new/made; diff -rcN old new > q; "
      "patch() { command patch -d old \"$@\"; }"},
+    {"-s -p0 < q; ls old; patch -s -R -p0 < q; ls old", "", "f\nmade\nf\ngone\n", 0, nullptr,
+     "mkdir old new; cp f old/gone; cp f new/made; cp f old; cp f new; diff -ruN old new > q; "
+     "rm -r new"},
     {"-s < p", "", "", 2, "can't find file to patch: f", "rm f", false},
     // Names that a patch may not use
     {"-s -p0 < q", "", "", 2, "is absolute", "change $PWD/f $PWD/f > q", false},

@@ -29,6 +29,14 @@ bool exists(const std::string& path) {
   return lstat(path.c_str(), &info) == 0;
 }
 
+// Those above the file.
+size_t count_missing_folders(const std::string& path) {
+  size_t count = 0;
+  for (size_t end = path.find('/'); end != none; end = path.find('/', end + 1))
+    count += !exists(path.substr(0, end));
+  return count;
+}
+
 // Why a name from a patch could reach outside the working folder; null when it can't.
 const char* danger_of(const std::string& name) {
   if (name.starts_with('/')) return "is absolute";
@@ -105,9 +113,11 @@ dovrik_patch_files_t::dovrik_patch_files_t(const dovrik_patch_cli_opts_t& opts)
 // Empty after a message.
 std::string dovrik_patch_files_t::find_target(const dovrik_patch_file_t& section) const {
   if (o_.target) return o_.target;
-  const char* sides[] = {section.is_new_file ? nullptr : section.old_name, section.new_name};
-  // -R takes a change out of the file that got it, so the names count as they stood in the patch.
-  if (o_.reverse && !section.is_deleted_file) std::swap(sides[0], sides[1]);
+  const char* sides[] = {section.old_name, section.new_name};
+  // A file is made under its new name, if nothing speaks for the other. -R takes a change out of
+  // the file that got it, so the names count as they stood in the patch.
+  if (section.is_new_file || (o_.reverse && !section.is_deleted_file))
+    std::swap(sides[0], sides[1]);
   std::vector<std::string> names;
   for (const char* name : sides)
     if (name && strcmp(name, "/dev/null") != 0 && *dovrik_patch_strip_path(name, o_.strip))
@@ -117,7 +127,9 @@ std::string dovrik_patch_files_t::find_target(const dovrik_patch_file_t& section
     return {};
   }
   const auto rank = [](const std::string& name) {
-    return exists(name) ? std::tuple(danger_of(name) ? 1 : 0, name.size()) : std::tuple(2, 0ul);
+    const int danger = danger_of(name) ? 1 : 0;
+    return exists(name) ? std::tuple(danger, name.size())
+                        : std::tuple(2 + danger, count_missing_folders(name));
   };
   const std::string& best = rank(names.back()) < rank(names[0]) ? names.back() : names[0];
   const char* danger = danger_of(best);
