@@ -9,6 +9,7 @@
 #include "pdf/pdf_append.h"
 #include "pdf/write/pdf_embedded_font.h"
 #include "pdf/write/pdf_writer_state.h"
+#include "term/foreign_text.h"
 
 namespace {
 
@@ -207,7 +208,7 @@ std::string dovrik_pdf_writer_lost(const dovrik_pdf_writer_t* writer) {
   const bool one = writer->lost == 1;
   char first[4];
   return std::to_string(writer->lost) + (one ? " character (\"" : " characters (first \"") +
-         std::string(first, dovrik_utf8_encode(writer->first_lost, first)) + "\") " +
+         dovrik_text_spelled_out({first, dovrik_utf8_encode(writer->first_lost, first)}) + "\") " +
          (one ? "is" : "are") + " not in the font";
 }
 

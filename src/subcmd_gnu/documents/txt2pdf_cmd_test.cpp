@@ -16,6 +16,7 @@ constexpr command_case_t txt2pdf_cases[] = {
     {"&& dovrik pdftotext out.pdf", "a\0b\fc\f\n"sv, "Created out.pdf (2 page(s))\na?b\n\fc\n"},
     {"&& dovrik pdftotext out.pdf", "Łódź, −5 °C", "Created out.pdf (1 page(s))\n?ód?, -5 °C\n", 0,
      "2 characters (first \"Ł\") are not in the font"},
+    {"-o o", "a\u200bb", "Created o (1 page(s))\n", 0, "1 character (\"<U+200B>\") is not in"},
     {"-o o -- -n", "", "Created o (3 page(s))\n", 0, nullptr, "seq 120 > -n"},
     {"-o /dev/stdout | tail -1", "a", "%%EOF\n"},
     {"-o - | tail -1", "a", "%%EOF\n"},
