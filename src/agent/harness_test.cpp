@@ -386,8 +386,9 @@ void test_additions() {
                    "a model without eyes gets no images, and is told so");
     unsetenv("DOVRIK_VISION");
   }
-  const dovrik_model_reply_t refusal = {.text = "bad picture", .status = 400};
-  for (const bool picture_is_why : {true, false}) {
+  const std::pair<int, bool> refusals[] = {{400, true}, {413, true}, {400, false}};
+  for (const auto& [status, picture_is_why] : refusals) {
+    const dovrik_model_reply_t refusal = {.text = "bad picture", .status = status};
     dovrik_test_turn_t turn({call("attach", ""),
                              refusal,
                              picture_is_why ? dovrik_model_reply_t{.text = "blind"} : refusal,
@@ -399,7 +400,7 @@ void test_additions() {
       return requests[i].find("data:image") != std::string::npos;
     };
     const auto explains = [&](size_t i) {
-      return requests[i].find("400: bad picture") < std::string::npos;
+      return requests[i].find(": bad picture") < std::string::npos;
     };
     dovrik_test_ok((rc == 0) == picture_is_why && shows(1) && !shows(2) && explains(2) &&
                        shows(3) != picture_is_why && explains(3) == picture_is_why,
@@ -495,7 +496,7 @@ void test_small_windows() {
 }  // namespace
 
 int test_harness() {
-  dovrik_test_plan(42);
+  dovrik_test_plan(43);
   register_tools();
   test_turns();
   test_refused_calls();

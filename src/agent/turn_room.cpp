@@ -85,19 +85,26 @@ bool shrink(dovrik_turn_t* turn, int* tries) {
 
 bool may_mean_attachments(int rc) {
   return rc == DOVRIK_ERR_API_INVALID_REQUEST || rc == DOVRIK_ERR_API_MODALITY ||
-         rc == DOVRIK_ERR_API_BODY_TOO_LARGE;
+         rc == DOVRIK_ERR_API_BODY_TOO_LARGE || rc == DOVRIK_ERR_API_CONTEXT_OVERFLOW;
 }
 
-// What the server refuses once it would refuse with every later question.
+// What the server refuses once it would refuse with every later question. When they were not the
+// reason, they stay.
 int ask_without_attachments(dovrik_turn_t* turn, int refusal, dovrik_arena_t* arena,
                             dovrik_api_response_t* response) {
   const std::string said = dovrik_api_last_failure();
   const std::string why = "The model's server refused the attachments, so they were left out: " +
                           (said.empty() ? dovrik_agent_strerror(refusal) : said);
+  const auto caps = turn->caps;
+  const std::string inbox = turn->inbox;
   turn->caps.supports_vision = turn->caps.supports_pdf = turn->caps.supports_audio_input = 0;
   turn->inbox += "\n- " + why;
   const int rc = dovrik_turn_ask(turn, SIZE_MAX, arena, response);
-  if (rc != 0) return turn->aborted || dovrik_turn_interrupted(turn) ? rc : refusal;
+  if (rc != 0) {
+    turn->caps = caps;
+    turn->inbox = inbox;
+    return turn->aborted || dovrik_turn_interrupted(turn) ? rc : refusal;
+  }
   dovrik_compact_drop_attachments(turn->context, why);
   dovrik_turn_info(turn, 1, why.c_str());
   return 0;
@@ -128,6 +135,9 @@ int dovrik_turn_ask_fitting(dovrik_turn_t* turn, dovrik_arena_t* arena,
     if (!dovrik_compact_drop_attachments(turn->context)) compact(turn, DOVRIK_COMPACT_REFUSED);
     rc = dovrik_turn_ask(turn, SIZE_MAX, arena, response);
   }
+  // Going on without them loses less than a shorter conversation.
+  if (turn->has_media && may_mean_attachments(rc))
+    rc = ask_without_attachments(turn, rc, arena, response);
   for (int tries = 0; rc == DOVRIK_ERR_API_CONTEXT_OVERFLOW;) {
     // The refusal may have named the real window.
     dovrik_compact_measure(turn->context, turn->config);
@@ -135,8 +145,6 @@ int dovrik_turn_ask_fitting(dovrik_turn_t* turn, dovrik_arena_t* arena,
       return dovrik_turn_interrupted(turn) ? DOVRIK_ERR_API_INTERRUPTED : rc;
     rc = dovrik_turn_ask(turn, SIZE_MAX, arena, response);
   }
-  if (turn->has_media && may_mean_attachments(rc))
-    return ask_without_attachments(turn, rc, arena, response);
   return rc;
 }
 
