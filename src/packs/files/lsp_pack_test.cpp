@@ -161,6 +161,7 @@ void test_clangd(fixture_t& f) {
   }
   f.write("m.h", "int add(int a);\n");
   f.write("own.c", "static int add;\n");
+  f.write("node_modules/dep.c", "#include \"../m.h\"\nint g(void) { return add(1); }\n");
   f.write("n.c", "#include \"m.h\"\nint add(int a) { return a; }\n");
   f.write("m.c", "#include \"m.h\"\nint f(void) { /* é😀 */ return add(1); }\n");
   dovrik_test_ok(f.says("lsp_rename", R"({"path":"m.c","line":1,"character":34,"new_name":"sum"})",

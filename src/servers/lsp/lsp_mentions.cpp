@@ -85,7 +85,8 @@ std::vector<std::string> dovrik_lsp_mentions(const dovrik_lsp_text_t& text,
   std::vector<std::string> files;
   for (std::string_view rest = names.view(); !rest.empty();) {
     const std::string_view path = dovrik_take_until(&rest, '\n');
-    if (dovrik_lsp_route(path) == def) files.emplace_back(path);
+    if (dovrik_lsp_route(path) == def && path.find("/node_modules/") == path.npos)
+      files.emplace_back(path);
   }
   return files;
 }
