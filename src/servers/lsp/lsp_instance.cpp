@@ -87,7 +87,7 @@ int dovrik_lsp_initialize(dovrik_lsp_instance_t* instance, int64_t deadline,
   char here[PATH_MAX];
   std::string root = dovrik_lsp_find_root(*instance->def, instance->file);
   if (root.empty()) root = getcwd(here, sizeof here) ? here : "/";
-  instance->folders.push_back({root, instance->started_ns});
+  instance->folders.push_back({root});
   if (const int rc = instance->rpc.call("initialize", initialize_params(root), deadline, reply))
     return rc;
   const dovrik_json_t* offer = dovrik_rpc_get(reply->result, "capabilities");

@@ -31,7 +31,6 @@ struct dovrik_lsp_doc_t {
 // A project that the server was told of.
 struct dovrik_lsp_folder_t {
   std::string path;
-  int64_t since_ns;     // by the clock of file times
   bool looked = false;  // its files are known
 };
 

@@ -98,8 +98,7 @@ void test_projects() {
   dovrik_test_ok(has(start, R"("rootUri":)" + c.uri("one")) && !has(start, "/two") &&
                      next.find(R"("added":[{"uri":)" + c.uri("two")) < next.find("didOpen"),
                  "a server is told of a second project before it sees a file of it");
-  diagnostics(second);
-  const bool silent = !has(c.log(), "WatchedFiles");
+  const bool silent = !has(next, "WatchedFiles");
   c.write("two/sub/new.many", "");
   c.write("one/old.many", "x");
   unlink("two/sub/old.many");

@@ -24,7 +24,7 @@ class changes_t {
       if ((dovrik_lsp_route(name) == instance_.def ||
            std::find(markers.begin(), markers.end(), name) != markers.end()) &&
           fstatat(fd, name, &now, AT_SYMLINK_NOFOLLOW) == 0)
-        compare(path, dovrik_lsp_changed_ns(now), folder->looked ? 0 : folder->since_ns);
+        compare(path, dovrik_lsp_changed_ns(now), folder->looked ? 0 : instance_.started_ns);
       return true;
     });
     folder->looked = true;
@@ -43,7 +43,7 @@ class changes_t {
   const std::string& list() const { return list_; }
 
  private:
-  // A file that is older than the folder's announcement was there when the server read it.
+  // In a first look, a file that is older than the server was there when that read the folder.
   void compare(const std::string& path, int64_t time_ns, int64_t since_ns) {
     const auto [file, is_new] = instance_.files.try_emplace(path);
     if (is_new ? time_ns >= since_ns : time_ns != file->second.changed_ns)
@@ -71,7 +71,8 @@ int dovrik_lsp_add_project(const link_t& link, const std::string& file) {
   if (root.empty() || std::any_of(instance.folders.begin(), instance.folders.end(),
                                   [&root](const folder_t& folder) { return folder.path == root; }))
     return 0;
-  instance.folders.push_back({root, dovrik_lsp_file_clock()});
+  instance.folders.push_back({root});
+  changes_t(&instance).look(&instance.folders.back());  // what it now holds is no change
   return instance.rpc.notify(
       "workspace/didChangeWorkspaceFolders",
       R"({"event":{"added":[)" + dovrik_lsp_folder_json(root) + R"(],"removed":[]}})",
