@@ -33,7 +33,10 @@ void take_diagnostics(dovrik_lsp_instance_t* instance, const dovrik_json_t* para
   if (found == instance->docs.end() || !dovrik_rpc_is(list, DOVRIK_JSON_ARRAY)) return;
   const int64_t version = dovrik_json_int(dovrik_rpc_get(params, "version"), -1);
   instance->versioned |= version >= 0;
-  if (instance->versioned && version != found->second.version) return;  // of an earlier text
+  // Drops a list of an earlier text. Who mostly names versions may name none for the first.
+  if (instance->versioned && version != found->second.version &&
+      (version >= 0 || found->second.version > 1))
+    return;
   found->second.diagnostics = dovrik_rpc_json(list);
   found->second.awaited = false;
   // A list that comes before the file was judged is empty.

@@ -36,6 +36,8 @@ void test_diagnostics() {
   c.write("c++ é/a.fake", "é😀FIX");
   dovrik_test_ok(diagnostics(a) == "(no diagnostics)" && has(c.log(), "didChange"),
                  "a change on disk is sent, and a report on the earlier text does not count");
+  dovrik_test_ok(diagnostics(c.write("bare.fake", "é😀BAD BARE")) == rows,
+                 "a report without version is one on the first text");
   const std::string header = c.write("header.fake", "new");
   dovrik_lsp_follow_file(header.c_str());
   diagnostics(a);
@@ -56,7 +58,7 @@ void test_diagnostics() {
                  "of several files the clean ones are left out, and the cap falls between files");
   c.log();
   for (int i = 0; i < 256; i++) diagnostics(c.write("many/" + std::to_string(i) + ".fake", ""));
-  dovrik_test_ok(dovrik_test_count_substr(c.log().c_str(), "didClose") == 4,
+  dovrik_test_ok(dovrik_test_count_substr(c.log().c_str(), "didClose") == 5,
                  "the oldest documents make room");
 }
 
@@ -216,7 +218,7 @@ void test_bad_servers() {
 }  // namespace
 
 int test_lsp() {
-  dovrik_test_plan(24);
+  dovrik_test_plan(25);
   test_diagnostics();
   test_pulling();
   test_projects();

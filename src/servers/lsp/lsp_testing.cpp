@@ -31,12 +31,14 @@ void publish(const dovrik_json_t* params) {
     send(R"({"method":"$/progress","params":{"token":1,"value":{"kind":"begin"}}})");
   const auto report = [document](int64_t version, const std::string& list) {
     send(R"({"method":"textDocument/publishDiagnostics","params":{"uri":)" +
-         dovrik_rpc_json(dovrik_rpc_get(document, "uri")) + R"(,"version":)" +
-         std::to_string(version) + R"(,"diagnostics":)" + list + "}}");
+         dovrik_rpc_json(dovrik_rpc_get(document, "uri")) +
+         (version < 0 ? "" : R"(,"version":)" + std::to_string(version)) + R"(,"diagnostics":)" +
+         list + "}}");
   };
   const int64_t version = dovrik_json_int(dovrik_rpc_get(document, "version"), 0);
   report(version - 1, R"([{"range":{"start":{}},"message":"of an earlier text"}])");
-  if (!holds("MUTE")) report(version, holds("BAD") ? script("diagnostics", "[]") : "[]");
+  if (!holds("MUTE"))
+    report(holds("BARE") ? -1 : version, holds("BAD") ? script("diagnostics", "[]") : "[]");
 }
 
 void take(std::string_view text) {
