@@ -176,7 +176,7 @@ bool dovrik_bash_changes_surroundings(const dovrik_json_t* args, const char* com
   if (env && env->type == DOVRIK_JSON_OBJECT && env->object.count) return true;
   const char* workdir = dovrik_tools_arg_str(args, "workdir");
   return (*workdir && dovrik_tools_path_write_scope(workdir, nullptr) != 0) ||
-         dovrik_shell_read(command ?: dovrik_tools_arg_str(args, "command"), workdir).misled;
+         !dovrik_shell_read(command ?: dovrik_tools_arg_str(args, "command"), workdir).trap.empty();
 }
 
 int dovrik_bash_check_command(const char* command, const char* workdir,

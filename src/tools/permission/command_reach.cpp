@@ -27,8 +27,10 @@ bool is_harmless_setting(text_t setting) {
   std::string key(dovrik_take_until(&setting, '='));
   std::transform(key.begin(), key.end(), key.begin(), tolower);
   constexpr text_t harmless =
-      "advice.detachedhead color.ui commit.gpgsign core.autocrlf core.editor=true core.filemode "
-      "core.pager=cat core.quotepath init.defaultbranch pull.rebase user.email user.name";
+      "advice.detachedhead color.diff color.ui commit.gpgsign core.abbrev core.autocrlf "
+      "core.editor=true core.filemode core.pager=cat core.quotepath diff.mnemonicprefix "
+      "diff.noprefix diff.renames init.defaultbranch log.showsignature=false merge.conflictstyle "
+      "pull.rebase rebase.autosquash user.email user.name";
   return dovrik_is_listed(harmless, key) ||
          dovrik_is_listed(harmless, key.append("=").append(setting));
 }
@@ -42,14 +44,15 @@ bool is_open(const word_t& word, bool is_git) {
 }
 
 // Does "--" end the options here, or is it the value of the one before?
-bool ends_options(const words_t& words, size_t i) {
+bool ends_options(const dovrik_program_t& row, const words_t& words, size_t i) {
   const text_t before = words[i - 1].text;
   return words[i].text == "--" &&
          (!before.starts_with('-') || before.find('=') != before.npos ||
-          dovrik_is_listed("--all --cached --follow --graph --name-only --name-status --no-color "
-                           "--numstat --oneline --patch --quiet --staged --stat -E -F -P -a -b -i "
-                           "-p -q -s -u -v -w -z",
-                           before)) &&
+          (dovrik_is_listed("--all --cached --follow --graph --name-only --name-status --no-color "
+                            "--numstat --oneline --patch --quiet --staged --stat -E -F -P -a -b -i "
+                            "-p -q -s -u -v -w -z",
+                            before) &&
+           dovrik_option_end(before, row.valued) == word_t::none)) &&
          !is_open(words[i - 1], true);
 }
 
@@ -117,6 +120,7 @@ class measure_t {
   }
   bool is_operand(size_t i) const { return !words_[i].text.starts_with('-'); }
   void judge_folders(size_t named);
+  void judge_remote(text_t place);
   bool is_changing(const dovrik_program_t& row) const;
   bool is_harmless(const dovrik_program_t& row, size_t i) const;
   bool is_place(const std::string& path) const;
@@ -136,7 +140,8 @@ void measure_t::git() {
     const text_t word = words_[i].text;
     const bool has_next = i + 1 < words_.size();
     if (word == "-C" && has_next && !words_[i + 1].splits) {
-      dovrik_enter_folder(&folders_, words_[++i]);
+      words_[++i].computed |= fed_;  // xargs -I
+      dovrik_enter_folder(&folders_, words_[i], true);
       folder_end = words_[i].end;
     } else if (word == "-c" && has_next) {
       if (words_[++i].computed || !is_harmless_setting(words_[i].text)) need(i);
@@ -156,6 +161,7 @@ void measure_t::git() {
   else if (fed_)
     found.end = word_t::none;
   judge_folders(folder_end);
+  if (!found.trap.empty()) found.end = word_t::none;
 }
 
 // Git obeys the configuration that it finds where it starts, and writes there.
@@ -164,14 +170,28 @@ void measure_t::judge_folders(size_t named) {
     char real[DOVRIK_PATH_CAP];
     if (folder == ".") continue;
     const bool is_known = !folder.empty() && dovrik_tools_path_normalize(folder.c_str(), real) == 0;
-    found.misled |= is_known && dovrik_tools_path_in_repository(real);
-    if (!is_known || found.misled || (found.changes && !dovrik_tools_path_in_project(real)))
+    if (is_known && dovrik_tools_path_in_repository(real)) found.trap = real;
+    if (!is_known || (found.changes && !dovrik_tools_path_in_project(real)))
       found.end = std::max(found.end, named);
   }
 }
 
+// Hooks run in the repository that is pushed to, be it one that a clone has brought along.
+void measure_t::judge_remote(text_t place) {
+  for (const text_t start : {"--repo=", "file://"})
+    if (place.starts_with(start)) place.remove_prefix(start.size());
+  for (const std::string& folder : folders_) {
+    char real[DOVRIK_PATH_CAP];
+    const std::string path = (place.starts_with('/') ? "" : folder + "/") + std::string(place);
+    if (dovrik_tools_path_normalize(path.c_str(), real) == 0 &&
+        dovrik_tools_path_in_project(real) && dovrik_tools_path_in_repository(real))
+      found.trap = real;
+  }
+}
+
 bool measure_t::is_changing(const dovrik_program_t& row) const {
-  if (row.kind != row.reads) return row.kind != row.runs;
+  if (row.kind == row.runs) return false;
+  if (row.kind != row.reads && !row.operands) return true;
   size_t operands = 0;
   for (size_t i = 1; i < words_.size(); i++) {
     const text_t word = words_[i].text;
@@ -183,13 +203,16 @@ bool measure_t::is_changing(const dovrik_program_t& row) const {
   return row.operands && operands >= row.operands;
 }
 
-// Reads settings, or sets a harmless one of this repository.
+// Reads settings, or sets or unsets a harmless one of this repository.
 bool measure_t::is_harmless_config() const {
-  if (std::any_of(words_.begin(), words_.end(),
-                  [](const word_t& word) { return is_open(word, true); }))
-    return false;
-  return !found.changes || (words_.size() == 3 && is_operand(1) && is_operand(2) &&
-                            is_harmless_setting(words_[1].text + "=" + words_[2].text));
+  std::string setting;
+  for (size_t i = 1; i < words_.size(); i++) {
+    if (is_open(words_[i], true)) return false;
+    if (dovrik_is_listed("--local --unset", words_[i].text)) continue;
+    if (found.changes && !is_operand(i)) return false;
+    setting.append(setting.empty() ? "" : "=").append(words_[i].text);
+  }
+  return !found.changes || is_harmless_setting(setting);
 }
 
 // Does the operand name a place of the project's own files? From others commands are started later.
@@ -216,7 +239,7 @@ bool measure_t::is_harmless(const dovrik_program_t& row, size_t i) const {
     const bool is_next = at == word.text.size() && i + 1 < words_.size();
     const std::string value = is_next ? words_[i + 1].text : word.text.substr(at);
     if (word.computed || (is_next && words_[i + 1].computed)) return false;
-    return options == row.strays ? is_usual_helper(value) : is_place(value);
+    return options == row.strays ? row.commands.empty() && is_usual_helper(value) : is_place(value);
   }
   return true;
 }
@@ -248,9 +271,13 @@ void measure_t::use(const dovrik_program_t& row) {
     if (fed_ || words_[at].computed || !is_place(words_[at].text)) need(0);
     if (row.names == "git-mv") break;
   }
+  for (i = 1; row.kind == row.sends && i < words_.size(); i++) {
+    if (fed_ || words_[i].computed) need(0);
+    judge_remote(words_[i].text);
+  }
   if (row.strays.empty() && row.outputs.empty()) return;
   i = row.names == "tar" && words_.size() > 1 && is_operand(1) ? judge_bundle(row) : 1;
-  for (; i < words_.size() && !ends_options(words_, i); i++)
+  for (; i < words_.size() && !ends_options(row, words_, i); i++)
     if (!is_harmless(row, i)) need(i);
   if (fed_ && is_git_) found.end = word_t::none;
 }
@@ -284,18 +311,23 @@ dovrik_command_reach_t dovrik_command_reach(const words_t& words, size_t program
   return measure.found;
 }
 
-void dovrik_enter_folder(std::vector<std::string>* folders, const word_t& word) {
+void dovrik_enter_folder(std::vector<std::string>* folders, const word_t& word, bool surely) {
   struct stat status;
+  char real[DOVRIK_PATH_CAP];
   for (size_t i = 0, count = folders->size(); i < count; i++) {
     const std::string from = (*folders)[i];
     const bool is_absolute = word.text[0] == '/' || word.text == "~" || word.text.starts_with("~/");
-    const bool is_known = !word.computed && word.text.find("{}") == word.text.npos &&
+    const bool is_known = !word.computed && word.text.find('{') == word.text.npos &&
                           (is_absolute || (word.text[0] != '~' && !from.empty()));
     const std::string to = !is_known ? "" : is_absolute ? word.text : from + "/" + word.text;
-    // Where there is none, `cd` may fail, unless it is made on the way.
-    if (is_known && stat(to.c_str(), &status) != 0 && count < max_folders)
+    // `cd` may fail, or never be reached. That matters where there is no such folder, unless it is
+    // made on the way, and where git must not start.
+    const bool stays = !surely && (dovrik_tools_path_normalize(from.c_str(), real) != 0 ||
+                                   dovrik_tools_path_in_repository(real) ||
+                                   (is_known && stat(to.c_str(), &status) != 0));
+    if (!stays || count == max_folders)
+      (*folders)[i] = stays ? "" : to;
+    else if (to != from)
       folders->push_back(to);
-    else
-      (*folders)[i] = to;
   }
 }

@@ -15,8 +15,8 @@ struct dovrik_command_reach_t {
   // Where in the command as written the last word ends that a pattern must spell out; 0 for none,
   // npos when no pattern can.
   size_t end = 0;
-  bool changes = true;  // it may
-  bool misled = false;  // git would obey a configuration that lies among other files
+  bool changes = true;    // it may
+  std::string trap = {};  // a folder among other files whose configuration git would obey
 };
 
 // `fed`: the program gets more arguments than these, as from xargs. `folders`: where it may start;
@@ -24,5 +24,6 @@ struct dovrik_command_reach_t {
 dovrik_command_reach_t dovrik_command_reach(const dovrik_command_words_t& words, size_t program,
                                             bool fed, const std::vector<std::string>& folders);
 
-// Adds to each folder what `cd` or `git -C` makes of it.
-void dovrik_enter_folder(std::vector<std::string>* folders, const dovrik_command_word_t& word);
+// Adds to each folder what `cd` makes of it, or with `surely` a `git -C`, which can't fail.
+void dovrik_enter_folder(std::vector<std::string>* folders, const dovrik_command_word_t& word,
+                         bool surely = false);

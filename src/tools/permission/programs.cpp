@@ -7,7 +7,8 @@ namespace {
 using text_t = std::string_view;
 using enum dovrik_program_t::kind_t;
 
-constexpr text_t fd_runs = "-xX --exec --exec-batch", into = "--output";
+constexpr text_t fd_runs = "-xX --exec --exec-batch", rg_runs = "--hostname-bin --pre",
+                 into = "--output";
 
 constexpr dovrik_program_t programs[] = {
     {": [ [[ basename cat cd cmp comm cut df diff dirname du echo exit export false for grep head "
@@ -21,7 +22,7 @@ constexpr dovrik_program_t programs[] = {
     {"find", reads, "execdir okdir", "", "delete", 0, "", "exec execdir ok okdir", "",
      "fls fprint fprint0 fprintf"},
     {"hostname", reads, "", "", "", 1},
-    {"rg", reads, "--hostname-bin --pre"},
+    {"rg", reads, rg_runs, "", "", 0, "", rg_runs},
     {"rsync", changes, "-e --rsh --rsync-path", "-@BMTf"},
     {"sed", reads, "", "", "-i --in-place"},
     {"sort", reads, "--compress-program", "-STkt", "", 0, "", "", "", "-o --output"},
@@ -29,37 +30,40 @@ constexpr dovrik_program_t programs[] = {
      "-FI --checkpoint-action --info-script --new-volume-script --rmt-command --rsh-command "
      "--to-command --use-compress-program",
      "-CHKLNTVXbfg"},
-    {"tree", reads, "", "", "-o"},
+    {"tree", reads, "", "", "-Ro"},
     {"uniq", reads, "", "", "", 2},
 
     {"git-cat-file git-check-attr git-check-ignore git-check-mailmap git-cherry git-count-objects "
-     "git-describe git-for-each-ref git-fsck git-help git-ls-files git-ls-tree git-merge-base "
+     "git-describe git-for-each-ref git-help git-ls-files git-ls-tree git-merge-base "
      "git-merge-tree git-name-rev git-rev-parse git-show-branch git-show-ref git-status git-var "
      "git-verify-commit git-verify-tag git-version"},
     {"git-annotate git-blame git-diff git-diff-files git-diff-index git-diff-tree git-log "
      "git-range-diff git-rev-list git-shortlog git-show git-whatchanged",
      reads, "", "", "", 0, "", "", "", into},
-    {"git-branch git-remote git-tag", reads, "", "", "", 1},
+    {"git-branch git-tag", reads, "", "", "--edit-description --unset-upstream", 1},
     {"git-config", reads, "", "-f --blob --file",
      "-e --add --edit --remove-section --rename-section --replace-all --unset-all", 2},
     {"git-grep", reads, "-O --open-files-in-pager", "-ABCefm"},
     {"git-ls-remote", reads, "--exec --upload-pack"},
     {"git-reflog", reads, "", "", "", 1, "", "", "", into},
-    {"git-add git-am git-checkout git-clean git-commit git-gc git-hash-object git-merge git-notes "
+    {"git-add git-am git-checkout git-clean git-commit git-fsck git-gc git-hash-object git-merge "
+     "git-notes "
      "git-prune git-replace git-rerere git-reset git-restore git-rm git-sparse-checkout git-stage "
      "git-switch git-symbolic-ref git-update-index git-update-ref",
      changes},
     {"git-apply", changes, "--build-fake-ancestor --unsafe-paths"},
-    {"git-archive git-format-patch", changes, "--exec", "-GSUlv", "", 0, "", "", "",
-     "-o --output --output-directory"},
+    {"git-archive", changes, "--exec", "", "", 0, "", "", "", "-o --output"},
     {"git-bisect", changes, "", "", "", 0, "", "", "bad good log new old reset skip start terms"},
     {"git-cherry-pick git-revert", changes, "--strategy", "", "", 0, "", "", "", into},
     {"git-clone", puts, "-cu --config --separate-git-dir --template --upload-pack", "-bjo"},
-    {"git-fetch git-push", changes, "--exec --receive-pack --upload-pack"},
+    {"git-fetch", changes, "--upload-pack"},
+    {"git-format-patch", changes, "", "-GSUlv", "", 0, "", "", "", "-o --output-directory"},
     {"git-init", puts, "--separate-git-dir --template", "-b"},
     {"git-mv", puts},
     {"git-pull", changes, "-s --strategy --upload-pack", "-SXj"},
+    {"git-push", sends, "--exec --receive-pack"},
     {"git-rebase", changes, "-sx --exec --strategy", "-CSX", "", 0, "-x --exec"},
+    {"git-remote", sends, "", "", "", 1},
     {"git-stash", changes, "", "", "", 0, "", "", "", into},
     {"git-submodule", puts, "", "", "", 0, "", "",
      "absorbgitdirs add deinit init set-branch set-url status summary sync update"},

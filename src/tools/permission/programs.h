@@ -19,6 +19,7 @@ struct dovrik_program_t {
     reads,    // changes nothing
     changes,  // things in the project
     puts,     // the same, at places that its operands name
+    sends,    // the same; of git, where it starts git in a repository that a word names
     runs,     // the command behind its own operands
     texts,    // its operands, as a shell text
     shell,    // its input, a file, or with "-c" a text

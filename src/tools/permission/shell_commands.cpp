@@ -586,7 +586,7 @@ void reader_t::add_program(const draft_t& command, size_t at, std::string writte
   const text_t name = base_name(words[at].text);
   const size_t left_out = command.written.size() - written.size();
   const auto reach = dovrik_command_reach(words, at, *more, level().folders);
-  out_->misled |= reach.misled;
+  if (!reach.trap.empty()) out_->trap = reach.trap;
   out_->commands.push_back(
       {.written = std::move(written) + more,
        .plain = join(words, at).substr(words[at].text.size() - name.size()) + more,
@@ -645,7 +645,9 @@ void reader_t::record_program(const draft_t& command, size_t program,
         [&](const word_t& word) { return dovrik_option_end(word.text, option) != word_t::none; });
   };
   if (name == "cd" || name == "pushd") {
-    if (operand < words.size()) dovrik_enter_folder(&level().folders, words[operand]);
+    const bool goes_home = words.size() == program + 1;
+    if (goes_home || operand < words.size())
+      dovrik_enter_folder(&level().folders, goes_home ? word_t{.text = "~"} : words[operand]);
   } else if (row->kind == row->shell) {
     if (has_option("-c") && operand < words.size())
       read_inner_script(words[operand].text);

@@ -19,7 +19,7 @@ struct dovrik_shell_text_t {
   std::vector<dovrik_shell_command_t> commands;
   bool clear = true;        // false when it may run more than the commands found
   bool runs_input = false;  // a shell in it takes its commands from standard input
-  bool misled = false;      // see dovrik_command_reach_t
+  std::string trap = {};    // see dovrik_command_reach_t
 };
 
 // Takes `;`, `&&`, pipes, line feeds, groups, control words and substitutions for the joints

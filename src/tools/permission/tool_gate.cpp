@@ -29,6 +29,7 @@
 #include "term/presenter.h"
 #include "term/terminal.h"
 #include "tools/permission/approval.h"
+#include "tools/permission/shell_commands.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_permission.h"
 #include "tools/permission/touch_verdict.h"
@@ -299,6 +300,10 @@ std::string gate_t::other_arguments(const char* subject) const {
     }
     lines += "\n  " + line_of(key) + ": " + line_of(whole);
   }
+  const std::string trap =
+      runs_command ? dovrik_shell_read(subject, dovrik_tools_arg_str(args, "workdir")).trap : "";
+  if (!trap.empty())
+    lines += "\n  git takes " + line_of(trap) + " for a repository: its config may start programs";
   lines += touched(subject);
   return lines.empty() ? "" : lines.substr(1);
 }

@@ -300,16 +300,18 @@ int ask_at_terminal() {
   const std::string never = call("gate_must", R"({"command":"c"})");
   const std::string elsewhere = call(
       "bash", R"({"command":"true","description":"d","env":{"PATH":"/evil"},"workdir":"/usr"})");
+  const std::string trapped = call("bash", R"({"command":"git -C trap status"})");
   const std::string script = R"({"command":")" + std::string(600, 'x') + R"(; last"})";
   const std::string late = call("gate_ask", script.c_str());
   call("gate_ask", (R"({"command":")" + std::string(9000, 'x') + R"(; beyond"})").c_str());
   return contains(once, "ran a") && contains(never, "denied") && contains(elsewhere, "denied") &&
-                 contains(late, "denied")
+                 contains(trapped, "denied") && contains(late, "denied")
              ? 0
              : 1;
 }
 
 void test_terminal() {
+  dovrik_test_write_file("trap/HEAD", "");
   dovrik_test_pty screen(24, 80, ask_at_terminal);
   const bool first = screen.expect("Approve tool") && screen.expect("a<U+001B>[2Jb") &&
                      screen.expect("Session — trust") && screen.expect("1-5");
@@ -319,11 +321,13 @@ void test_terminal() {
   const bool third = screen.expect("Args: true") && screen.expect("env: {\"PATH\":\"/evil\"}") &&
                      screen.expect("workdir: /usr") && screen.expect("y/e/n");
   screen.type("n");
+  const bool reason = screen.expect("trap for a repository") && screen.expect("y/e/n");
+  screen.type("n");
   const bool fourth = screen.expect("last") && screen.expect("1-5");
   screen.type("n");
   const bool fifth = screen.expect("beyond") && screen.expect("(n) >");  // more than a screen
   screen.type("n\n");
-  dovrik_test_ok(first && second && third && fourth && fifth && screen.finish() == 0,
+  dovrik_test_ok(first && second && third && reason && fourth && fifth && screen.finish() == 0,
                  "the list picker asks at a terminal and shows all that matters");
 }
 
