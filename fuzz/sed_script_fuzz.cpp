@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "fuzz.h"
-#include "subcmd_gnu/text/sed_script.h"
+#include "text/sed_script.h"
 
 DOVRIK_FUZZ(input) {
   // The C library takes seconds over repeats of repeats.

@@ -18,6 +18,8 @@ int test_tool_class() {
       {R"({"command":"find . -name '*.c' -exec sed -i s/a/b/ {} +"})", false},
       {R"({"command":"find . -name '*.c' -exec wc -l {} +"})", true},
       {R"({"command":"find . -name x -delete"})", false},
+      {R"({"command":"sed -n 1,5p a; uniq a"})", true},
+      {R"({"command":"sed -n '/x/w b' a"})", false},
       {R"({"command":"uniq a b"})", false},
       {R"({"command":"sort a | uniq -c | sort -rn 2>/dev/null"})", true},
       {R"({"command":"git branch next"})", false},

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "subcmd_gnu/text/sed_script.h"
+#include "text/sed_script.h"
 
 struct dovrik_sed_text_opts_t {
   char line_end = '\n';

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/split.h"
+#include "text/sed_script.h"
 #include "tools/permission/git_places.h"
 #include "tools/permission/tool_paths.h"
 
@@ -72,6 +73,21 @@ bool is_usual_helper(text_t value) {
   return true;
 }
 
+// The text with a number in place of all that the shell or another program fills in.
+std::string filled(const word_t& word) {
+  std::string text;
+  for (text_t rest = word.text; !rest.empty();) {
+    const size_t sign = word.computed && rest[0] == '$';
+    size_t end = std::min(rest.find_first_not_of(dovrik_name_letters, sign), rest.size());
+    if (sign && end == 1 && rest.size() > 1 && (rest[1] == '{' || rest[1] == '('))
+      end = std::min(rest.find(rest[1] == '{' ? '}' : ')'), rest.size() - 1) + 1;
+    const bool is_filled = rest.starts_with("{}") || (sign && end > 1);
+    text += is_filled ? '1' : rest[0];
+    rest.remove_prefix(is_filled ? std::max<size_t>(end, 2) : 1);
+  }
+  return text;
+}
+
 // The words of an alias, as git parts them.
 words_t alias_words(text_t text, const word_t& place) {
   words_t words;
@@ -120,12 +136,13 @@ class measure_t {
   }
   bool is_operand(size_t i) const { return !words_[i].text.starts_with('-'); }
   void judge_folders(size_t named);
-  void judge_remote(text_t place);
+  std::vector<std::string> places(text_t name) const;
   bool is_changing(const dovrik_program_t& row) const;
   bool is_harmless(const dovrik_program_t& row, size_t i) const;
   bool is_place(const std::string& path) const;
   bool is_harmless_config() const;
   size_t judge_bundle(const dovrik_program_t& row);
+  void judge_sed();
 
   words_t words_;
   bool fed_, is_git_ = false;
@@ -176,17 +193,15 @@ void measure_t::judge_folders(size_t named) {
   }
 }
 
-// Hooks run in the repository that is pushed to, be it one that a clone has brought along.
-void measure_t::judge_remote(text_t place) {
-  for (const text_t start : {"--repo=", "file://"})
-    if (place.starts_with(start)) place.remove_prefix(start.size());
+// Where the name leads from each folder that the program may start in; "" where nobody knows.
+std::vector<std::string> measure_t::places(text_t name) const {
+  std::vector<std::string> found;
   for (const std::string& folder : folders_) {
     char real[DOVRIK_PATH_CAP];
-    const std::string path = (place.starts_with('/') ? "" : folder + "/") + std::string(place);
-    if (dovrik_tools_path_normalize(path.c_str(), real) == 0 &&
-        dovrik_tools_path_in_project(real) && dovrik_tools_path_in_repository(real))
-      found.trap = real;
+    const std::string path = (name.starts_with('/') ? "" : folder + "/") + std::string(name);
+    found.push_back(dovrik_tools_path_normalize(path.c_str(), real) == 0 ? real : "");
   }
+  return found;
 }
 
 bool measure_t::is_changing(const dovrik_program_t& row) const {
@@ -218,15 +233,12 @@ bool measure_t::is_harmless_config() const {
 // Does the operand name a place of the project's own files? From others commands are started later.
 bool measure_t::is_place(const std::string& name) const {
   if (name[0] == '~' || name.find("::") != name.npos) return false;  // another transport
-  for (const std::string& folder : folders_)
-    for (const char* inside : {"", "/x"}) {  // what is put there may end up in it
-      char real[DOVRIK_PATH_CAP];
-      const std::string path = (name[0] == '/' ? "" : folder + "/") + name + inside;
-      if (dovrik_tools_path_normalize(path.c_str(), real) != 0 ||
-          !dovrik_tools_path_in_project(real) || dovrik_tools_path_runs_later(real) ||
-          dovrik_tools_path_leads_to_running(real))
+  for (const char* inside : {"", "/x"})  // what is put there may end up in it
+    for (const std::string& real : places(name + inside))
+      if (!dovrik_tools_path_in_project(real.c_str()) ||
+          dovrik_tools_path_runs_later(real.c_str()) ||
+          dovrik_tools_path_leads_to_running(real.c_str()))
         return false;
-    }
   return true;
 }
 
@@ -257,8 +269,30 @@ size_t measure_t::judge_bundle(const dovrik_program_t& row) {
   return next + 1;
 }
 
+// Sed starts programs and writes files where its script says so. One that can't be made out may.
+void measure_t::judge_sed() {
+  std::string text, first;
+  for (size_t i = 1; i < words_.size(); i++) {
+    const size_t at = dovrik_option_end(words_[i].text, "-e --expression", "-i");
+    const bool is_next = at == words_[i].text.size() && i + 1 < words_.size();
+    if (dovrik_option_end(words_[i].text, "-f --file", "-i") != word_t::none)
+      return found.changes = true, need(i);
+    if (at != word_t::none)
+      text += (is_next ? filled(words_[++i]) : filled(words_[i]).substr(at)) + "\n";
+    else if (first.empty() && is_operand(i))
+      first = filled(words_[i]);
+  }
+  const auto effects = dovrik_sed_effects(text.empty() ? first : text);
+  const bool strays = !effects || effects->starts_programs || (fed_ && (text + first).empty()) ||
+                      !std::all_of(effects->files.begin(), effects->files.end(),
+                                   [&](const std::string& file) { return is_place(file); });
+  if (strays) found.end = word_t::none;
+  found.changes |= strays || !effects->files.empty();
+}
+
 void measure_t::use(const dovrik_program_t& row) {
   found.changes = is_changing(row);
+  if (row.names == "sed") judge_sed();
   size_t i = 1;
   if (!row.operations.empty()) {
     while (i < words_.size() && !is_operand(i) && !words_[i].computed) i++;
@@ -271,9 +305,15 @@ void measure_t::use(const dovrik_program_t& row) {
     if (fed_ || words_[at].computed || !is_place(words_[at].text)) need(0);
     if (row.names == "git-mv") break;
   }
+  // Hooks run in the repository that is pushed to, be it one that a clone has brought along.
   for (i = 1; row.kind == row.sends && i < words_.size(); i++) {
+    text_t name = words_[i].text;
+    for (const text_t lead : {"--repo=", "file://"})
+      if (name.starts_with(lead)) name.remove_prefix(lead.size());
     if (fed_ || words_[i].computed) need(0);
-    judge_remote(words_[i].text);
+    for (const std::string& real : places(name))
+      if (dovrik_tools_path_in_project(real.c_str()) && dovrik_tools_path_in_repository(real))
+        found.trap = real;
   }
   if (row.strays.empty() && row.outputs.empty()) return;
   i = row.names == "tar" && words_.size() > 1 && is_operand(1) ? judge_bundle(row) : 1;

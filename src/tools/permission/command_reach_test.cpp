@@ -18,7 +18,8 @@ namespace {
 constexpr const char* allowed[] = {"git *",   "git clone *", "git log --output=../x *",
                                    "find *",  "tar *",       "sort *",
                                    "rsync *", "xargs *",     "grep *",
-                                   "rg *",    "cd *",        "env *"};
+                                   "rg *",    "cd *",        "env *",
+                                   "sed *"};
 
 constexpr const char* runs[] = {
     "git status",
@@ -64,6 +65,8 @@ constexpr const char* runs[] = {
     "sort -k2 -t, \"$f\"",
     "sort -o a a; git archive -o x.tar HEAD; git diff --output=p main",
     "rsync -avze 'ssh -p 2222 -i ~/.ssh/key' a host:b",
+    "sed -n \"$N,${M}p\" a; sed -i.bak -e \"s/$x/e/g\" -e '/x/Id' a; sed -E 's/(a|b)+/\\1/' a",
+    "sed -e '1i\\' -e 'e x' a; sed 's/a/b/w out' a; sed -n '/a/w /dev/stdout' a",
     "git ls-files | xargs grep -l foo",
     "git ls-files -m | xargs git add",
 };
@@ -142,6 +145,13 @@ constexpr const char* asks[] = {
     "sort -o.git/hooks/pre-commit a",
     "git log --output=.dovrik/settings.json",
     "rsync -e 'ssh -o ProxyCommand=evil' a h:b",
+    "sed '1e touch X' a",
+    "sed -n \"${N}e touch X\" a",
+    "sed -ibe 's/a/touch X/e' a",
+    "sed p -e 's/a/b/w ../x' a",
+    "sed -nf x.sed a",
+    "sed \"$script\" a",
+    "echo | xargs sed",
     "rg --pre ./evil a",
     "rg --pre gzip a",
 };

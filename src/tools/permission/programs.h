@@ -19,7 +19,7 @@ struct dovrik_program_t {
     reads,    // changes nothing
     changes,  // things in the project
     puts,     // the same, at places that its operands name
-    sends,    // the same; of git, where it starts git in a repository that a word names
+    sends,    // the same, and starts git in a repository that a word may name
     runs,     // the command behind its own operands
     texts,    // its operands, as a shell text
     shell,    // its input, a file, or with "-c" a text
@@ -39,6 +39,9 @@ struct dovrik_program_t {
 };
 
 const dovrik_program_t* dovrik_find_program(std::string_view name);  // NULL: no row
+
+inline constexpr std::string_view dovrik_name_letters =
+    "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_";
 
 struct dovrik_command_word_t {
   static constexpr size_t none = std::string::npos;

@@ -24,11 +24,9 @@ using word_t = dovrik_command_word_t;
 using words_t = dovrik_command_words_t;
 using folders_t = std::vector<std::string>;
 
-constexpr text_t name_letters = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_";
-
 // NAME=value
 bool is_assignment(const word_t& word) {
-  const size_t end = text_t(word.text).find_first_not_of(name_letters);
+  const size_t end = text_t(word.text).find_first_not_of(dovrik_name_letters);
   return end != text_t::npos && end > 0 && !is_number({&word.text[0], 1}) &&
          (word.text[end] == '=' || word.text.compare(end, 2, "+=") == 0);
 }
@@ -367,7 +365,7 @@ void reader_t::read_braces() {
     unclear();
     has_comments_ &= level().quoted;
   }
-  const size_t name_end = text_.find_first_not_of(name_letters, at_ + 2);
+  const size_t name_end = text_.find_first_not_of(dovrik_name_letters, at_ + 2);
   mark_computed(name_end != end);
   add_next(plain ? end + 1 - at_ : 2);
 }

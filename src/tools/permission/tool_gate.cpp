@@ -17,10 +17,8 @@
 
 #include "base/arena.h"
 #include "base/json.h"
-#include "base/shell_word.h"
 #include "base/utf8.h"
 #include "platform/fileio.h"
-#include "platform/process.h"
 #include "platform/shim.h"
 #include "term/foreign_text.h"
 #include "term/line_input.h"
@@ -36,6 +34,7 @@
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_schema.h"
+#include "tools/user_editor.h"
 
 namespace {
 
@@ -348,13 +347,20 @@ int gate_t::ask_with_picker(const std::string& badges, const char* subject,
 }
 
 int gate_t::ask_with_line(const std::string& badges, const char* subject, countdown_t limit) const {
-  dovrik_tools_approval_prompt_text(stderr, def->name, badges.c_str(), subject, restricted(),
-                                    other_arguments(subject).c_str());
-  if (limit.ms > 0) {
+  char title[768], args_line[512], more[96] = "";
+  dovrik_tools_approval_title(title, args_line, def->name, badges.c_str(), subject);
+  const std::string others = other_arguments(subject);
+  const auto key = dovrik_style_fg(6);
+  const char* plain = dovrik_style_reset();
+  if (!restricted())
+    snprintf(more, sizeof more, "%s [s]%session%s [a]%slways", key.text, plain, key.text, plain);
+  dovrik_out_printf(stderr, "%s\n%s\n%s%s  %s[y]%ses once%s%s [e]%sdit%s [n]%so (n) > ", title,
+                    args_line, others.c_str(), others.empty() ? "" : "\n", key.text, plain, more,
+                    key.text, plain, key.text, plain);
+  if (limit.ms > 0)
     dovrik_out_printf(stderr, limit.key == 'y' ? " [%ds: yes] " : " [%ds] ",
                       (limit.ms + 999) / 1000);
-    dovrik_out_flush(stderr);
-  }
+  dovrik_out_flush(stderr);
   return dovrik_tools_prompt_key(limit.ms, limit.key);
 }
 
@@ -419,25 +425,6 @@ bool gate_t::edit() {
   return true;
 }
 
-// The user's choice, unless it would do more than start a program.
-const char* editor() {
-  for (const char* name : {"VISUAL", "EDITOR"})
-    if (const char* value = getenv(name); value && *value)
-      return strpbrk(value, "\n\r$&;<>`|") ? "vi" : value;
-  return "vi";
-}
-
-void repair_terminal() {
-  if (dovrik_platform_is_tty(STDERR_FILENO) == 1) {
-    dovrik_term_cursor_save(stderr);
-    dovrik_term_scroll_region_reset(stderr);
-    if (!dovrik_term_is_dumb()) fputs("\33[0m", stderr);
-    dovrik_term_cursor_restore(stderr);
-    dovrik_term_cursor_show(stderr);
-  }
-  fflush(stderr);
-}
-
 }  // namespace
 
 bool dovrik_tools_gate_available(const dovrik_tool_ctx_t* ctx) {
@@ -492,20 +479,6 @@ void dovrik_tools_approval_title(char title[768], char args_line[512], const cha
   snprintf(args_line, 512, "  Args: %s%s%s", dovrik_style_dim(), shown, dovrik_style_reset());
 }
 
-void dovrik_tools_approval_prompt_text(FILE* stream, const char* tool, const char* badges,
-                                       const char* subject, bool restricted, const char* others) {
-  char title[768], args_line[512], more[96] = "";
-  dovrik_tools_approval_title(title, args_line, tool, badges, subject);
-  const auto key = dovrik_style_fg(6);
-  const char* plain = dovrik_style_reset();
-  if (!restricted)
-    snprintf(more, sizeof more, "%s [s]%session%s [a]%slways", key.text, plain, key.text, plain);
-  dovrik_out_printf(stream, "%s\n%s\n%s%s  %s[y]%ses once%s%s [e]%sdit%s [n]%so (n) > ", title,
-                    args_line, others, *others ? "\n" : "", key.text, plain, more, key.text, plain,
-                    key.text, plain);
-  dovrik_out_flush(stream);
-}
-
 int dovrik_tools_prompt_key(int timeout_ms, int default_key) {
   const int64_t typed_ms = dovrik_term_typed_ms();
   const bool typing =
@@ -521,30 +494,4 @@ int dovrik_tools_prompt_key(int timeout_ms, int default_key) {
   }
   free(line.data);
   return key;
-}
-
-int dovrik_tools_run_in_terminal(const char* command, const dovrik_tool_ctx_t* ctx) {
-  if (!command || !*command) return -1;
-  dovrik_term_keywatch_t watch;
-  const bool raw = dovrik_term_raw_active(&watch);
-  if (raw) dovrik_term_raw_leave();
-  dovrik_tools_terminal_suspend();
-  fflush(stdout);
-  fflush(stderr);
-  char shell[] = "/bin/sh", flag[] = "-c";
-  std::string script = command;
-  char* const argv[] = {shell, flag, script.data(), nullptr};
-  const int exit_code = dovrik_platform_run_foreground(argv);
-  repair_terminal();
-  dovrik_tools_terminal_resume();
-  if (raw && dovrik_term_raw_enter(&watch) != 0)
-    dovrik_tools_progress_printf(ctx,
-                                 "dovrik: warning — could not re-arm key watcher after $EDITOR; "
-                                 "ESC / Shift-Tab may not work this session.");
-  return exit_code;
-}
-
-int dovrik_tools_run_editor(const char* path, const dovrik_tool_ctx_t* ctx) {
-  return dovrik_tools_run_in_terminal(
-      (std::string(editor()) + " " + dovrik_shell_quote(path)).c_str(), ctx);
 }

@@ -4,8 +4,6 @@
 // One prompt at a time owns the terminal; other threads wait for their turn.
 #pragma once
 
-#include <cstdio>
-
 #include "tools/tool.h"
 
 enum {
@@ -47,17 +45,7 @@ bool dovrik_tools_can_pick();
 // "<U+200B>", a cut is marked.
 void dovrik_tools_approval_title(char title[768], char args_line[512], const char* tool,
                                  const char* badges, const char* subject);
-// The question for terminals without the list picker. `others` are further lines to show.
-void dovrik_tools_approval_prompt_text(FILE* stream, const char* tool, const char* badges,
-                                       const char* subject, bool restricted,
-                                       const char* others = "");
 // Reads one typed line to its end and returns its first byte, a line feed for an empty line. The
 // default when the time is up (0: no limit); 'n' when interrupted and at the end of input. From a
 // user who was typing as the question came, only one letter alone is an answer.
 int dovrik_tools_prompt_key(int timeout_ms, int default_key);
-
-// Runs a shell command that takes over the terminal and puts the terminal right afterwards. Its
-// exit code, or -1 when it could not run.
-int dovrik_tools_run_in_terminal(const char* command, const dovrik_tool_ctx_t* ctx);
-// The same with the user's editor on a file.
-int dovrik_tools_run_editor(const char* path, const dovrik_tool_ctx_t* ctx);

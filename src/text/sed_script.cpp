@@ -1,4 +1,4 @@
-#include "subcmd_gnu/text/sed_script.h"
+#include "text/sed_script.h"
 
 #include <algorithm>
 #include <cctype>
@@ -89,8 +89,9 @@ void parse_replacement(std::string_view text, dovrik_sed_substitution_t* s) {
 
 class compiler_t {
  public:
-  compiler_t(std::string_view text, const dovrik_regex_syntax_t& syntax)
-      : rest_(text), syntax_(syntax) {}
+  // Without a syntax it leaves the expressions out.
+  compiler_t(std::string_view text, const dovrik_regex_syntax_t* syntax)
+      : rest_(text), syntax_(syntax ? *syntax : dovrik_regex_syntax_t{}), outlines_(!syntax) {}
 
   bool run() {
     while (skip(" \t\r\n\f\v;"), !rest_.empty()) {
@@ -164,6 +165,7 @@ class compiler_t {
 
   bool compile_regex(const std::string& pattern, bool icase, bool multiline,
                      dovrik_sed_regex_ptr_t* regex) {
+    if (outlines_) return true;
     (pattern.empty() ? reuses_regex_ : has_regex_) = true;
     if (pattern.empty()) return (!icase && !multiline) || fail("an empty regex takes no flags");
     dovrik_line_matcher_opts_t opts = {.syntax = syntax_};
@@ -190,6 +192,7 @@ class compiler_t {
       address->kind = addr_t::regex;
       const std::optional<std::string> pattern = delimited(take(), true);
       if (!pattern || !compile_regex(*pattern, false, false, &address->expression)) return false;
+      while (outlines_ && is_among(peek(), "IM")) take();
     }
     skip();
     return true;
@@ -372,6 +375,7 @@ class compiler_t {
 
   std::string_view rest_;
   const dovrik_regex_syntax_t syntax_;
+  const bool outlines_;
   std::vector<size_t> open_blocks_;
   std::map<std::string, size_t> labels_;
   std::vector<std::pair<size_t, std::string>> jumps_;
@@ -382,11 +386,22 @@ class compiler_t {
 
 bool dovrik_sed_compile(std::string_view text, const dovrik_regex_syntax_t& syntax,
                         dovrik_sed_script_t* script, std::string* error) {
-  compiler_t compiler(text, syntax);
+  compiler_t compiler(text, &syntax);
   if (!compiler.run()) {
     *error = std::move(compiler.error);
     return false;
   }
   *script = std::move(compiler.script);
   return true;
+}
+
+std::optional<dovrik_sed_effects_t> dovrik_sed_effects(std::string_view text) {
+  compiler_t compiler(text, nullptr);
+  if (!compiler.run()) return {};
+  dovrik_sed_effects_t effects;
+  for (const cmd_t& command : compiler.script.commands)
+    effects.starts_programs |= command.letter == 'e' || command.substitution.execute;
+  for (std::string& file : compiler.script.written_files)
+    if (file != "/dev/stdout" && file != "/dev/stderr") effects.files.push_back(std::move(file));
+  return effects;
 }

@@ -1,4 +1,4 @@
-// subcmd_gnu/text/sed_script.h — compiles a sed script into a flat list of commands. It touches no
+// text/sed_script.h — compiles a sed script into a flat list of commands. It touches no
 // file: sed_run.h does.
 #pragma once
 
@@ -62,3 +62,13 @@ struct dovrik_sed_script_t {
 // `syntax` tells the dialect and the encoding. False with the reason in *error.
 bool dovrik_sed_compile(std::string_view text, const dovrik_regex_syntax_t& syntax,
                         dovrik_sed_script_t* script, std::string* error);
+
+// What a script does besides editing.
+struct dovrik_sed_effects_t {
+  bool starts_programs = false;
+  std::vector<std::string> files;  // that it writes
+};
+
+// Nothing when it can't be made out. Takes what other programs of the name know, such as "/x/I",
+// and looks into no expression, so that it is quick with any text.
+std::optional<dovrik_sed_effects_t> dovrik_sed_effects(std::string_view text);
