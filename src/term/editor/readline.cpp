@@ -40,10 +40,10 @@ class reading_t {
     dovrik_term_drain_resize();
     dovrik_term_run_poll_hook();
     e_->redraw_pending = false;  // nothing is drawn yet
-    dovrik_screen_register(&widget, e_);
+    dovrik_screen_register(&widget, this);
   }
   ~reading_t() {
-    dovrik_screen_unregister(&widget, e_);
+    dovrik_screen_unregister(&widget, this);
     if (!raw_) return;
     dovrik_term_kitty_keyboard_pop(stdout);
     dovrik_out_flush(stdout);
@@ -74,8 +74,8 @@ class reading_t {
   }
 
  private:
-  static constexpr dovrik_screen_widget_ops_t widget = {
-      [](void* editor) { static_cast<dovrik_readline_t*>(editor)->redraw_pending = true; }};
+  static void on_resize(void* reading) { static_cast<reading_t*>(reading)->resized_ = true; }
+  static constexpr dovrik_screen_widget_ops_t widget = {on_resize};
 
   void take_size() {
     e_->columns = std::max(least_columns, dovrik_term_columns() ?: 80);
@@ -109,25 +109,30 @@ class reading_t {
     return 0;
   }
 
-  // Some terminals lose the cursor's place when they wrap its line anew.
-  bool has_strayed(int old_columns) {
+  // The cursor's row in the picture now. -1 when the terminal has lost the cursor's place while it
+  // wrapped the lines anew.
+  int find_row(int old_columns) {
     const int columns = e_->columns;
-    if (columns == old_columns || !answers_ || !dovrik_screen_rewraps() ||
-        e_->picture.line_columns() <= std::min(columns, old_columns))
-      return false;
+    const dovrik_readline_place_t before = e_->picture.cursor();
+    if (!dovrik_screen_rewraps()) return before.row;
     const dovrik_readline_place_t at = e_->picture.cursor_at(columns);
-    const int unmoved = std::min(e_->picture.cursor_at(old_columns).col, columns - 1);
+    if (columns == old_columns || !answers_ ||
+        (at.row == before.row && e_->picture.line_columns() <= std::min(columns, old_columns)))
+      return at.row;
+    const int unmoved = std::min(before.col, columns - 1);
     for (int tries = 0; tries < 3; tries++) {  // it may still be at work on the new size
       const int column = ask_column() - 1;
-      if (column < 0) return answers_;
+      if (column < 0) return answers_ ? -1 : at.row;
       // Behind a full row the cursor may stand on the last column or in the next row.
       if (column == std::min(at.col, columns - 1) || (column == 0 && at.col == columns))
-        return false;
+        return at.row;
+      // Kitty erases a prompt instead, and leaves the cursor at the start of its old row.
+      if (column == 0) return before.row;
       // Not all count the columns alike that wide letters leave free at the edge.
-      if (column != unmoved && abs(column - at.col) <= at.row + 1) return false;
+      if (column != unmoved && abs(column - at.col) <= at.row + 1) return at.row;
       usleep(50'000);
     }
-    return true;
+    return -1;
   }
 
   void draw(bool last) {
@@ -135,22 +140,22 @@ class reading_t {
     const int stops = dovrik_term_state_stops();
     const bool stopped = std::exchange(stops_, stops) != stops;
     if (stopped) e_->picture.forget();
-    if (std::exchange(e_->redraw_pending, false) || stopped) {
+    const bool resized = std::exchange(resized_, false);
+    if (std::exchange(e_->redraw_pending, false) || resized || stopped) {
       const int old_columns = e_->columns, old_rows = e_->rows;
       take_size();
-      const bool strayed = has_strayed(old_columns);
-      if (strayed && dovrik_flag_get(&dovrik_term_resize_pending)) {  // or it moved once more
+      const int row = find_row(old_columns);
+      if (row < 0 && dovrik_flag_get(&dovrik_term_resize_pending)) {  // or it moved once more
         e_->columns = old_columns;
-        e_->redraw_pending = true;
+        resized_ = true;
         return;
       }
       // What stands above is left alone where it can be: a terminal may have wrapped it anew
-      // already and tell so later.
-      if (e_->columns == old_columns && e_->picture.rows() > 0 &&
-          e_->picture.rows() < std::min(old_rows, e_->rows)) {
+      // already and tell so later. With the news of a new size, kitty has erased the whole line.
+      if (!resized && e_->picture.rows() > 0 && e_->picture.rows() < std::min(old_rows, e_->rows)) {
         e_->picture.forget_rest();
       } else {
-        e_->out += e_->picture.start_over(e_->columns, strayed);
+        e_->out += e_->picture.start_over(row);
         e_->erased = true;
       }
       stale_ = true;
@@ -212,6 +217,7 @@ class reading_t {
   int stops_ = dovrik_term_state_stops();
   bool raw_ = false;
   bool stale_ = true;     // the record differs from the picture
+  bool resized_ = false;  // since the last drawing
   bool arrived_ = false;  // the last step read something
   bool answers_ = true;   // the terminal tells where its cursor is
   bool answered_ = false;

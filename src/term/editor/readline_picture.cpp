@@ -168,7 +168,7 @@ int picture_t::line_columns() const {
 
 place_t picture_t::cursor_at(int columns) const {
   place_t at = {0, 0}, found = {-1, 0};
-  for (int i = 0; i <= cursor_.row; i++) {
+  for (int i = 0; i <= cursor_.row && i < rows(); i++) {
     const row_t& row = rows_[static_cast<size_t>(i)];
     int column = 0;
     const auto find = [&](size_t, const dovrik_readline_cell_t& cell, place_t place) {
@@ -181,9 +181,8 @@ place_t picture_t::cursor_at(int columns) const {
   return found.row < 0 ? at : found;
 }
 
-std::string picture_t::start_over(int columns, bool strayed) {
-  const int up = dovrik_screen_rewraps() && !rows_.empty() ? cursor_at(columns).row : cursor_.row;
+std::string picture_t::start_over(int row) {
   forget();
   erase_below_ = true;
-  return up > 0 && !strayed ? csi(up, 'A') : "";
+  return row > 0 ? csi(row, 'A') : "";
 }

@@ -40,11 +40,12 @@ class dovrik_readline_picture_t {
   // it stays with its character, or behind the last one, then perhaps in column `columns`.
   dovrik_readline_place_t cursor_at(int columns) const;
 
-  // The terminal has another size now: this width. Returns the way to the picture's start, or none
-  // when the cursor has `strayed` from the character that it stood behind: what is above could be
-  // another's. The next drawing is whole and erases all below it.
-  std::string start_over(int columns, bool strayed);
+  // The terminal has another size now, and the cursor is in this row of what it made of the
+  // picture. Returns the way to its start, or none when the row isn't known (-1): what is above
+  // could be another's. The next drawing is whole and erases all below it.
+  std::string start_over(int row);
 
+  dovrik_readline_place_t cursor() const { return cursor_; }
   int rows() const { return static_cast<int>(rows_.size()); }
 
  private:

@@ -179,8 +179,10 @@ void test_resize() {
     bool right = terminal.reads_keys();
     terminal.type(c.keys.c_str());
     right &= terminal.expect("!");
-    for (const int columns : {31, 24, 39, 13, 60, 25}) {
-      terminal.resize(24, columns);
+    // Where only the height changes, some terminals erase the line all the same.
+    for (const auto& [rows, columns] :
+         (const int[][2]){{24, 31}, {24, 24}, {20, 24}, {20, 39}, {24, 13}, {24, 60}, {24, 25}}) {
+      terminal.resize(rows, columns);
       right &= terminal.expect("\33[J");
     }
     terminal.type("\r");
@@ -189,20 +191,29 @@ void test_resize() {
     dovrik_test_ok(right && terminal.screen() == expected, c.what);
   }
 
-  dovrik_test_pty terminal(24, 40, read_below_text);
-  terminal.cursor_report = "\33[9;23R";
-  bool right = terminal.reads_keys();
-  terminal.type(letters.c_str());
-  right &= terminal.expect("xxxxx\33[K");
-  const size_t drawn = terminal.output.size();
-  terminal.resize(24, 30);
-  right &= terminal.expect("\33[J");
-  terminal.type("\r");
-  right &= terminal.finish() == 0;
-  // Rows are made free in any case; a way up comes before that.
-  dovrik_test_ok(
-      right && terminal.output.find("\33[2A", drawn) > terminal.output.find("\33D", drawn),
-      "from a cursor that has strayed nothing above is touched");
+  const struct {
+    const char *what, *cursor_report, *way_up;
+    bool goes_up;
+  } moved[] = {
+      {"from a cursor that has strayed nothing above is touched", "\33[9;23R", "\33[2A", false},
+      {"one that stayed in its row as the line was erased goes up by the old rows", "\33[9;1R",
+       "\33[1A", true},
+  };
+  for (const auto& c : moved) {
+    dovrik_test_pty terminal(24, 40, read_below_text);
+    terminal.cursor_report = c.cursor_report;
+    bool right = terminal.reads_keys();
+    terminal.type(letters.c_str());
+    right &= terminal.expect("xxxxx\33[K");
+    const size_t drawn = terminal.output.size();
+    terminal.resize(24, 30);
+    right &= terminal.expect("\33[J");
+    terminal.type("\r");
+    right &= terminal.finish() == 0;
+    // Rows are made free in any case; the way up comes before that.
+    const size_t up = terminal.output.find(c.way_up, drawn);
+    dovrik_test_ok(right && (up < terminal.output.find("\33D", drawn)) == c.goes_up, c.what);
+  }
 }
 
 void test_history() {
@@ -229,7 +240,7 @@ void test_history() {
 }  // namespace
 
 int test_readline() {
-  dovrik_test_plan(std::size(edits) + 13);
+  dovrik_test_plan(std::size(edits) + 14);
   test_edits();
   test_reads();
   test_pictures();
