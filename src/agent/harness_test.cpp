@@ -409,6 +409,21 @@ void test_additions() {
                        : "it stays when the refusal had another cause");
   }
   {
+    dovrik_test_turn_t turn({call("attach", ""),
+                             call("attach", ""),
+                             {.text = "bad picture", .status = 400},
+                             {.text = "one"},
+                             {.text = "later"}});
+    turn.run("hi");
+    turn.run("again");
+    const auto requests = turn.server.requests();
+    const auto pictures = [&](size_t i) {
+      return dovrik_test_count_substr(requests[i].c_str(), "data:image");
+    };
+    dovrik_test_ok(pictures(2) == 2 && pictures(3) == 1 && pictures(4) == 1,
+                   "what the server has taken before stays");
+  }
+  {
     dovrik_test_turn_t turn({call("echo", "1"), call("echo", "2"), {.text = "done"}});
     turn.config.verify_command = "echo checked; exit 3";
     turn.run("hi");
@@ -496,7 +511,7 @@ void test_small_windows() {
 }  // namespace
 
 int test_harness() {
-  dovrik_test_plan(43);
+  dovrik_test_plan(44);
   register_tools();
   test_turns();
   test_refused_calls();

@@ -63,6 +63,7 @@ struct dovrik_turn_t {
   int64_t started_ms = 0, first_token_ms = -1;
   bool aborted = false;  // by a callback
   bool has_media = false;
+  bool omits_new_media = false;  // what no answer has followed yet
   std::string inbox = {};  // reminder lines from other agents, until a request with them succeeds
 
   // Continuations

@@ -104,12 +104,17 @@ messages_t write_out_notes(messages_t messages, dovrik_arena_t* arena) {
 
 // Images and documents that the present model cannot take would make every request fail.
 void omit_foreign_parts(const dovrik_turn_t* turn, messages_t messages) {
-  for (dovrik_api_message_t& message : messages)
+  bool omits_all = turn->omits_new_media;
+  for (size_t at = messages.size(); at-- > 0;) {
+    const dovrik_api_message_t& message = messages[at];
+    omits_all &= message.role != DOVRIK_API_ROLE_ASSISTANT;
     for (size_t i = 0; i < message.part_count; i++) {
       auto& part = const_cast<dovrik_api_part_t&>(message.parts[i]);  // in the arena of the round
-      if (!dovrik_api_caps_take_part(&turn->caps, part.kind))
+      if (part.kind != DOVRIK_API_PART_TEXT &&
+          (omits_all || !dovrik_api_caps_take_part(&turn->caps, part.kind)))
         part = {.kind = DOVRIK_API_PART_TEXT, .text = "[attachment omitted]"};
     }
+  }
 }
 
 void fit_to_model(const dovrik_turn_t* turn, messages_t messages) {

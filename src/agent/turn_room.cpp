@@ -88,8 +88,9 @@ bool may_mean_attachments(int rc) {
          rc == DOVRIK_ERR_API_BODY_TOO_LARGE || rc == DOVRIK_ERR_API_CONTEXT_OVERFLOW;
 }
 
-// What the server refuses once it would refuse with every later question. When they were not the
-// reason, they stay.
+// What the server refuses once it would refuse with every later question. It has taken those before
+// its last answer, so they go only when that is not enough, and all stay when they were not the
+// reason.
 int ask_without_attachments(dovrik_turn_t* turn, int refusal, dovrik_arena_t* arena,
                             dovrik_api_response_t* response) {
   const std::string said = dovrik_api_last_failure();
@@ -97,15 +98,28 @@ int ask_without_attachments(dovrik_turn_t* turn, int refusal, dovrik_arena_t* ar
                           (said.empty() ? dovrik_agent_strerror(refusal) : said);
   const auto caps = turn->caps;
   const std::string inbox = turn->inbox;
-  turn->caps.supports_vision = turn->caps.supports_pdf = turn->caps.supports_audio_input = 0;
-  turn->inbox += "\n- " + why;
-  const int rc = dovrik_turn_ask(turn, SIZE_MAX, arena, response);
+  size_t first = dovrik_context_message_count(turn->context);
+  while (first > 0 &&
+         dovrik_context_message(turn->context, first - 1)->role != DOVRIK_API_ROLE_ASSISTANT)
+    first--;
+  int rc = refusal;
+  for (const bool all : {false, true}) {
+    if (all) {
+      turn->caps.supports_vision = turn->caps.supports_pdf = turn->caps.supports_audio_input = 0;
+      first = 0;
+    }
+    turn->omits_new_media = !all;
+    turn->inbox = inbox + "\n- " + why;
+    rc = dovrik_turn_ask(turn, SIZE_MAX, arena, response);
+    if (!turn->has_media || !may_mean_attachments(rc)) break;
+  }
+  turn->omits_new_media = false;
   if (rc != 0) {
     turn->caps = caps;
     turn->inbox = inbox;
     return turn->aborted || dovrik_turn_interrupted(turn) ? rc : refusal;
   }
-  dovrik_compact_drop_attachments(turn->context, why);
+  dovrik_compact_drop_attachments(turn->context, why, first);
   dovrik_turn_info(turn, 1, why.c_str());
   return 0;
 }

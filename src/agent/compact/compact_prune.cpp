@@ -203,10 +203,11 @@ size_t dovrik_compact_zones(dovrik_context_t* context, const dovrik_compact_opts
   return changes.apply(least);
 }
 
-bool dovrik_compact_drop_attachments(dovrik_context_t* context, const std::string& why) {
+bool dovrik_compact_drop_attachments(dovrik_context_t* context, const std::string& why,
+                                     size_t first) {
   const size_t count = dovrik_context_message_count(context);
   changes_t changes(context);
-  for (size_t i = 0; i + why.empty() < count; i++) changes.drop_attachments(i, why);
+  for (size_t i = first; i + why.empty() < count; i++) changes.drop_attachments(i, why);
   return changes.apply(0) > 0;
 }
 

@@ -33,8 +33,9 @@ size_t dovrik_compact_zones(dovrik_context_t* context, const dovrik_compact_opts
 // The others tell whether they changed anything.
 
 // Drops the attachments of all messages but the last. With a reason for the model to read, those of
-// the last as well.
-bool dovrik_compact_drop_attachments(dovrik_context_t* context, const std::string& why = "");
+// the last as well, beginning with the message `first`.
+bool dovrik_compact_drop_attachments(dovrik_context_t* context, const std::string& why = "",
+                                     size_t first = 0);
 
 // Moves the largest results that the model has not seen to the result store, until they take at
 // most `bytes` together.
