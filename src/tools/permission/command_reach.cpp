@@ -205,8 +205,7 @@ std::vector<std::string> measure_t::places(text_t name) const {
 }
 
 bool measure_t::is_changing(const dovrik_program_t& row) const {
-  if (row.kind == row.runs) return false;
-  if (row.kind != row.reads && !row.operands) return true;
+  if (row.kind != row.reads) return row.kind != row.runs;
   size_t operands = 0;
   for (size_t i = 1; i < words_.size(); i++) {
     const text_t word = words_[i].text;
@@ -305,12 +304,12 @@ void measure_t::use(const dovrik_program_t& row) {
     if (fed_ || words_[at].computed || !is_place(words_[at].text)) need(0);
     if (row.names == "git-mv") break;
   }
-  // Hooks run in the repository that is pushed to, be it one that a clone has brought along.
-  for (i = 1; row.kind == row.sends && i < words_.size(); i++) {
+  // Nor does git start in a repository that a clone has brought along.
+  for (i = 1; row.strays.find("-pack") != row.strays.npos && i < words_.size(); i++) {
     text_t name = words_[i].text;
-    for (const text_t lead : {"--repo=", "file://"})
-      if (name.starts_with(lead)) name.remove_prefix(lead.size());
-    if (fed_ || words_[i].computed) need(0);
+    if (name.starts_with("--")) name.remove_prefix(name.find('=') + 1);
+    if (name.starts_with("file://")) name.remove_prefix(7);
+    if (name.find("{}") != name.npos) need(i);
     for (const std::string& real : places(name))
       if (dovrik_tools_path_in_project(real.c_str()) && dovrik_tools_path_in_repository(real))
         found.trap = real;
@@ -360,8 +359,7 @@ void dovrik_enter_folder(std::vector<std::string>* folders, const word_t& word, 
     const bool is_known = !word.computed && word.text.find('{') == word.text.npos &&
                           (is_absolute || (word.text[0] != '~' && !from.empty()));
     const std::string to = !is_known ? "" : is_absolute ? word.text : from + "/" + word.text;
-    // `cd` may fail, or never be reached. That matters where there is no such folder, unless it is
-    // made on the way, and where git must not start.
+    // `cd` may fail, unless the folder is made on the way, or not be reached: no way out of a trap.
     const bool stays = !surely && (dovrik_tools_path_normalize(from.c_str(), real) != 0 ||
                                    dovrik_tools_path_in_repository(real) ||
                                    (is_known && stat(to.c_str(), &status) != 0));

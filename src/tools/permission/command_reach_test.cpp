@@ -100,6 +100,8 @@ constexpr const char* asks[] = {
     "git push poser main",
     "git push --repo=./poser",
     "git remote add x ./poser",
+    "git archive --remote=poser main",
+    "git fetch poser",
     "git remote add x \"$PWD/poser\"",
     "env -C poser git status",
     "git -C \"$folder\" status",

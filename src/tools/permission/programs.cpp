@@ -9,6 +9,8 @@ using enum dovrik_program_t::kind_t;
 
 constexpr text_t fd_runs = "-xX --exec --exec-batch", rg_runs = "--hostname-bin --pre",
                  into = "--output";
+// What has such an option starts git in another repository, `git remote` when that is used.
+constexpr text_t far = "--upload-pack";
 
 constexpr dovrik_program_t programs[] = {
     {": [ [[ basename cat cd cmp comm cut df diff dirname du echo exit export false for grep head "
@@ -52,18 +54,18 @@ constexpr dovrik_program_t programs[] = {
      "git-switch git-symbolic-ref git-update-index git-update-ref",
      changes},
     {"git-apply", changes, "--build-fake-ancestor --unsafe-paths"},
-    {"git-archive", changes, "--exec", "", "", 0, "", "", "", "-o --output"},
+    {"git-archive", changes, "--exec --upload-pack", "", "", 0, "", "", "", "-o --output"},
     {"git-bisect", changes, "", "", "", 0, "", "", "bad good log new old reset skip start terms"},
     {"git-cherry-pick git-revert", changes, "--strategy", "", "", 0, "", "", "", into},
     {"git-clone", puts, "-cu --config --separate-git-dir --template --upload-pack", "-bjo"},
-    {"git-fetch", changes, "--upload-pack"},
+    {"git-fetch", changes, far},
     {"git-format-patch", changes, "", "-GSUlv", "", 0, "", "", "", "-o --output-directory"},
     {"git-init", puts, "--separate-git-dir --template", "-b"},
     {"git-mv", puts},
     {"git-pull", changes, "-s --strategy --upload-pack", "-SXj"},
-    {"git-push", sends, "--exec --receive-pack"},
+    {"git-push", changes, "--exec --receive-pack"},
     {"git-rebase", changes, "-sx --exec --strategy", "-CSX", "", 0, "-x --exec"},
-    {"git-remote", sends, "", "", "", 1},
+    {"git-remote", reads, far, "", "", 1},
     {"git-stash", changes, "", "", "", 0, "", "", "", into},
     {"git-submodule", puts, "", "", "", 0, "", "",
      "absorbgitdirs add deinit init set-branch set-url status summary sync update"},

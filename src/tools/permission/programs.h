@@ -19,7 +19,6 @@ struct dovrik_program_t {
     reads,    // changes nothing
     changes,  // things in the project
     puts,     // the same, at places that its operands name
-    sends,    // the same, and starts git in a repository that a word may name
     runs,     // the command behind its own operands
     texts,    // its operands, as a shell text
     shell,    // its input, a file, or with "-c" a text

@@ -231,15 +231,11 @@ int gate_t::run() {
         return DOVRIK_GATE_PROCEED;
       case 's':
       case 'S':
-        if (restricted()) return DOVRIK_GATE_DENIED;
-        take_back_preview();
-        remember(false);
-        return DOVRIK_GATE_PROCEED;
       case 'a':
       case 'A':
         if (restricted()) return DOVRIK_GATE_DENIED;
         take_back_preview();
-        remember(true);
+        remember(key == 'a' || key == 'A');
         return DOVRIK_GATE_PROCEED;
       case 'e':
       case 'E':
