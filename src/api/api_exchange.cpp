@@ -425,12 +425,23 @@ int report_tls(const call_t& call) {
   return DOVRIK_ERR_API_REQUEST;
 }
 
+bool lacks_key(const call_t& call, bool was_retried) {
+  const dovrik_api_reply_t& reply = call.reply;
+  if (dovrik_is_set(call.config->unset_key_variable))
+    return reply.status == 401 || reply.status == 403;
+  return was_retried && reply.status == 401 && !dovrik_is_set(call.config->api_key) &&
+         dovrik_api_classify_error(reply.status, reply.body) == DOVRIK_ERR_API_AUTH;
+}
+
 int report_missing_key(const call_t& call) {
-  dovrik_out_printf(stderr,
-                    "[api] HTTP %d: the server wants a key, and %s, which api_key_env names, is "
-                    "not set.\n",
-                    call.reply.status,
-                    dovrik_text_filtered(call.config->unset_key_variable, false).c_str());
+  const std::string variable = dovrik_text_filtered(call.config->unset_key_variable ?: "", false);
+  dovrik_out_printf(stderr, "[api] HTTP %d: the server wants a key, and %s.\n", call.reply.status,
+                    variable.empty()
+                        ? "none was sent"
+                        : (variable + ", which api_key_env names, is not set").c_str());
+  if (variable.empty())
+    dovrik_out_puts(stderr,
+                    "  hint: dovrik config set api_key KEY, or --api-key KEY for one run.\n");
   return DOVRIK_ERR_API_AUTH;
 }
 
@@ -523,9 +534,7 @@ int run_with_retries(call_t* call) {
     if (rc == DOVRIK_ERR_HTTP_STATUS) {
       if (exchange->essential && is_wrong_path(reply)) return report_wrong_path(*call);
       if (is_redirect(reply.status)) return report_redirect(*call);
-      if ((reply.status == 401 || reply.status == 403) &&
-          dovrik_is_set(call->config->unset_key_variable))
-        return report_missing_key(*call);
+      if (lacks_key(*call, auth_retries_left == 0)) return report_missing_key(*call);
       if (!call->cancelled() && asks_otherwise(call)) {
         attempt--;
         continue;

@@ -873,11 +873,11 @@ void retries(dovrik_worker_t* pool) {
        {},
        "[api] HTTP 418 the server refused the request.\n  server response (9 bytes):\n  no "
        "coffee\n"},
-      {"a key that is refused twice",
+      {"a key that is missing",
        {denied},
        DOVRIK_ERR_API_AUTH,
        {500},
-       "authentication failed"},
+       "wants a key, and none was sent.\n  hint: "},
       {"a server that fails",
        {failing},
        DOVRIK_ERR_API_SERVER,
