@@ -177,13 +177,17 @@ std::string dovrik_turn_overflow_text(const dovrik_turn_t* turn) {
            "--tool-schema-mode compact, --minimal or a smaller --max-tokens, or shorten the "
            "conversation with /compact.";
   }
-  const std::string advice = std::string("Try --tool-schema-mode compact and --minimal") +
-                             (turn->config->max_tokens > 0 ? ", or a smaller --max-tokens" : "");
+  std::string advice =
+      "Smaller: --tool-schema-mode compact --minimal. Smallest: --no-tools --no-system-prompt. Or "
+      "choose a model with more room";
+  advice += turn->config->max_tokens > 0 ? ", or a smaller --max-tokens." : ".";
   // Then the window isn't known: the server may have a limit per minute.
   const size_t refused = dovrik_context_upkeep(turn->context)->window_bound;
-  if (const std::string words = dovrik_api_last_words(); refused > 0 && !words.empty())
-    return "The server refused a request of some " + std::to_string(refused) + " tokens: " + words +
-           "\n" + advice;
+  const std::string words = dovrik_api_last_words();
+  if (refused > 0 || (!words.empty() && !has_no_room(turn)))
+    return "The server refused a request" +
+           (refused > 0 ? " of some " + std::to_string(refused) + " tokens" : "") +
+           (words.empty() ? " as too large." : ": " + words) + "\n" + advice;
   if (!has_no_room(turn)) return "The conversation no longer fits the model's context window";
   return "System prompt, tool schemas and reply take " +
          std::to_string(dovrik_context_fill(turn->context).fixed) + " of the model's " +
