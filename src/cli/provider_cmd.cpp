@@ -312,7 +312,7 @@ int choose_target(call_t call, dovrik_config_t* config) {
   *config = *call.config;
   const char* name = call.word(1);
   if (!name) {
-    if (!dovrik_startup_has_endpoint(config)) return usage_error;
+    if (!dovrik_startup_has_endpoint(config, call.options)) return usage_error;
     dovrik_settle_project_model(config);
     return 0;
   }
@@ -340,7 +340,7 @@ int run_doctor(call_t call) {
 }
 
 int run_models(call_t call) {
-  if (!dovrik_startup_has_endpoint(call.config)) return usage_error;
+  if (!dovrik_startup_has_endpoint(call.config, call.options)) return usage_error;
   const dovrik_provider_probe_t probe(*call.config);
   const dovrik_arena_scope_t arena;
   dovrik_api_model_list_t models;

@@ -63,10 +63,11 @@ constexpr struct {
      "d config set timeout_ms 5000; grep -A1 '^\\[' new",
      0, "[provider default]\napi_base = https://"},
     {"DOVRIK_CONFIG_PATH=gone d hi", 1, "gone, which is not there\n"},
-    {"d --api-base \"$NONE\" hi", 1, "--api-base has no value"},
     {"printf 'provider = p\\n[provider p]\\napi_base = %s\\n' $B >c; DOVRIK_CONFIG_PATH=c "
      "OPENAI_API_BASE=http://h d hi",
      0, "OPENAI_API_BASE names http://h, but [provider p] comes first: prompts go to http://127"},
+    {"DOVRIK_CONFIG_PATH=c d --api-base \"$NONE\" hi", 0, "has no value: prompts go to http://127"},
+    {"echo >c; DOVRIK_CONFIG_PATH=c d --api-base \"$NONE\" hi", 1, "has no value\n  Until this"},
     {"d session list", 0, "msgs=1  model=(none)  title\n"},
     {"d session list sideways", 2, "Usage:"},
     {"OPENAI_API_BASE=$B d session show", 0,

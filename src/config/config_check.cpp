@@ -88,7 +88,9 @@ std::string check_line(std::string_view line, std::string_view section,
   }
   if (dovrik_config_key_find(std::string(key).c_str()))
     return quoted(key) + " does nothing in " + dovrik_config_visible(section) +
-           (check_section(section).empty() ? "; move it above the first section" : "");
+           (section.find(']') == section.npos ? ", which lacks its \"]\""
+            : check_section(section).empty()  ? "; move it above the first section"
+                                              : "");
   return in_provider ? unknown(key, value) : "";
 }
 

@@ -41,7 +41,7 @@ int test_config_check() {
        ":3: \"url\" is no setting; the address of the model server is \"api_base\"\n"},
       {"a section that lacks its end", "[provider a\napi_base = http://x\n",
        ":1: \"[provider a\" lacks its \"]\" and does nothing\n"
-       ":2: \"api_base\" does nothing in [provider a\n"},
+       ":2: \"api_base\" does nothing in [provider a, which lacks its \"]\"\n"},
       {"comments behind a value",
        "max_rounds = 5\nmax_rounds = 7 # more\nmodel = m # small\ninstructions = a # b\n"
        "api_key = 'k'\n"

@@ -134,10 +134,6 @@ std::string dovrik_config_why_undecided(const dovrik_config_t* config,
 }
 
 bool dovrik_config_take_options(dovrik_config_t* config, const dovrik_cli_options_t* options) {
-  if (options->api_base && !*options->api_base) {  // perhaps a shell variable that isn't set
-    fputs("dovrik: --api-base has no value.\n", stderr);
-    return false;
-  }
   dovrik_endpoint_t& said = config->said[DOVRIK_ORIGIN_OPTION];
   said.no_tls = options->no_tls;
   said.insecure = options->insecure;

@@ -239,7 +239,8 @@ std::vector<std::string> dovrik_config_project_faults() {
   if (!settings.read()) {
     add((settings.root ? "this is no JSON object"
                        : "this stops being JSON" + dovrik_json_fault_place(settings.text)) +
-        "; nothing in it acts");
+        "; nothing in it acts" +
+        (settings.text.find("api_base") != std::string::npos ? ", not even its api_base" : ""));
     return faults;
   }
   const dovrik_json_t* root = settings.root;

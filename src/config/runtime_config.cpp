@@ -11,6 +11,7 @@
 #include <string_view>
 
 #include "base/url_escape.h"
+#include "config/cli_options.h"
 #include "config/config.h"
 #include "config/config_check.h"
 #include "config/runtime_providers.h"
@@ -33,12 +34,15 @@ void note_config_read(int rc) {
 
 // A variable that other programs read, or a mistyped one, with an address; empty when none is set.
 std::string stray_variable() {
-  constexpr std::string_view ours = "OPENAI_API_BASE";
+  const auto is_like = [](std::string_view name, std::string_view other) {
+    return dovrik_match_name_distance(name, other) <= 2;
+  };
   for (char** entry = environ; *entry; entry++) {
     const std::string_view text = *entry, name = text.substr(0, text.find('='));
     const std::string_view value = text.substr(std::min(name.size() + 1, text.size()));
     if (dovrik_config_may_be_address(name, value) &&
-        (strncasecmp(*entry, "OPENAI_", 7) == 0 || dovrik_match_name_distance(name, ours) <= 2))
+        (strncasecmp(*entry, "OPENAI_", 7) == 0 || is_like(name, "OPENAI_API_BASE") ||
+         is_like(name, "DOVRIK_API_BASE")))
       return std::string(name);
   }
   return "";
@@ -51,8 +55,11 @@ std::string stray_address(const dovrik_config_t& config) {
   if (const std::string name = stray_variable(); !name.empty())
     return name + " does nothing; the address of the model server is OPENAI_API_BASE";
   dovrik_config_project_t held;
-  if (dovrik_config_project_pending(&config, &held) && *held.api_base)
-    return "the server of this project, " + dovrik_url_shown(held.api_base) + ", is not confirmed";
+  // At a terminal the user was asked, and has declined.
+  if (!(isatty(STDIN_FILENO) && isatty(STDERR_FILENO)) &&
+      dovrik_config_project_pending(&config, &held) && *held.api_base)
+    return "the server of this project, " + dovrik_url_shown(held.api_base) +
+           ", is not confirmed: run dovrik here in a terminal";
   const char* path = getenv("DOVRIK_CONFIG_PATH");
   if (path && *path && access(path, F_OK) != 0)
     return std::string("DOVRIK_CONFIG_PATH names ") + path + ", which is not there";
@@ -62,8 +69,11 @@ std::string stray_address(const dovrik_config_t& config) {
 // The provider's address comes first, which nobody expects who names another one for a single run.
 void tell_of_other_address(const dovrik_config_t& config) {
   const char* named = config.said[DOVRIK_ORIGIN_ENVIRONMENT].api_base;
+  const auto bare = [](std::string_view url) {
+    return url.substr(0, url.find_last_not_of('/') + 1);
+  };
   if (config.from.api_base != DOVRIK_ORIGIN_PROVIDER || !*named ||
-      strcmp(named, config.api_base) == 0)
+      bare(named) == bare(config.api_base))
     return;
   fprintf(stderr,
           "dovrik: OPENAI_API_BASE names %s, but [provider %s] comes first: prompts go to %s. To "
@@ -93,10 +103,18 @@ void dovrik_startup_decide(dovrik_config_t* config) {
   dovrik_config_decide_with(config, providers, count);
 }
 
-bool dovrik_startup_has_endpoint(const dovrik_config_t* config) {
+bool dovrik_startup_has_endpoint(const dovrik_config_t* config,
+                                 const dovrik_cli_options_t* options) {
   if (*config->api_base) {
     const bool is_chosen = config->from.api_base != DOVRIK_ORIGIN_BUILT_IN;
-    const std::string fault = is_chosen ? "" : stray_address(*config);
+    // Perhaps a shell variable that isn't set.
+    const bool is_empty = options && options->api_base && !*options->api_base;
+    if (is_empty && is_chosen)
+      fprintf(stderr, "dovrik: --api-base has no value: prompts go to %s.\n",
+              dovrik_url_shown(config->api_base).c_str());
+    const std::string fault = is_chosen  ? ""
+                              : is_empty ? "--api-base has no value"
+                                         : stray_address(*config);
     if (!fault.empty())
       fprintf(stderr,
               "dovrik: %s\n  Until this is mended nothing is sent: it would go to %s. If you want "

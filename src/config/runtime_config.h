@@ -20,7 +20,8 @@ bool dovrik_startup_settle(dovrik_config_t* config, const dovrik_cli_options_t* 
 void dovrik_startup_decide(dovrik_config_t* config);
 
 // False, with what to type on standard error, when nobody can tell to whom prompts go.
-bool dovrik_startup_has_endpoint(const dovrik_config_t* config);
+bool dovrik_startup_has_endpoint(const dovrik_config_t* config,
+                                 const dovrik_cli_options_t* options);
 
 // Only the first step of that: the result of dovrik_config_load for the user's file.
 int dovrik_startup_load_config(dovrik_config_t* config);

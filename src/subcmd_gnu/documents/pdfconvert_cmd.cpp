@@ -98,7 +98,8 @@ int dovrik_cmd_pdfconvert_main(const dovrik_cli_options_t* cli, int argc, char**
   if (!call.options.uses_model()) return convert(call);
 
   dovrik_config_t config;
-  if (!dovrik_startup_configure(&config, cli) || !dovrik_startup_has_endpoint(&config)) return 2;
+  if (!dovrik_startup_configure(&config, cli) || !dovrik_startup_has_endpoint(&config, cli))
+    return 2;
   dovrik_api_config_t api;
   dovrik_build_api_config_sess(&api, &config, nullptr);
   call.options.api = &api;
