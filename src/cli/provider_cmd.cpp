@@ -160,6 +160,8 @@ int add(call_t call, const dovrik_provider_t&) {
     puts("  No key is sent to it; with --api-key-env OPENAI_API_KEY yours would be.");
   if (const int rc = dovrik_providers_use_first(call.config))
     return fail(save_failed, "config save failed: %s\n", dovrik_config_strerror(rc));
+  if (strcmp(call.config->provider, p.name) != 0)
+    printf("  To use it: dovrik provider use %s\n", p.name);
   return 0;
 }
 

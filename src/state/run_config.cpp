@@ -54,8 +54,8 @@ void tell_key_withheld() {
   static std::atomic<bool> told;
   if (!told.exchange(true))
     fputs(
-        "dovrik: OPENAI_API_KEY is not sent to the built-in gateway; name its endpoint with "
-        "OPENAI_API_BASE, --api-base or `dovrik config set api_base URL`.\n",
+        "dovrik: prompts go to the built-in gateway, without your OPENAI_API_KEY. To use that, "
+        "name its server: OPENAI_API_BASE, --api-base or `dovrik config set api_base URL`.\n",
         stderr);
 }
 
