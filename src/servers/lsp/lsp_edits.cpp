@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <span>
 
 #include "servers/lsp/lsp_call.h"
 #include "servers/lsp/lsp_mentions.h"
@@ -130,7 +131,7 @@ bool needs_mentions(const call_t& call) {
   return !call.knows_project() || std::count(extensions.begin(), extensions.end(), ".ts");
 }
 
-int open_all(call_t& call, const std::vector<std::string>& paths) {
+int open_all(call_t& call, std::span<const std::string> paths) {
   for (const std::string& path : paths) {
     dovrik_lsp_doc_t* doc;
     const int rc = path == call.doc->path ? 0 : dovrik_lsp_did_open(call.link, path, &doc);
@@ -163,9 +164,11 @@ int dovrik_lsp_rename(const dovrik_lsp_place_t& place, const char* new_name,
   if (needs_mentions(call))
     mentions =
         dovrik_lsp_mentions(call.doc->text, {place.line, place.character}, call.link.instance->def);
-  const bool opens = mentions.size() <= max_mentions, knows_rest = call.knows_project();
-  if (opens)
-    if (const int rc = open_all(call, mentions)) return rc;
+  const bool knows_rest = call.knows_project();
+  const size_t opened = mentions.size() <= max_mentions ? mentions.size()
+                        : knows_rest                    ? max_mentions
+                                                        : 0;
+  if (const int rc = open_all(call, std::span(mentions).first(opened))) return rc;
   const std::string more = R"(,"newName":)" + dovrik_rpc_quote(new_name);
   const int rc = gather(call, out, [&](entries_t* entries) {
     const int rc = call.request_at("textDocument/rename", place, more)
@@ -174,7 +177,8 @@ int dovrik_lsp_rename(const dovrik_lsp_place_t& place, const char* new_name,
     return rename_declaration(call, place, more, mentions, entries);
   });
   // What is renamed in a single file is mostly known to no other.
-  if (opens || (knows_rest && out->files.size() < 2)) return rc;
+  if (opened == mentions.size() || (knows_rest && out->files.size() < 2)) return rc;
+  mentions.erase(mentions.begin(), mentions.begin() + ptrdiff_t(opened));
   for (const dovrik_lsp_file_edit_t& file : out->files) std::erase(mentions, file.path);
   out->left_alone = std::move(mentions);
   return rc;
