@@ -268,7 +268,7 @@ constexpr dovrik_tool_def_t dovrik_git_push = {
 "force_with_lease":{"type":"boolean","description":"Safe force-push: only if remote matches expected (--force-with-lease)"},
 "force":{"type":"boolean","description":"Hard force-push (--force). main/master: always denied. Other branches: requires confirmation even in bypass mode."},
 "force_if_includes":{"type":"boolean","description":"Require remote updates to be integrated locally (--force-if-includes)"},
-"tags":{"type":"boolean","description":"Push all refs that would be pushed, plus tags (--tags)"},
+"tags":{"type":"boolean","description":"Push all tags, plus the branch if one is named (--tags)"},
 "all":{"type":"boolean","description":"Push all branches (--all)"},
 "prune":{"type":"boolean","description":"Prune locally removed refs (--prune)"},
 "follow_tags":{"type":"boolean","description":"Push missing but relevant tags (--follow-tags)"},

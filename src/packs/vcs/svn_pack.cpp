@@ -85,7 +85,7 @@ dovrik_vcs_output_t run_as_written(words_t words, int timeout_ms) {
 // Where the last name of a path has its last "@": svn takes what follows for a revision.
 size_t peg_of(const std::string& path) {
   const size_t at = path.rfind('@');
-  return at != path.npos && path.find('/', at) == path.npos ? at : path.npos;
+  return at != path.npos && path.find('/', at) >= path.find_last_not_of('/') ? at : path.npos;
 }
 
 bool is_revision(const std::string& text) {
@@ -119,7 +119,8 @@ bool takes_revision(const words_t& words, size_t target) {
   bool asks_server = false;
   for (size_t i = 1; i < target && words[i] != "--"; i++) {
     if (words[i].starts_with("--old=") || words[i].starts_with("--new=")) return false;
-    asks_server |= words[i] == "-c" || (words[i] == "--revision" && words[i + 1] != "BASE");
+    asks_server |= words[i] == "-c" ||
+                   (words[i] == "--revision" && strcasecmp(words[i + 1].c_str(), "BASE") != 0);
   }
   return asks_server;
 }

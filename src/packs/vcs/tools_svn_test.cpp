@@ -41,6 +41,7 @@ constexpr dovrik_pack_case_t work[] = {
     {"nor when it is moved", "", "svn_move", R"({"src":"i@2x.png","dst":"k@2x.png"})",
      "k@2x.png\n"},
     {"nor in a diff", "echo b >>k@2x.png", "svn_diff", R"({"path":"k@2x.png"})", "+b"},
+    {"nor in a folder's name", "mkdir d@2x", "svn_add", R"({"paths":"d@2x/"})", "A         d@2x"},
     {"nor in one with the server's", "", "svn_diff", R"({"path":"i@1","change":"4"})", "+2"},
     {"without a file of that name it is one", "", "svn_info",
      R"({"path":"i@HEAD","show_item":"url"})", "/i\n"},
