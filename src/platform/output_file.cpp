@@ -79,7 +79,8 @@ bool same_file(const struct stat& a, const struct stat& b) {
 
 bool dovrik_output_is_stdout(const char* path) {
   struct stat named, standard;
-  if (std::string_view(path) == "-") return true;
+  for (const std::string_view name : {"-", "/dev/stdout"})  // which a chroot may lack
+    if (name == path) return true;
   return stat(path, &named) == 0 && fstat(STDOUT_FILENO, &standard) == 0 &&
          same_file(named, standard);
 }
