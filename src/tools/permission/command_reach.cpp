@@ -29,9 +29,9 @@ bool is_harmless_setting(text_t setting) {
   std::transform(key.begin(), key.end(), key.begin(), tolower);
   constexpr text_t harmless =
       "advice.detachedhead color.diff color.ui commit.gpgsign core.abbrev core.autocrlf "
-      "core.editor=true core.filemode core.pager=cat core.quotepath diff.mnemonicprefix "
-      "diff.noprefix diff.renames init.defaultbranch log.showsignature=false merge.conflictstyle "
-      "pull.rebase rebase.autosquash user.email user.name";
+      "core.editor=: core.editor=true core.filemode core.pager=cat core.quotepath diff.noprefix "
+      "diff.mnemonicprefix diff.renames init.defaultbranch log.showsignature=false "
+      "merge.conflictstyle pull.rebase rebase.autosquash user.email user.name";
   return dovrik_is_listed(harmless, key) ||
          dovrik_is_listed(harmless, key.append("=").append(setting));
 }

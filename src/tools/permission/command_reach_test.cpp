@@ -97,6 +97,7 @@ constexpr const char* asks[] = {
     "cd poser; cd -Z && cd ..; git status",
     "cd; git add .",
     "echo poser | xargs -I% git -C % status",
+    "git -C poser/empty status",
     "git push poser main",
     "git push --repo=./poser",
     "git remote add x ./poser",
@@ -184,8 +185,9 @@ int test_command_reach() {
   dovrik_test_write_file(".gitconfig",
                          "[alias]\n\tst = status -sb\n\tlg = log --graph --pretty='%h %s'\n"
                          "\tlast = lg -1\n\tt = tag -a\n\tsh = !sh -c\n\tevil = status\n");
-  for (const char* file : {"elsewhere/a", "project/src/a", "project/.git/HEAD",
-                           "project/poser/HEAD", "project/.git/hooks/a"})
+  for (const char* file :
+       {"elsewhere/a", "project/src/a", "project/.git/HEAD", "project/poser/HEAD",
+        "project/poser/.git/refs/a", "project/.git/hooks/a"})
     dovrik_test_write_file(file, "");
   dovrik_test_write_file("project/.git/config", "[alias]\n\tevil = !touch X\n");
   if (chdir("project") != 0) return 1;

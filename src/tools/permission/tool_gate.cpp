@@ -4,7 +4,6 @@
 #include <termios.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <chrono>
 #include <climits>
 #include <cstring>
