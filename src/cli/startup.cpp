@@ -79,16 +79,6 @@ void load_lsp_tools(dovrik_init_tracker_t* tracker) {
   dovrik_init_tracker_end(tracker, "LSP", DOVRIK_INIT_DONE, nullptr);
 }
 
-// The name that was probably meant, or NULL.
-const char* nearest(const char* typed, std::span<const char* const> names) {
-  const char* meant = nullptr;
-  int distance = strlen(typed) < 4 ? 2 : 3;  // more is another word
-  for (const char* name : names)
-    if (const int d = dovrik_match_name_distance(typed, name); d < distance)
-      distance = d, meant = name;
-  return meant;
-}
-
 // A rule for a tool that doesn't exist does nothing, and its author must hear of it.
 void check_rules() {
   std::vector<const char*> known;
@@ -104,12 +94,14 @@ void check_rules() {
   for (const dovrik_perm_rule_t& rule : std::span(rules, count)) {
     const std::string tool = rule.tool;
     if (tool.find(':') != tool.npos) continue;  // tool servers come and go
-    const char* meant = nearest(tool.c_str(), known);
-    if (meant && tool == meant) continue;
+    const int most = tool.size() < 4 ? 1 : 2;   // more is another word
+    const auto* meant =
+        dovrik_match_nearest(tool, known, most, [](const char* name) { return name; });
+    if (meant && tool == *meant) continue;
     if (!told.insert(tool).second) continue;
     g_rule_faults.push_back("there is no tool for the rules permission." +
                             dovrik_text_filtered(tool, false) + ": they do nothing. " +
-                            (meant ? std::string("Did you mean permission.") + meant + "?"
+                            (meant ? std::string("Did you mean permission.") + *meant + "?"
                                    : "One for a command begins with permission.bash."));
   }
   for (size_t i = 1; i <= count; i++)

@@ -1,7 +1,6 @@
 #include "config/config.h"
 
 #include <cerrno>
-#include <climits>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -21,11 +20,13 @@ constexpr size_t string_size = std::is_array_v<Field> ? sizeof(Field) : 0;
 
 constexpr bool ALWAYS = true, CHANGED = false;
 
-#define ROW(name, field, type, scope, paragraph, written, description)                       \
+// Behind the description stand the default, where it isn't 0, and the limits of a number.
+#define ROW(name, field, type, scope, paragraph, written, description, ...)                  \
   {                                                                                          \
     name, DOVRIK_CONFIG_##type, offsetof(dovrik_config_t, field),                            \
         string_size<decltype(dovrik_config_t{}.field)>, std::string_view(name) == "api_key", \
-        DOVRIK_CONFIG_##scope, description, dovrik_config_paragraph_t::paragraph, written    \
+        DOVRIK_CONFIG_##scope, description, dovrik_config_paragraph_t::paragraph,            \
+        written __VA_OPT__(, ) __VA_ARGS__                                                   \
   }
 #define KEY(field, ...) ROW(#field, field, __VA_ARGS__)
 
@@ -33,8 +34,9 @@ constexpr dovrik_config_key_t keys[] = {
     KEY(api_base, STRING, REBUILD_API, ENDPOINT, ALWAYS, "OpenAI-compatible endpoint URL"),
     KEY(api_key, STRING, REBUILD_API, ENDPOINT, CHANGED, "API auth token (masked in list output)"),
     KEY(model, STRING, REBUILD_API, ENDPOINT, ALWAYS, "Model name"),
-    KEY(timeout_ms, INT, REBUILD_API, LIMITS, ALWAYS, "HTTP request timeout (milliseconds)"),
-    KEY(max_rounds, INT, NEXT_START, LIMITS, ALWAYS, "Max tool-call rounds per turn"),
+    KEY(timeout_ms, INT, REBUILD_API, LIMITS, ALWAYS, "HTTP request timeout (milliseconds)",
+        3600000),
+    KEY(max_rounds, INT, NEXT_START, LIMITS, ALWAYS, "Max tool-call rounds per turn", 100),
     KEY(map_tokens, INT, LIVE, LIMITS, CHANGED,
         "Token budget for repository_map output (0 = built-in default 4000)"),
     KEY(context_bytes_per_token, INT, REBUILD_API, LIMITS, CHANGED,
@@ -50,7 +52,8 @@ constexpr dovrik_config_key_t keys[] = {
     KEY(no_tls, BOOL, REBUILD_API, TLS, CHANGED, "Disable TLS (plain HTTP)"),
     KEY(insecure, BOOL, REBUILD_API, TLS, CHANGED,
         "Skip TLS certificate verification (debugging only)"),
-    KEY(sandbox, SANDBOX, LIVE, SANDBOX, ALWAYS, "Bash subprocess sandbox policy (auto|on|off)"),
+    KEY(sandbox, SANDBOX, LIVE, SANDBOX, ALWAYS, "Bash subprocess sandbox policy (auto|on|off)",
+        DOVRIK_SANDBOX_OFF),
     KEY(permission_mode, PERM_MODE, LIVE, APPROVAL, ALWAYS,
         "Default action when no permission rule matches (ask|allow|deny|bypass|plan)"),
     KEY(auto_approve, BOOL, NEXT_START, APPROVAL, CHANGED,
@@ -65,14 +68,14 @@ constexpr dovrik_config_key_t keys[] = {
     KEY(no_color, BOOL, NEXT_START, SCREEN, CHANGED, "Disable color/ANSI output"),
     KEY(mouse, BOOL, NEXT_START, SCREEN, CHANGED, "Enable terminal mouse input"),
     KEY(project_instructions, BOOL, NEXT_START, TOOL_PROMPTS, CHANGED,
-        "Load project-local .dovrik/instructions (default true)"),
+        "Load project-local .dovrik/instructions (default true)", true),
     KEY(instructions, STRING, NEXT_START, INSTRUCTIONS, CHANGED, "Additional system prompt"),
     KEY(verify_command, STRING, NEXT_START, INSTRUCTIONS, CHANGED,
         "Command run automatically after each tool execution"),
     KEY(review_prompt, STRING, NEXT_START, INSTRUCTIONS, CHANGED,
         "System prompt for the read-only review round after file writes"),
     KEY(review_inherit_safety, BOOL, NEXT_START, INSTRUCTIONS, CHANGED,
-        "Review round inherits baseline safety rules (default true)"),
+        "Review round inherits baseline safety rules (default true)", true),
     KEY(hook_pre_tool_use, STRING, NEXT_START, HOOKS, CHANGED,
         "Shell command called before each tool execution"),
     KEY(hook_post_tool_use, STRING, NEXT_START, HOOKS, CHANGED,
@@ -88,59 +91,61 @@ constexpr dovrik_config_key_t keys[] = {
         "Shell command called after user input, before LLM call"),
     KEY(hook_stop, STRING, LIVE, HOOKS, CHANGED, "Shell command called on user ^C"),
     ROW("gate_ro_timeout_ms", gates.gate_ro_timeout_ms, INT, LIVE, TIMERS, ALWAYS,
-        "Gate picker auto-select timeout for read-only tools (ms; 0=disabled, default 8000)"),
+        "Gate picker auto-select timeout for read-only tools (ms; 0=disabled, default 8000)", 8000),
     ROW("gate_timeout_ms", gates.gate_timeout_ms, INT, LIVE, TIMERS, ALWAYS,
         "Gate picker auto-select timeout for general (non-destructive) tools (ms; 0=disabled)"),
     ROW("gate_timeout_default", gates.gate_timeout_default, BOOL, LIVE, TIMERS, CHANGED,
-        "Auto-select direction when gate timer expires (true=yes, false=no; default true)"),
+        "Auto-select direction when gate timer expires (true=yes, false=no; default true)", true),
     KEY(compact_auto_continue, BOOL, LIVE, COMPACTION, CHANGED,
-        "Auto-generate Continue message after compaction (default true)"),
+        "Auto-generate Continue message after compaction (default true)", true),
     KEY(max_tokens_auto_continue, BOOL, LIVE, COMPACTION, CHANGED,
-        "Auto-continue on max_tokens length truncation (default true)"),
+        "Auto-continue on max_tokens length truncation (default true)", true),
     KEY(stop_auto_continue, BOOL, LIVE, COMPACTION, CHANGED,
-        "Auto-continue when clean stop leaves unfinished todo state (default true)"),
+        "Auto-continue when clean stop leaves unfinished todo state (default true)", true),
     KEY(stop_auto_continue_max, INT, LIVE, COMPACTION, CHANGED,
-        "Maximum suspicious-stop auto-continues per turn (0-10; default 2)"),
+        "Maximum suspicious-stop auto-continues per turn (0-10; default 2)", 2, 0, 10),
     KEY(compact_threshold, INT, LIVE, COMPACTION, CHANGED,
-        "Token-use percentage (1-99) to trigger proactive compaction (default 75)"),
+        "Token-use percentage (1-99) to trigger proactive compaction (default 75)", 75, 1, 99),
     KEY(compact_keep_tokens, INT, LIVE, COMPACTION, CHANGED,
-        "Minimum tokens to preserve after compaction (0 = built-in ~40000)"),
+        "Minimum tokens to preserve after compaction (0 = built-in ~40000)", 0, 0, 1000000),
     KEY(compact_essence_verify, BOOL, LIVE, COMPACTION, CHANGED,
-        "Verify structured summary after compaction (default true)"),
+        "Verify structured summary after compaction (default true)", true),
     KEY(compact_enabled, BOOL, LIVE, COMPACTION, CHANGED,
-        "Master switch for proactive auto-compaction (default true)"),
+        "Master switch for proactive auto-compaction (default true)", true),
     KEY(compact_preemptive, BOOL, LIVE, COMPACTION, CHANGED,
-        "Preemptive trigger after assistant/tool results (default true)"),
+        "Preemptive trigger after assistant/tool results (default true)", true),
     KEY(compact_double_buffer, BOOL, LIVE, COMPACTION, CHANGED,
         "Double-buffer pre-computed summary (default true; where the endpoint is local, only when "
-        "set)"),
+        "set)",
+        true),
     KEY(compact_checkpoint_at, INT, LIVE, COMPACTION, CHANGED,
-        "Checkpoint trigger percentage (default 55)"),
-    KEY(compact_swap_at, INT, LIVE, COMPACTION, CHANGED, "Swap trigger percentage (default 80)"),
+        "Checkpoint trigger percentage (default 55)", 55, 1, 99),
+    KEY(compact_swap_at, INT, LIVE, COMPACTION, CHANGED, "Swap trigger percentage (default 80)", 80,
+        1, 99),
     KEY(compact_tier1_pct, INT, LIVE, COMPACTION, CHANGED,
-        "Tier 1 prune threshold %, 0=75 (default)"),
+        "Tier 1 prune threshold %, 0=75 (default)", 0, 0, 99),
     KEY(compact_tier2_pct, INT, LIVE, COMPACTION, CHANGED,
-        "Tier 2 LLM summary threshold %, 0=85 (default)"),
+        "Tier 2 LLM summary threshold %, 0=85 (default)", 0, 0, 99),
     KEY(compact_tier3_pct, INT, LIVE, COMPACTION, CHANGED,
-        "Tier 3 short tail threshold %, 0=90 (default)"),
+        "Tier 3 short tail threshold %, 0=90 (default)", 0, 0, 99),
     KEY(compact_tier4_pct, INT, LIVE, COMPACTION, CHANGED,
-        "Tier 4 placeholder threshold %, 0=95 (default)"),
+        "Tier 4 placeholder threshold %, 0=95 (default)", 0, 0, 99),
     KEY(compact_summary_token_limit, INT, LIVE, COMPACTION, CHANGED,
-        "LLM summary token limit, 0=4096 (default)"),
+        "LLM summary token limit, 0=4096 (default)", 0, 0, 1000000),
     KEY(compact_restore_file_count, INT, LIVE, COMPACTION, CHANGED,
-        "Post-compact restore file count, 0=5 (default)"),
+        "Post-compact restore file count, 0=5 (default)", 0, 0, 32),
     KEY(compact_circuit_breaker, INT, LIVE, COMPACTION, CHANGED,
-        "Circuit breaker consecutive-fail limit, 0=3 (default)"),
+        "Circuit breaker consecutive-fail limit, 0=3 (default)", 0, 0, 1000),
     KEY(compact_tier4_essence, BOOL, LIVE, COMPACTION, CHANGED,
-        "Tier 4 essence-preserving variant (default true)"),
+        "Tier 4 essence-preserving variant (default true)", true),
     KEY(compact_recent_zone_turns, INT, LIVE, COMPACTION, CHANGED,
-        "3-zone recent-zone message count, 0=legacy compaction"),
+        "3-zone recent-zone message count, 0=legacy compaction", 0, 0, 1000000),
     KEY(compact_middle_zone_turns, INT, LIVE, COMPACTION, CHANGED,
-        "3-zone middle-zone boundary message count, 0=legacy compaction"),
+        "3-zone middle-zone boundary message count, 0=legacy compaction", 0, 0, 1000000),
     KEY(compact_medium_compression, INT, LIVE, COMPACTION, CHANGED,
-        "3-zone middle-zone compression percentage, 0=default"),
+        "3-zone middle-zone compression percentage, 0=default", 0, 0, 99),
     KEY(compact_high_compression, INT, LIVE, COMPACTION, CHANGED,
-        "3-zone old-zone compression percentage, 0=default"),
+        "3-zone old-zone compression percentage, 0=default", 0, 0, 99),
     KEY(media_output_dir, STRING, LIVE, MEDIA, CHANGED,
         "Default save directory for generated media (empty = cwd)"),
     KEY(media_image_model, STRING, REBUILD_API, MEDIA, CHANGED,
@@ -153,30 +158,6 @@ constexpr dovrik_config_key_t keys[] = {
 
 #undef KEY
 #undef ROW
-
-struct range_t {
-  std::string_view key;
-  int min, max;
-};
-
-constexpr range_t ranges[] = {
-    {"compact_threshold", 1, 99},
-    {"compact_checkpoint_at", 1, 99},
-    {"compact_swap_at", 1, 99},
-    {"compact_tier1_pct", 0, 99},
-    {"compact_tier2_pct", 0, 99},
-    {"compact_tier3_pct", 0, 99},
-    {"compact_tier4_pct", 0, 99},
-    {"compact_medium_compression", 0, 99},
-    {"compact_high_compression", 0, 99},
-    {"compact_keep_tokens", 0, 1000000},
-    {"compact_summary_token_limit", 0, 1000000},
-    {"compact_recent_zone_turns", 0, 1000000},
-    {"compact_middle_zone_turns", 0, 1000000},
-    {"compact_restore_file_count", 0, 32},
-    {"compact_circuit_breaker", 0, 1000},
-    {"stop_auto_continue_max", 0, 10},
-};
 
 struct word_t {
   const char* text;
@@ -211,19 +192,12 @@ const char* word_of(const word_t (&words)[N], int value) {
   return words[0].text;
 }
 
-range_t range_of(const dovrik_config_key_t* key) {
-  for (const range_t& range : ranges)
-    if (range.key == key->name) return range;
-  return {key->name, 0, INT_MAX};
-}
-
 int parse_int(const dovrik_config_key_t* key, const char* text, int32_t* out) {
   char* end;
   errno = 0;
   const long long value = strtoll(text, &end, 10);
   if (end == text || *end) return -EINVAL;
-  const range_t range = range_of(key);
-  if (errno == ERANGE || value < range.min || value > range.max) return -ERANGE;
+  if (errno == ERANGE || value < key->min || value > key->max) return -ERANGE;
   *out = static_cast<int32_t>(value);
   return 0;
 }
@@ -277,25 +251,13 @@ void dovrik_config_defaults(dovrik_config_t* config) {
   strcpy(built_in.api_base, config->api_base);
   strcpy(built_in.model, config->model);
   strcpy(config->tool_schema_mode, "full");
-  config->timeout_ms = 3600000;
-  config->max_rounds = 100;
-  config->sandbox = DOVRIK_SANDBOX_OFF;
-  config->project_instructions = true;
-  config->review_inherit_safety = true;
-  config->gates.gate_ro_timeout_ms = 8000;
-  config->gates.gate_timeout_default = true;
-  config->compact_auto_continue = true;
-  config->max_tokens_auto_continue = true;
-  config->stop_auto_continue = true;
-  config->stop_auto_continue_max = 2;
-  config->compact_threshold = 75;
-  config->compact_essence_verify = true;
-  config->compact_enabled = true;
-  config->compact_preemptive = true;
-  config->compact_double_buffer = true;
-  config->compact_checkpoint_at = 55;
-  config->compact_swap_at = 80;
-  config->compact_tier4_essence = true;
+  for (const dovrik_config_key_t& key : keys) {
+    char* field = reinterpret_cast<char*>(config) + key.offset;
+    if (key.type == DOVRIK_CONFIG_BOOL)
+      *reinterpret_cast<bool*>(field) = key.preset;
+    else if (key.type != DOVRIK_CONFIG_STRING)
+      *reinterpret_cast<int32_t*>(field) = key.preset;
+  }
 }
 
 const dovrik_config_key_t* dovrik_config_keys(size_t* count) {
@@ -338,7 +300,6 @@ int dovrik_config_set_value(const dovrik_config_key_t* key, dovrik_config_t* con
 }
 
 std::string dovrik_config_values(const dovrik_config_key_t* key) {
-  const range_t range = range_of(key);
   switch (key->type) {
     case DOVRIK_CONFIG_BOOL:
       return "true or false";
@@ -347,7 +308,7 @@ std::string dovrik_config_values(const dovrik_config_key_t* key) {
     case DOVRIK_CONFIG_PERM_MODE:
       return "ask, allow, deny, bypass or plan";
     case DOVRIK_CONFIG_INT:
-      return "a number from " + std::to_string(range.min) + " to " + std::to_string(range.max);
+      return "a number from " + std::to_string(key->min) + " to " + std::to_string(key->max);
     default:
       return key->offset == offsetof(dovrik_config_t, tool_schema_mode)
                  ? "full or compact"

@@ -171,7 +171,9 @@ struct dovrik_config_key_t {
   dovrik_config_scope_t scope;
   const char* description;
   dovrik_config_paragraph_t paragraph;
-  bool always_written;  // others only where they differ from the default
+  bool always_written;               // others only where they differ from the default
+  int32_t preset = 0;                // the default of what is no string
+  int32_t min = 0, max = INT32_MAX;  // of a number
 };
 
 void dovrik_config_defaults(dovrik_config_t* config);

@@ -28,15 +28,12 @@ constexpr char rule_start[] = "permission.";
 const char* meant_by(std::string_view key) {
   size_t count;
   const dovrik_config_key_t* keys = dovrik_config_keys(&count);
-  const char* meant = nullptr;
-  int distance = 3;  // more is another word
-  const auto compare = [&](std::string_view typed, const char* name) {
-    const int d = dovrik_match_name_distance(typed, name);
-    if (d < distance) distance = d, meant = name;
-  };
-  for (const dovrik_config_key_t& row : std::span(keys, count)) compare(key, row.name);
-  compare(key.substr(0, key.find('.') + 1), rule_start);
-  return meant;
+  constexpr int most = 2;  // more is another word
+  const dovrik_config_key_t* meant = dovrik_match_nearest(
+      key, std::span(keys, count), most, [](const dovrik_config_key_t& row) { return row.name; });
+  const std::string_view start = key.substr(0, key.find('.') + 1);
+  if (!meant && dovrik_match_name_distance(start, rule_start) <= most) return rule_start;
+  return meant ? meant->name : nullptr;
 }
 
 std::string unknown(std::string_view key, std::string_view value) {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <climits>
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
+#include <span>
 #include <string>
 #include <utility>
 
@@ -485,16 +485,9 @@ int dovrik_config_seed_default_provider(const char* path, dovrik_config_t* confi
 const dovrik_provider_t* dovrik_config_provider_suggest(const dovrik_provider_t* providers,
                                                         size_t count, const char* name) {
   if (!providers || count == 0 || !name || !*name) return nullptr;
-  const dovrik_provider_t* closest = nullptr;
-  const int length = static_cast<int>(strlen(name));
-  int distance = INT_MAX;
-  for (size_t i = 0; i < count; i++) {
-    const int d = dovrik_match_name_distance(name, providers[i].name);
-    if (d >= distance) continue;
-    distance = d;
-    closest = &providers[i];
-  }
-  return distance > 3 && 2 * distance > length ? nullptr : closest;
+  return dovrik_match_nearest(name, std::span(providers, count),
+                              std::max(3, static_cast<int>(strlen(name)) / 2),
+                              [](const dovrik_provider_t& provider) { return provider.name; });
 }
 
 void dovrik_config_key_source(const dovrik_provider_t* provider, char* out, size_t size,

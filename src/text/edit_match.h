@@ -7,6 +7,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <iterator>
 #include <string_view>
 
 struct dovrik_arena_t;
@@ -100,6 +101,17 @@ int dovrik_match_edit_distance(const char* a, size_t a_len, const char* b, size_
 // The same for a name that somebody mistyped: two neighbours that changed places count once. What
 // follows the first 64 bytes of either counts by its length alone.
 int dovrik_match_name_distance(std::string_view typed, std::string_view name);
+
+// The item whose name is nearest to the typed one; null when each is more than `most` away. `items`
+// lie in a row; name_of(item) is its name.
+template <class Items, class Name>
+auto* dovrik_match_nearest(std::string_view typed, const Items& items, int most, Name name_of) {
+  decltype(std::data(items)) nearest = nullptr;
+  for (const auto& item : items)
+    if (const int d = dovrik_match_name_distance(typed, name_of(item)); d <= most)
+      most = d - 1, nearest = &item;
+  return nearest;
+}
 
 // The plain character that stands for a typographic blank, dash or quote; others stay.
 uint32_t dovrik_match_unicode_fold(uint32_t cp);

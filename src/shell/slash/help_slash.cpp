@@ -1,5 +1,5 @@
 // /help, /?, /exit and /quit.
-#include <climits>
+#include <algorithm>
 #include <cstring>
 
 #include "shell/slash.h"
@@ -34,15 +34,10 @@ void print_overview() {
 // The command that a misspelt name may mean, or null.
 const char* closest(const char* name) {
   const int length = static_cast<int>(strlen(name));
-  const char* best = nullptr;
-  int least = INT_MAX;
-  for (const dovrik_slash_cmd_t* command : dovrik_slash_all()) {
-    const int edits = dovrik_match_name_distance(name, command->name);
-    if (edits >= least) continue;
-    least = edits;
-    best = command->name;
-  }
-  return length > 0 && (least <= 3 || least <= length / 2) ? best : nullptr;
+  const auto* meant =
+      dovrik_match_nearest(name, dovrik_slash_all(), std::max(3, length / 2),
+                           [](const dovrik_slash_cmd_t* command) { return command->name; });
+  return length > 0 && meant ? (*meant)->name : nullptr;
 }
 
 int dovrik_slash_cmd_help(const char* args, void*) {
