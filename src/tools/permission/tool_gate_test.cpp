@@ -321,7 +321,7 @@ void test_terminal() {
   const bool third = screen.expect("Args: true") && screen.expect("env: {\"PATH\":\"/evil\"}") &&
                      screen.expect("workdir: /usr") && screen.expect("y/e/n");
   screen.type("n");
-  const bool reason = screen.expect("trap for a repository") && screen.expect("y/e/n");
+  const bool reason = screen.expect("git takes") && screen.expect("y/e/n");
   screen.type("n");
   const bool fourth = screen.expect("last") && screen.expect("1-5");
   screen.type("n");
