@@ -23,8 +23,10 @@ DOVRIK_FUZZ(input) {
     const std::string& text = editor.text;
     dovrik_fuzz_require(editor.cursor <= text.size() && (text[editor.cursor] & 0xC0) != 0x80 &&
                         dovrik_utf8_valid(text));
-    if (input[at] == '~')
-      editor.picture.start_over(editor.columns = 4 + (editor.columns + 5) % 16, input[1] & 16);
+    if (input[at] == '~') {
+      editor.columns = 4 + (editor.columns + 5) % 16;
+      editor.picture.start_over(input[1] & 16 ? editor.picture.cursor_at(editor.columns).row : -1);
+    }
     dovrik_readline_draw(&editor, false);
     dovrik_fuzz_require(editor.picture.rows() >= 1 && editor.picture.rows() <= editor.rows);
     editor.out.clear();
