@@ -13,11 +13,9 @@ constexpr text_t fd_runs = "-xX --exec --exec-batch", rg_runs = "--hostname-bin 
 constexpr text_t far = "--upload-pack";
 
 constexpr dovrik_program_t programs[] = {
-    {": [ [[ basename cat cd cmp comm cut df diff dirname du echo exit export false for grep head "
-     "id "
-     "ls md5sum nl od popd printf ps pushd pwd readlink realpath seq set sha256sum sleep stat tail "
-     "test tr "
-     "true type uname wc whereis which whoami"},
+    {": [ [[ basename cat cd cmp comm cut df diff dirname du echo exit export false for grep "
+     "head id ls md5sum nl od popd printf ps pushd pwd readlink realpath seq set sha256sum sleep "
+     "stat tail test tr true type uname wc whereis which whoami"},
     {"date", reads, "", "", "-s --set"},
     {"fd fdfind", reads, fd_runs, "-EScdejot", "", 0, "", fd_runs},
     {"file", reads, "", "", "-C --compile"},
