@@ -167,9 +167,9 @@ int test_webmirror_page() {
                                          size + "}}");
     right &= eventually([&] {
       return browser.holds(
-          "const root = document.documentElement, isShown = () => innerWidth === " +
-              size.substr(0, 3) + R"js( && root.textContent.includes(`question`) &&
-          root.scrollTop > 100 && root.scrollHeight - root.scrollTop - root.clientHeight <= 4;
+          "const view = document.querySelector(`main`), isShown = () => innerWidth === " +
+              size.substr(0, 3) + R"js( && view.textContent.includes(`question`) &&
+          view.scrollTop > 100 && view.scrollHeight - view.scrollTop - view.clientHeight <= 4;
           requestAnimationFrame(() => requestAnimationFrame(() => arguments[0](isShown()))))js",
           "async");
     });
