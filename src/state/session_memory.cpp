@@ -94,8 +94,10 @@ void append_files(std::string* out, const dovrik_read_paths_t* read) {
   std::string lines;
   for (size_t i = 0; dovrik_read_paths_entry(read, i, &path, &mtime_ns) == 0; i++) {
     struct stat now;
-    if (!strchr(path, '\n') && stat(path, &now) == 0 && dovrik_clock_ns(now.st_mtim) == mtime_ns)
-      lines.append("- ").append(path).append(version_of(now)).append("\n");
+    if (strchr(path, '\n') || stat(path, &now) != 0 || dovrik_clock_ns(now.st_mtim) != mtime_ns)
+      continue;
+    const bool whole = dovrik_read_paths_check(read, path, mtime_ns, nullptr) == 0;
+    lines.append("- ").append(path).append(version_of(now)).append(whole ? "\n" : " in part\n");
   }
   if (!lines.empty()) out->append("\n## ").append(read_title).append("\n").append(lines);
 }
@@ -105,8 +107,13 @@ void read_file_line(std::string_view line, dovrik_read_paths_t* read) {
   if (!line.starts_with("- ") || end == line.npos || end < 2) return;
   const std::string path(line.substr(2, end - 2));
   struct stat now;
-  if (stat(path.c_str(), &now) == 0 && version_of(now) == line.substr(end))
-    dovrik_read_paths_record(read, path.c_str(), dovrik_clock_ns(now.st_mtim));
+  if (stat(path.c_str(), &now) != 0) return;
+  const std::string version = version_of(now);
+  const int64_t mtime_ns = dovrik_clock_ns(now.st_mtim);
+  if (line.substr(end) == version)
+    dovrik_read_paths_record(read, path.c_str(), mtime_ns);
+  else if (line.substr(end) == version + " in part")
+    dovrik_read_paths_record_lines(read, path.c_str(), mtime_ns);
 }
 
 void store(std::string_view text, const section_t& section, dovrik_task_state_t* out) {

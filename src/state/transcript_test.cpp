@@ -139,25 +139,27 @@ void test_resumed_work() {
   dovrik_session_todo_set(&session, 0, "done", "completed");
   dovrik_session_todo_set(&session, 1, "one\ntwo", "in_progress");
   dovrik_read_paths_t* read = dovrik_read_paths_alloc();
-  const char* const files[] = {"changed", "known (1 bytes, 2.3)"};
-  for (const char* file : files) {
-    append(file, "a");
-    struct stat now;
+  constexpr char known[] = "known (1 bytes, 2.3)", half_known[] = "half known";
+  const auto state = [](const char* file) {
+    struct stat now = {};
     stat(file, &now);
-    dovrik_read_paths_record(read, file, dovrik_clock_ns(now.st_mtim));
-  }
+    return dovrik_clock_ns(now.st_mtim);
+  };
+  for (const char* file : {"changed", known, half_known}) append(file, "a");
+  dovrik_read_paths_record(read, "changed", state("changed"));
+  dovrik_read_paths_record(read, known, state(known));
+  dovrik_read_paths_record_lines(read, half_known, state(half_known));
   session.context = dovrik_context_new();
   dovrik_session_memory_save("notes", &session, read);
   append("changed", "b");
   dovrik_read_paths_clear(read);
   dovrik_session_todo_clear(&session);
   dovrik_session_memory_resume("notes", &session, read);
-  const char* path = "";
   dovrik_test_ok(session.todo_count == 2 && !strcmp(session.todo[0].status, "completed") &&
                      dovrik_session_todo_open(&session) == "\n- one two" &&
-                     dovrik_read_paths_count(read) == 1 &&
-                     dovrik_read_paths_entry(read, 0, &path, nullptr) == 0 &&
-                     std::string(path).ends_with("/known (1 bytes, 2.3)"),
+                     dovrik_read_paths_check(read, "changed", 0, nullptr) == -1 &&
+                     dovrik_read_paths_check(read, known, state(known), nullptr) == 0 &&
+                     dovrik_read_paths_check(read, half_known, state(half_known), nullptr) == -2,
                  "the todo list comes back, and what was read and has not changed");
   dovrik_read_paths_free(read);
   dovrik_context_free(session.context);

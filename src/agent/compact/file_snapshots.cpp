@@ -133,6 +133,7 @@ void dovrik_snapshots_note_diff(dovrik_context_t* context, std::string_view diff
 
 void dovrik_snapshot_note_seen(const dovrik_snapshot_t& snapshot, dovrik_context_t* context,
                                const dovrik_harness_config_t* config) {
-  dovrik_read_paths_record(config->read_paths, snapshot.path.c_str(), snapshot.mtime_ns);
+  // It may hold a part of the file only.
+  dovrik_read_paths_record_lines(config->read_paths, snapshot.path.c_str(), snapshot.mtime_ns);
   dovrik_context_note_file(context, snapshot.path.c_str(), DOVRIK_NOTED_READ);
 }

@@ -175,8 +175,8 @@ struct file_style_t {
   }
 };
 
-// What the answer says when the model was not shown the text that the call replaces: "" when it
-// was, or when nothing is lost. `old` is the file as it stands.
+// What the answer says when the model was not shown all of the text that the call replaces: "" when
+// it was, or when nothing is lost. `old` is the file as it stands.
 const char* lost_text(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const char* path,
                       const struct stat& old, std::string_view content) {
   if (!ctx || old.st_size == 0 ||
@@ -188,7 +188,7 @@ const char* lost_text(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const
   if (!*diff) return "";
   return dovrik_arena_sprintf(
              arena,
-             "\nread_file had not shown you the text that stood there, and this call "
+             "\nread_file had not shown you all of the file as it stood, and this call "
              "replaced it. Put back what should stay. From what stood there to what "
              "stands there now:\n%s",
              diff)

@@ -356,8 +356,16 @@ void test_reading_first() {
   put_later("a\nonce more\n");
   call("edit_file", R"({"file_path":"written","old_string":"a","new_string":"b"})", &ctx);
   const std::string half_known = call("write_file", write, &ctx);
+  put_later("a\nb\nc\nd\n");
+  call("read_file", R"({"file_path":"written","ranges":[[1,1],[4,4]]})", &ctx);
+  const std::string half_read = call("write_file", write, &ctx);
+  put_later("a\nb\nc\nd\n");
+  call("read_file", R"({"file_path":"written","offset":3})", &ctx);
+  call("read_file", R"({"file_path":"written","limit":2})", &ctx);
+  const std::string read_in_pages = call("write_file", write, &ctx);
   dovrik_test_ok(contains(lost, "had not shown you") && contains(lost, "\n-of the user\n") &&
-                     !contains(own, "had not") && contains(half_known, "\n-once more\n"),
+                     !contains(own, "had not") && contains(half_known, "\n-once more\n") &&
+                     contains(half_read, "\n-c\n") && !contains(read_in_pages, "had not"),
                  "who replaces a text unseen gets to see it, without colours");
 
   const dovrik_test_quiet_t quiet;

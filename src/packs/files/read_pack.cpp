@@ -63,10 +63,7 @@ bool is_binary(const char* path, std::string_view head) {
                                    head.size());
 }
 
-// Lines, counted from 1; both ends belong to it.
-struct range_t {
-  int64_t first, last;
-};
+using range_t = dovrik_line_range_t;
 
 // Which lines the call asks for, and the words for that in the header.
 struct request_t {
@@ -163,6 +160,7 @@ class excerpt_t {
   bool complete() const { return range_ == end_; }
   int64_t lines() const { return newlines_; }  // once finished
   int64_t emitted() const { return emitted_; }
+  bool has_cut_lines() const { return has_cut_lines_; }
   const dovrik_buffer_t& text() const { return out_; }
 
  private:
@@ -180,6 +178,7 @@ class excerpt_t {
     if (length_ <= max_line) {
       out_.append(line_);
     } else {
+      has_cut_lines_ = true;
       const size_t kept = dovrik_utf8_safe_len_n(line_.data(), line_.size(), max_line);
       out_.append(std::string_view(line_).substr(0, kept));
       if (const char* marker = dovrik_tools_truncation_marker(arena_, "line", kept, length_,
@@ -202,6 +201,7 @@ class excerpt_t {
   int64_t newlines_ = 0;
   int64_t emitted_ = 0;
   bool ends_in_line_ = false;
+  bool has_cut_lines_ = false;
 };
 
 struct reading_t {
@@ -209,10 +209,14 @@ struct reading_t {
   dovrik_arena_t* arena;
   dovrik_tool_ctx_t* ctx;
   char** out_text;
+  int64_t mtime_ns = 0;
 
   template <class... Args>
   int answer(int rc, const char* format, Args... args) const {
     return dovrik_tools_answer(arena, out_text, rc, format, args...);
+  }
+  void note(const std::vector<range_t>& lines = {}, int64_t total = INT64_MAX) const {
+    if (ctx) dovrik_read_paths_record_lines(ctx->read_paths, path, mtime_ns, lines, total);
   }
   int fail(int error) const { return answer(-1, "%s: %s", path, strerror(error)); }
 
@@ -340,6 +344,11 @@ struct reading_t {
     constexpr size_t end_max = 200;
     const shown_t shown(excerpt.text().view(), DOVRIK_TOOL_RESULT_MAX - header.size() - end_max);
     const std::string end = footer(request, shown, total);
+    std::vector<range_t> lines;
+    for (const range_t& range : request.ranges)
+      if (range.first <= shown.last && !excerpt.has_cut_lines())
+        lines.push_back({range.first, std::min<int64_t>(range.last, shown.last)});
+    note(lines, total);
     size_t length = header.size() + shown.text.size() + end.size();
     char* whole = excerpt.text().failed()
                       ? nullptr
@@ -359,7 +368,7 @@ int dovrik_tool_read_file(const dovrik_json_t* args, dovrik_arena_t* arena, dovr
                           char** out_text, void*) {
   const char* written = dovrik_tools_arg_str(args, "file_path");
   char path[DOVRIK_PATH_CAP];
-  const reading_t reading = {path, arena, ctx, out_text};
+  reading_t reading = {path, arena, ctx, out_text};
   request_t request;
   if (*written && !request.parse(args))
     return reading.answer(DOVRIK_ERR_TOOL_SCHEMA,
@@ -372,7 +381,8 @@ int dovrik_tool_read_file(const dovrik_json_t* args, dovrik_arena_t* arena, dovr
   if (stat(path, &status) != 0) return reading.fail(errno);
   if (S_ISDIR(status.st_mode)) return reading.directory();
   if (!S_ISREG(status.st_mode)) return reading.answer(-1, "%s: not a regular file", path);
-  if (ctx) dovrik_read_paths_record(ctx->read_paths, path, dovrik_clock_ns(status.st_mtim));
+  reading.mtime_ns = dovrik_clock_ns(status.st_mtim);
+  reading.note();
   if (const char* type = image_type(path)) return reading.image(type, size_t(status.st_size));
   return reading.text(request, size_t(status.st_size));
 }
@@ -494,7 +504,7 @@ int dovrik_tool_hex_dump(const dovrik_json_t* args, dovrik_arena_t* arena, dovri
   if (stat(path, &status) != 0) return fail(strerror(errno));
   if (S_ISDIR(status.st_mode)) return fail("is a directory; use list_dir or tree");
   if (!S_ISREG(status.st_mode)) return fail("not a regular file");
-  if (ctx) dovrik_read_paths_record(ctx->read_paths, path, dovrik_clock_ns(status.st_mtim));
+  if (ctx) dovrik_read_paths_record_lines(ctx->read_paths, path, dovrik_clock_ns(status.st_mtim));
 
   const dovrik_file_ptr_t file(dovrik_tools_open_read(path));
   if (!file) return fail(strerror(errno));

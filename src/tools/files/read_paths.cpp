@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <span>
+#include <new>
 
 #include "platform/thread.h"
 #include "tools/permission/tool_paths.h"
@@ -18,57 +18,75 @@ struct path_key_t {
       : path(dovrik_tools_path_normalize(written, buf) == 0 ? buf : written) {}
 };
 
-dovrik_read_path_t* find(const dovrik_read_paths_t* r, const char* path) {
-  for (auto& entry : std::span(r->entries, r->count))
-    if (strcmp(entry.path, path) == 0) return &entry;
-  return nullptr;
+// The entry of a path, or null.
+auto* find(auto* r, const char* path) {
+  const auto entry = std::find_if(r->entries.begin(), r->entries.end(),
+                                  [&](const auto& e) { return strcmp(e.path, path) == 0; });
+  return entry == r->entries.end() ? nullptr : &*entry;
 }
 
-bool grow(dovrik_read_paths_t* r) {
-  const size_t capacity = std::max<size_t>(16, r->capacity * 2);
-  void* entries = realloc(r->entries, capacity * sizeof *r->entries);
-  if (!entries) return false;
-  r->entries = static_cast<dovrik_read_path_t*>(entries);
-  r->capacity = capacity;
-  return true;
+// Adds the range to those known, and joins all that touch it.
+void join(std::vector<dovrik_line_range_t>* known, dovrik_line_range_t range) {
+  std::erase_if(*known, [&](const dovrik_line_range_t& other) {
+    if (other.last + 1 < range.first || range.last + 1 < other.first) return false;
+    range = {std::min(range.first, other.first), std::max(range.last, other.last)};
+    return true;
+  });
+  known->push_back(range);
 }
 
 }  // namespace
 
 dovrik_read_paths_t* dovrik_read_paths_alloc() {
-  auto* r = static_cast<dovrik_read_paths_t*>(calloc(1, sizeof(dovrik_read_paths_t)));
-  if (r && !(r->lock = dovrik_mutex_new(0))) {
-    free(r);
-    return nullptr;
-  }
-  return r;
+  auto* r = new (std::nothrow) dovrik_read_paths_t{{}, dovrik_mutex_new(0)};
+  if (r && r->lock) return r;
+  delete r;
+  return nullptr;
 }
 
 void dovrik_read_paths_free(dovrik_read_paths_t* r) {
   if (!r) return;
   dovrik_read_paths_clear(r);
-  free(r->entries);
   dovrik_mutex_free(r->lock);
-  free(r);
+  delete r;
 }
 
 void dovrik_read_paths_clear(dovrik_read_paths_t* r) {
   if (!r) return;
   dovrik_mutex_scope_t hold(r->lock);
-  for (auto& entry : std::span(r->entries, r->count)) free(entry.path);
-  r->count = 0;
+  for (auto& entry : r->entries) free(entry.path);
+  r->entries.clear();
 }
 
 void dovrik_read_paths_record(dovrik_read_paths_t* r, const char* path, int64_t mtime_ns) {
+  dovrik_read_paths_record_lines(r, path, mtime_ns, {{1, 1}}, 1);
+}
+
+void dovrik_read_paths_record_lines(dovrik_read_paths_t* r, const char* path, int64_t mtime_ns,
+                                    const std::vector<dovrik_line_range_t>& lines, int64_t total) {
   if (!r || !path || !*path) return;
   const path_key_t key(path);
   dovrik_mutex_scope_t hold(r->lock);
-  if (auto* entry = find(r, key.path)) {
-    entry->mtime_ns = mtime_ns;
-    return;
+  auto* entry = find(r, key.path);
+  if (!entry) {
+    char* copy = strdup(key.path);
+    if (!copy) return;
+    entry = &r->entries.emplace_back(copy, mtime_ns);
   }
-  if (r->count == r->capacity && !grow(r)) return;
-  if (char* copy = strdup(key.path)) r->entries[r->count++] = {copy, mtime_ns};
+  if (entry->mtime_ns != mtime_ns) *entry = {entry->path, mtime_ns};
+  for (const auto& range : lines) join(&entry->lines, range);
+  for (const auto& range : entry->lines) entry->whole |= range.first <= 1 && range.last >= total;
+}
+
+void dovrik_read_paths_follow(dovrik_read_paths_t* r, const char* path, int64_t from_ns,
+                              int64_t to_ns) {
+  if (!r) return;
+  const path_key_t key(path);
+  dovrik_mutex_scope_t hold(r->lock);
+  auto* entry = find(r, key.path);
+  if (!entry || entry->mtime_ns != from_ns) return;
+  entry->mtime_ns = to_ns;
+  entry->lines.clear();  // they may have other numbers now
 }
 
 void dovrik_read_paths_forget(dovrik_read_paths_t* r, const char* path) {
@@ -78,18 +96,18 @@ void dovrik_read_paths_forget(dovrik_read_paths_t* r, const char* path) {
   auto* entry = find(r, key.path);
   if (!entry) return;
   free(entry->path);
-  std::copy(entry + 1, r->entries + r->count--, entry);
+  r->entries.erase(r->entries.begin() + (entry - r->entries.data()));
 }
 
-int dovrik_read_paths_check(dovrik_read_paths_t* r, const char* path, int64_t mtime_ns,
+int dovrik_read_paths_check(const dovrik_read_paths_t* r, const char* path, int64_t mtime_ns,
                             const char** reason) {
   if (!r || !path || !*path) return 0;
   const path_key_t key(path);
   dovrik_mutex_scope_t hold(r->lock);
   const auto* entry = find(r, key.path);
-  if (entry && entry->mtime_ns == mtime_ns) return 0;
+  if (entry && entry->whole && entry->mtime_ns == mtime_ns) return 0;
   if (reason)
-    *reason = entry ? "file changed since last read; read it again first with read_file"
+    *reason = entry ? "file read in part, or changed since; read all of it first with read_file"
                     : "not read in its present state; read it first with read_file";
   return entry ? -2 : -1;
 }
@@ -97,14 +115,14 @@ int dovrik_read_paths_check(dovrik_read_paths_t* r, const char* path, int64_t mt
 size_t dovrik_read_paths_count(const dovrik_read_paths_t* r) {
   if (!r) return 0;
   dovrik_mutex_scope_t hold(r->lock);
-  return r->count;
+  return r->entries.size();
 }
 
 int dovrik_read_paths_entry(const dovrik_read_paths_t* r, size_t i, const char** path,
                             int64_t* mtime_ns) {
   if (!r) return -1;
   dovrik_mutex_scope_t hold(r->lock);
-  if (i >= r->count) return -1;
+  if (i >= r->entries.size()) return -1;
   if (path) *path = r->entries[i].path;
   if (mtime_ns) *mtime_ns = r->entries[i].mtime_ns;
   return 0;

@@ -1,5 +1,5 @@
-// tools/files/read_paths.h — remembers which files the session has read, and in which state, so
-// that the editing tools can insist on reading first.
+// tools/files/read_paths.h — remembers which files the session has read, how much of them and in
+// which state, so that the editing tools can insist on reading first.
 //
 // One registry an agent, shared by its threads. Modification times are in nanoseconds. A NULL
 // registry means that the rule is off.
@@ -7,18 +7,24 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <vector>
 
 struct dovrik_mutex_t;
+
+// Lines, counted from 1; both ends belong to it.
+struct dovrik_line_range_t {
+  int64_t first, last;
+};
 
 struct dovrik_read_path_t {
   char* path;  // normalised
   int64_t mtime_ns;
+  bool whole = false;                           // all of it is known, not only
+  std::vector<dovrik_line_range_t> lines = {};  // these, which don't touch each other
 };
 
 struct dovrik_read_paths_t {
-  dovrik_read_path_t* entries;
-  size_t count;
-  size_t capacity;
+  std::vector<dovrik_read_path_t> entries;
   dovrik_mutex_t* lock;
 };
 
@@ -26,15 +32,25 @@ dovrik_read_paths_t* dovrik_read_paths_alloc();  // NULL when memory runs out
 void dovrik_read_paths_free(dovrik_read_paths_t* r);
 void dovrik_read_paths_clear(dovrik_read_paths_t* r);
 
-// Notes a read; a file that is known gets the new time.
+// Notes that the whole file is known in this state.
 void dovrik_read_paths_record(dovrik_read_paths_t* r, const char* path, int64_t mtime_ns);
+
+// Notes a read that has shown these of `total` lines, or none that can be told. The last one that
+// was missing makes the file known whole.
+void dovrik_read_paths_record_lines(dovrik_read_paths_t* r, const char* path, int64_t mtime_ns,
+                                    const std::vector<dovrik_line_range_t>& lines = {},
+                                    int64_t total = INT64_MAX);
+
+// The session itself has changed the file from one state to another: who knew it whole still does.
+void dovrik_read_paths_follow(dovrik_read_paths_t* r, const char* path, int64_t from_ns,
+                              int64_t to_ns);
 
 // The file counts as never read: what was seen of it is no longer true.
 void dovrik_read_paths_forget(dovrik_read_paths_t* r, const char* path);
 
-// 0 when the file was read in this state; -1 when it never was, -2 when it changed since, each with
-// a sentence in *reason (may be NULL).
-int dovrik_read_paths_check(dovrik_read_paths_t* r, const char* path, int64_t mtime_ns,
+// 0 when the whole file is known in this state; -1 when it was never read, -2 when it was read in
+// part or changed since, each with a sentence in *reason (may be NULL).
+int dovrik_read_paths_check(const dovrik_read_paths_t* r, const char* path, int64_t mtime_ns,
                             const char** reason);
 
 size_t dovrik_read_paths_count(const dovrik_read_paths_t* r);

@@ -73,10 +73,9 @@ bool is_as_expected(const dovrik_tools_staged_t& file) {
 void keep_known(const dovrik_tools_staged_t& file, dovrik_read_paths_t* read) {
   const char* path = file.path.c_str();
   struct stat now;
-  if (read && file.seen &&
-      dovrik_read_paths_check(read, path, dovrik_clock_ns(file.seen->st_mtim), nullptr) == 0 &&
-      lstat(path, &now) == 0)
-    dovrik_read_paths_record(read, path, dovrik_clock_ns(now.st_mtim));
+  if (file.seen && lstat(path, &now) == 0)
+    dovrik_read_paths_follow(read, path, dovrik_clock_ns(file.seen->st_mtim),
+                             dovrik_clock_ns(now.st_mtim));
 }
 
 // One version of a file, which stays readable when it loses its name. Only regular files count.
