@@ -18,6 +18,7 @@
 #include "platform/fileio.h"
 #include "platform/shim.h"
 #include "platform/ui_hooks.h"
+#include "shell/setup/provider_probe.h"
 #include "term/output.h"
 #include "term/terminal.h"
 
@@ -85,7 +86,7 @@ int download(const std::string& url, dovrik_update_progress_t* progress) {
   if (const int rc =
           dovrik_http_connect_ex(place.host, place.port, place.use_tls, false, 0,
                                  dovrik_platform_ui_poll, &conn, nullptr, detail, sizeof detail)) {
-    fail(unavailable, "connection failed (%d)\n", rc);
+    fail(unavailable, "connection failed (%d): %s\n", rc, dovrik_probe_strerror(rc));
     if (*detail)
       dovrik_out_printf(
           stderr,
@@ -108,7 +109,7 @@ int download(const std::string& url, dovrik_update_progress_t* progress) {
   if (rc == DOVRIK_ERR_HTTP_STATUS)
     return fail(unavailable, "server returned HTTP %d%s\n", status,
                 progress->is_program ? "" : " for the signature");
-  return rc ? fail(unavailable, "download failed (%d)\n", rc) : 0;
+  return rc ? fail(unavailable, "download failed (%d): %s\n", rc, dovrik_probe_strerror(rc)) : 0;
 }
 
 bool is_signed(const std::string& message, const std::string& signature, const char* public_key) {

@@ -60,7 +60,7 @@ int print_session(const char* id, bool markdown) {
   const dovrik_arena_scope_t arena;
   dovrik_context_t* context;
   if (const int rc = dovrik_session_load(id, nullptr, arena, &context, nullptr)) {
-    fprintf(stderr, "dovrik session: load failed (%d)\n", rc);
+    fprintf(stderr, "dovrik session: load failed (%d): %s\n", rc, dovrik_session_strerror(rc));
     return usage_error;
   }
   printf(markdown ? "# Session %s — %zu messages\n\n" : "Session %s — %zu messages\n", id,
@@ -84,7 +84,7 @@ int run_session(call_t call) {
   if (id && (verb == "show" || verb == "export")) return print_session(id, verb == "export");
   if (!id || verb != "delete") return -1;
   if (const int rc = dovrik_session_delete(id, nullptr)) {
-    fprintf(stderr, "dovrik session: delete failed (%d)\n", rc);
+    fprintf(stderr, "dovrik session: delete failed (%d): %s\n", rc, dovrik_session_strerror(rc));
     return usage_error;
   }
   printf("Session %s deleted\n", id);

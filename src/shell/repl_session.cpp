@@ -10,6 +10,7 @@
 #include "base/time.h"
 #include "base/utf8.h"
 #include "config/cli_options.h"
+#include "platform/data_dir.h"
 #include "platform/fileio.h"
 #include "shell/footer.h"
 #include "shell/repl_endpoint.h"
@@ -106,7 +107,10 @@ int dovrik_repl_save() {
     dovrik_out_printf(
         stdout, "Session save skipped: another dovrik instance is using session '%s'.\n", s->id);
   else if (rc != 0)
-    dovrik_out_printf(stderr, "Session save failed (%d).\n", rc);
+    dovrik_out_printf(stderr,
+                      "Session save failed (%d): %s. Until %s can be written, this conversation "
+                      "lasts only as long as dovrik runs.\n",
+                      rc, dovrik_session_strerror(rc), dovrik_data_dir("sessions").c_str());
   return rc;
 }
 
@@ -156,7 +160,7 @@ std::string dovrik_repl_session_failure(const char* id, int code) {
       break;
     }
   return "Failed to load session '" + dovrik_text_line(stdout, id, false) + "' (" +
-         std::to_string(code) + "). " + advice + "\n";
+         std::to_string(code) + "): " + dovrik_session_strerror(code) + ". " + advice + "\n";
 }
 
 int dovrik_repl_session_fork(const char* name) {

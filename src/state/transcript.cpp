@@ -492,6 +492,21 @@ bool dovrik_session_id_valid(const char* id) {
   return id && strlen(id) == id_length && strspn(id, "0123456789abcdefABCDEF") == id_length;
 }
 
+const char* dovrik_session_strerror(int code) {
+  switch (code) {
+    case DOVRIK_ERR_SESSION_NOT_FOUND:
+      return "there is no such session";
+    case DOVRIK_ERR_SESSION_PARSE:
+      return "its file is damaged";
+    case DOVRIK_ERR_SESSION_ARG:
+      return "that is no session id";
+    case DOVRIK_ERR_SESSION_LOCKED:
+      return "another dovrik is using it";
+    default:
+      return strerror(-code);
+  }
+}
+
 int dovrik_session_save(dovrik_context_t* context, const dovrik_session_meta_t* header,
                         const char* folder) {
   if (!context || !header || !dovrik_session_id_valid(header->id)) return DOVRIK_ERR_SESSION_ARG;

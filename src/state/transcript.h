@@ -22,6 +22,9 @@ enum {
   DOVRIK_ERR_SESSION_LOCKED = -1453,  // another process goes on with this session
 };
 
+// What the result of a function below means.
+const char* dovrik_session_strerror(int code);
+
 struct dovrik_session_meta_t {
   char id[17];
   char name[128];

@@ -7,6 +7,7 @@
 
 #include "agent/attachments.h"
 #include "api/api_capability.h"
+#include "api/api_exchange.h"
 #include "api/api_media.h"
 #include "base/base64.h"
 #include "base/buffer.h"
@@ -145,8 +146,8 @@ struct attachment_t : dovrik_pack_call_t {
     if (const int rc = dovrik_api_upload_file(api, path, mime, "vision", arena, &id))
       return answer(rc,
                     "attach_file: %s: file upload failed (rc=%d). The backend may not support the "
-                    "Files API for this file type.",
-                    path, rc);
+                    "Files API for this file type. %s",
+                    path, rc, dovrik_api_last_failure());
     if (const int rc = push(DOVRIK_ATTACH_FILE_ID, nullptr, id, "file")) return rc;
     return answer(0,
                   "Attached %s (%zu bytes, %s) via file upload.  The file will be visible to the "
@@ -158,7 +159,8 @@ struct attachment_t : dovrik_pack_call_t {
     if (const int rc = check_can_send("transcription", "transcription")) return rc;
     const char* text = nullptr;
     if (const int rc = dovrik_api_transcribe(api, path, nullptr, arena, &text))
-      return answer(rc, "attach_file: %s: audio transcription failed (rc=%d)", path, rc);
+      return answer(rc, "attach_file: %s: audio transcription failed (rc=%d): %s", path, rc,
+                    dovrik_api_last_failure());
     if (const int rc = push(DOVRIK_ATTACH_TEXT, nullptr, text, "transcription")) return rc;
     return answer(0,
                   "Attached %s (%zu bytes, %s) — transcribed to text.  The transcription will be "

@@ -157,8 +157,9 @@ struct form_t {
     const int rc = dovrik_api_list_models(&probe.api, arena, &list);
     if (dovrik_is_interrupted()) return false;
     if (rc != 0)
-      dovrik_out_printf(stdout, "Model list query failed (%d) — type the model name directly.\n",
-                        rc);
+      dovrik_out_printf(stdout,
+                        "Model list query failed (%d, %s) — type the model name directly.\n", rc,
+                        dovrik_probe_strerror(rc));
     const int choice = list.count == 0 ? -1
                                        : dovrik_probe_pick_model(
                                              list, p.model, "(preset default)",

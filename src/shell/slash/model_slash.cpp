@@ -74,7 +74,8 @@ bool pick_model() {
   const dovrik_arena_scope_t arena;
   dovrik_api_model_list_t list;
   if (const int rc = dovrik_api_list_models(api(), arena, &list); list.count == 0) {
-    dovrik_out_printf(stdout, "Model list query failed (%d) — type directly: /model <name>\n", rc);
+    dovrik_out_printf(stdout, "Model list query failed (%d, %s) — type directly: /model <name>\n",
+                      rc, rc ? dovrik_probe_strerror(rc) : "it is empty");
     return true;
   }
   const int choice = dovrik_probe_pick_model(list, api()->model, "(current)",
@@ -99,7 +100,7 @@ int dovrik_slash_cmd_models(const char*, void*) {
   if (dovrik_is_interrupted())
     dovrik_out_puts(stdout, "Interrupted.\n");
   else if (rc != 0)
-    dovrik_out_printf(stdout, "Model list query failed (%d).\n", rc);
+    dovrik_out_printf(stdout, "Model list query failed (%d, %s).\n", rc, dovrik_probe_strerror(rc));
   else
     dovrik_probe_print_models(list);
   return 0;

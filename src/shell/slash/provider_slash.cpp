@@ -99,7 +99,7 @@ void edit(const dovrik_provider_t& provider) {
 void remove(const dovrik_provider_t& provider) {
   const bool was_active = strcmp(config()->provider, provider.name) == 0;
   if (const int rc = dovrik_providers_remove(config(), provider.name)) {
-    dovrik_out_printf(stdout, "remove failed (%d)\n", rc);
+    dovrik_out_printf(stdout, "remove failed (%d): %s\n", rc, dovrik_config_strerror(rc));
     return;
   }
   dovrik_out_printf(stdout, "Removed [provider %s]\n", provider.name);
