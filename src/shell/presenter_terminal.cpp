@@ -154,18 +154,17 @@ std::optional<int> number_at(std::string_view text) {
   return value;
 }
 
-// Of a command: -1 when it was ended.
-std::optional<int> exit_code(std::string_view output) {
+// How a command ended, as "2]", or "1 ; expected: 0,1 ; status: accepted]"; "" of other tools.
+std::string_view exit_note(std::string_view output) {
   const size_t mark = output.rfind(exit_mark);
-  if (mark == output.npos) return {};
-  return number_at(output.substr(mark + exit_mark.size()));
+  return mark == output.npos ? "" : output.substr(mark + exit_mark.size());
 }
 
 // What the footer of a tool's box says about its output.
 std::string summarize(bool ok, long elapsed_ms, const char* output) {
   const std::string time = std::to_string(elapsed_ms) + "ms · ";
   const std::string_view text = output ? output : "";
-  if (const auto code = exit_code(text)) return time + "exit:" + std::to_string(*code);
+  if (const auto code = number_at(exit_note(text))) return time + "exit:" + std::to_string(*code);
   if (!ok) {
     // Errors are written for the model, as an object. One of its members is for people.
     char why[256];
@@ -282,7 +281,8 @@ void tool_end(const char* name, const char*, int ok, int64_t elapsed_ms, const c
     show_output(p->lr, output, dovrik_tools_is_task_tool(name, nullptr, dovrik_runtime_verbose()));
   if (ok && diff) show_diff(p->lr, diff);
   const std::string summary = ok && is_notice(name) ? "ok" : summarize(ok, elapsed, output);
-  const bool done = ok && exit_code(output ? output : "").value_or(0) != -1;
+  const std::string_view end = exit_note(shown);
+  const bool done = ok && (end.empty() || end.starts_with("0]") || end.ends_with("accepted]"));
   dovrik_lr_box_finish(p->lr, done, elapsed, summary.c_str());
   keep_footer_free(p);
   // The model's next words may take a while, and without a footer nothing else tells so.

@@ -68,7 +68,8 @@ int tool_results() {
     const char* diff;
   } cases[] = {
       {"bash", 1, ten + "\n[dovrik-stderr]\n10\n[/dovrik-stderr]\n[exit code: 0]", nullptr},
-      {"bash", 0, "no\n[exit code: 1]", nullptr},
+      {"bash", 1, "no\n[exit code: 2]", nullptr},
+      {"bash", 1, "\n[exit code: 1 ; expected: 0,1 ; status: accepted]", nullptr},
       {"bash", 1, "ended\n[exit code: -1]", nullptr},
       {"search_files", 1, "10%\r20%\ra.c:1\r\n(3 files, 1 results)", nullptr},
       {"edit_file", 1, "", "@@ -1 +1 @@\n-old\n\x1b[32m+new\x1b[0m\n"},
@@ -92,7 +93,9 @@ constexpr const char* tool_results_text =
     "│ 9                                   │\n"
     "│ 10                                  │\n"
     "╰─▶ ✓ done · 7ms · exit:0 ◀───────────╯\n"
-    "╰─▶ ✗ failed · 7ms · exit:1 ◀─────────╯\n"
+    "│ no                                  │\n"
+    "╰─▶ ✗ failed · 7ms · exit:2 ◀─────────╯\n"
+    "╰─▶ ✓ done · 7ms · exit:1 ◀───────────╯\n"
     "│ ended                               │\n"
     "╰─▶ ✗ failed · 7ms · exit:-1 ◀────────╯\n"
     "│ a.c:1                               │\n"
