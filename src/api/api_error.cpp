@@ -85,6 +85,8 @@ constexpr phrase_t phrases[] = {
     {"exceeded_current_quota", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
     {"billing_hard_limit_reached", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
     {"free-models-per-day", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
+    {"tokens per day", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
+    {"requests per day", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
     {"Arrearage", DOVRIK_ERR_API_QUOTA_EXHAUSTED, IN_CODE},
     {"1113", DOVRIK_ERR_API_QUOTA_EXHAUSTED, IN_CODE},
 

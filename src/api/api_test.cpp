@@ -828,6 +828,8 @@ void classification() {
       {401, R"({"error":{"code":"token_expired"}})", DOVRIK_ERR_API_AUTH_EXPIRED},
       {401, R"({"error":{"message":"ModelError: model not found"}})", DOVRIK_ERR_API_MODEL_UNAVAIL},
       {429, R"({"error":{"code":"insufficient_quota"}})", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
+      {429, R"({"error":{"message":"Limit of tokens per day (TPD) reached"}})",
+       DOVRIK_ERR_API_QUOTA_EXHAUSTED},
       {500, R"({"error":"Unterminated string … Received Model Group=x"})", DOVRIK_ERR_API_SERVER},
   };
   for (const auto& c : cases)
@@ -1111,7 +1113,7 @@ void reports() {
 
 int test_api() {
   dovrik_worker_t* pool = dovrik_worker_alloc(1, 1, 1000);
-  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 16 + 13 + 1 + 1 + 1 + 4 + 1 + 6 + 1);
+  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 17 + 13 + 1 + 1 + 1 + 4 + 1 + 6 + 1);
   dovrik_api_set_sleep(note_delay);
   bodies();
   rejected_requests();
