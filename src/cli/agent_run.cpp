@@ -185,8 +185,9 @@ int run(dovrik_session_t* session, const dovrik_cli_options_t* options, dovrik_c
 
 int dovrik_agent_run(dovrik_cli_options_t* options, dovrik_config_t* config) {
   if (is_first_run(config) && !welcome(config)) return options->interactive ? 0 : 1;
-  if (!dovrik_startup_confirm_project(options, config)) return 1;
-  if (!dovrik_startup_has_endpoint(config, options)) return 1;
+  if (!dovrik_startup_confirm_project(options, config) ||
+      !dovrik_startup_has_endpoint(config, options))
+    return dovrik_oneshot_refuse(options);
   dovrik_startup_report_config(*config);
   warn_of_missing_provider(config);
   dovrik_settle_project_model(config);

@@ -21,6 +21,7 @@
 #include "config/runtime_config.h"
 #include "net/http.h"
 #include "servers/lsp/lsp_servers.h"
+#include "shell/oneshot.h"
 #include "term/term_setup.h"
 #include "term/terminal.h"
 
@@ -134,7 +135,8 @@ int run(int argc, char** argv, dovrik_cli_options_t* options) {
   hide_environment();
   dovrik_startup_install_signals();
   dovrik_config_t config;
-  if (!dovrik_startup_configure(&config, options)) return 1;
+  if (!dovrik_startup_configure(&config, options))
+    return command ? 1 : dovrik_oneshot_refuse(options);
   if (config.no_color) dovrik_term_disable_color();
   dovrik_lsp_set_disabled(config.lsp_disable);
   int code = options->setup_mode

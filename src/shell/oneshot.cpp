@@ -126,7 +126,8 @@ void print_json(const dovrik_buffer_t& answer, int rc) {
   dovrik_json_buf_string(w, dovrik_arena_strndup(arena, answer.view().data(), answer.size()) ?: "");
   dovrik_json_buf_key(w, "rc");
   dovrik_json_buf_int(w, rc);
-  if (const char* error = dovrik_agent_strerror(rc)) {
+  if (const char* error =
+          rc == 1 ? "Nothing was sent (standard error says why)" : dovrik_agent_strerror(rc)) {
     dovrik_json_buf_key(w, "error");
     dovrik_json_buf_string(w, error);
   }
@@ -215,6 +216,11 @@ int run_text(dovrik_repl_state_t* state) {
 
 }  // namespace
 
+int dovrik_oneshot_refuse(const dovrik_cli_options_t* options, int rc) {
+  if (options->output_json && !options->interactive) print_json({}, rc);
+  return rc;
+}
+
 int dovrik_oneshot_run(dovrik_session_t* session, const dovrik_cli_options_t* options,
                        const char* system_prompt, dovrik_config_t* config,
                        dovrik_http_pool_t* pool) {
@@ -222,7 +228,7 @@ int dovrik_oneshot_run(dovrik_session_t* session, const dovrik_cli_options_t* op
   const char* prompt = options->prompt;
   if (!prompt) {
     if (dovrik_term_is_tty(STDIN_FILENO)) return 0;
-    if (const int rc = read_stdin(&text)) return rc;
+    if (const int rc = read_stdin(&text)) return dovrik_oneshot_refuse(options, rc);
     prompt = text.view().data();
     if (!*prompt) fputs("dovrik: standard input is empty, so nothing was asked\n", stderr);
   }

@@ -16,3 +16,7 @@ struct dovrik_session_t;
 int dovrik_oneshot_run(dovrik_session_t* session, const dovrik_cli_options_t* options,
                        const char* system_prompt, dovrik_config_t* config,
                        dovrik_http_pool_t* pool);
+
+// For a run that ends before the model was asked, for a reason that standard error has told:
+// whoever wants JSON gets it here too. Returns rc.
+int dovrik_oneshot_refuse(const dovrik_cli_options_t* options, int rc = 1);
