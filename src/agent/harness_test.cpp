@@ -311,6 +311,19 @@ void test_run_facts() {
                  "what holds for a run is told once, and what was told before stays as it was");
 }
 
+void test_foreign_changes() {
+  dovrik_test_turn_t turn({{.text = "yes"}});
+  for (const char* name : {"changed", "removed"}) {
+    dovrik_test_write_file(name, "a");
+    dovrik_context_note_file(turn.session->context, name, DOVRIK_NOTED_READ);
+  }
+  dovrik_test_write_file("changed", "more");
+  unlink("removed");
+  turn.run("hi");
+  dovrik_test_ok(turn.server.requests()[0].find(": changed, removed (gone)") != std::string::npos,
+                 "the model learns which files somebody else has changed or removed");
+}
+
 void test_question_after_results() {
   dovrik_test_turn_t turn({call("stop", ""), {.text = "yes"}});
   turn.run("first");
@@ -511,13 +524,14 @@ void test_small_windows() {
 }  // namespace
 
 int test_harness() {
-  dovrik_test_plan(44);
+  dovrik_test_plan(45);
   register_tools();
   test_turns();
   test_refused_calls();
   test_hooks();
   test_questions_in_a_row();
   test_run_facts();
+  test_foreign_changes();
   test_question_after_results();
   test_batch();
   test_interrupt();

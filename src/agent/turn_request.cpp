@@ -33,7 +33,9 @@ std::string stale_files(const dovrik_context_t* context) {
   const dovrik_context_file_t* files = dovrik_context_files(context, &count);
   std::string names;
   for (const dovrik_context_file_t& file : std::span(files, count))
-    if (file.stale) names += (names.empty() ? "" : ", ") + std::string(file.path);
+    if (file.stale)
+      names +=
+          (names.empty() ? "" : ", ") + std::string(file.path) + (file.size < 0 ? " (gone)" : "");
   return names;
 }
 
