@@ -70,7 +70,7 @@ std::optional<dovrik_snapshot_t> take_change(const dovrik_context_file_t& file,
   int number = 1;
   for (; number <= last && !rest.empty(); number++) {
     const std::string_view line = dovrik_take_until(&rest, '\n');
-    if (number >= first) text.append(text.empty() ? "" : "\n").append(line);
+    if (number >= first) text.append(number == first ? "" : "\n").append(line);
   }
   const std::string path = file.path;
   return make(path, path + ", lines " + std::to_string(first) + " to " + std::to_string(number - 1),

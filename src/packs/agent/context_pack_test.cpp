@@ -61,7 +61,7 @@ void test_modified_files() {
 
 void test_restored_lines() {
   std::string text = "/* licence */\n";
-  for (int i = 2; i <= 300; i++) text += "line " + std::to_string(i) + "\n";
+  for (int i = 2; i <= 300; i++) text += i == 182 ? "\n" : "line " + std::to_string(i) + "\n";
   dovrik_test_write_file("source.c", text);
   dovrik_test_write_file("other.c", text);
   dovrik_test_turn_t turn(
@@ -74,7 +74,7 @@ void test_restored_lines() {
   const auto snapshots =
       dovrik_snapshots_take_changes(turn.session->context, &turn.config, 5, 10000);
   dovrik_test_ok(snapshots.size() == 1 &&
-                     has(snapshots[0].message, "/source.c, lines 182 to 218]") &&
+                     has(snapshots[0].message, "/source.c, lines 182 to 218]\n```\n\nline 183\n") &&
                      has(snapshots[0].message, "\nline 199\nnew\nline 201\n"),
                  "after a summary the lines around a change are shown, not a licence");
 }
