@@ -67,10 +67,15 @@ struct line_t {
   int row;
 };
 
-struct cursor_t {
-  int columns;  // of the terminal; 0: not known yet
+// Where the cursor stands once all that was given to write is on the screen.
+struct pen_t {
+  int columns;  // of the terminal
   int column = 0;
-  bool joined = false;  // the last character joins the next one to itself
+  int line = 0;              // columns before it in its line, as if nothing ever wrapped
+  bool joined = false;       // the last character joins the next one to itself
+  bool moved = false;        // down, by what is to be written next
+  std::string held = {};     // fills the row, and waits for the next character
+  bool row_is_full = false;  // on the screen: the cursor waits behind it
 };
 
 // What the text that arrives now leaves open. Only the last block can grow.
@@ -95,13 +100,8 @@ struct dovrik_lr_t {
   bool
       rows_unsure;  // others wrote meanwhile, or the region when the size may have been new already
   int box_kind;
-  int rows;  // from the start of the first block within reach to the cursor
-  cursor_t cursor;
-  cursor_t line;     // how far that went in its line, as if nothing ever wrapped
-  bool moved;        // down, by what is to be written next
-  std::string held;  // fills the row, and waits for the next character
-  bool row_is_full;  // on the screen: the cursor waits behind it
-  int height;        // of the terminal
+  pen_t pen;
+  int height;  // of the terminal
   int min_rows;
   timespec turn_start;
   dovrik_output_t* output;
@@ -138,13 +138,19 @@ int terminal_columns() {
 }
 
 void take_size(dovrik_lr_t* lr) {
-  lr->cursor.columns = terminal_columns();
-  lr->line.columns = INT_MAX / 2;
+  lr->pen.columns = terminal_columns();
   lr->height = dovrik_term_height();
 }
 
 int rows_available(const dovrik_lr_t* lr) {
   return lr->height - lr->min_rows;
+}
+
+// By which the blocks from `first` on moved the cursor down.
+int rows_from(const dovrik_lr_t* lr, size_t first) {
+  int rows = 0;
+  for (size_t i = first; i < lr->blocks.size(); i++) rows += lr->blocks[i].rows;
+  return rows;
 }
 
 bool is_styled(const dovrik_lr_t* lr) {
@@ -161,37 +167,35 @@ FILE* stream_of(const dovrik_lr_t* lr, kind_t kind) {
   return kind == ASSISTANT || (kind == REASONING && is_on_terminal(lr)) ? stdout : stderr;
 }
 
-// Follows the cursor over bytes and returns the rows that it moves down. Terminals disagree on the
+// Moves the pen over bytes and returns the rows that it goes down. Terminals disagree on the
 // width of characters that are joined into one picture: all but the first count nothing here, since
 // a row too few leaves a stale line, but a row too many erases what isn't ours.
-int follow(cursor_t* cursor, std::string_view bytes) {
+int follow(pen_t* pen, std::string_view bytes) {
   constexpr std::string_view joiner = "\u200d", skin_tone = "\U0001f3fb";
   std::string fewer;
-  if (cursor->joined || bytes.find(joiner) != std::string_view::npos ||
+  if (pen->joined || bytes.find(joiner) != std::string_view::npos ||
       bytes.find(skin_tone.substr(0, 3)) != std::string_view::npos) {
     for (size_t i = 0; i < bytes.size();) {
       uint32_t cp = 0;
       const size_t n = dovrik_utf8_decode(&bytes[i], bytes.size() - i, &cp);
-      if (!cursor->joined && (cp < 0x1F3FB || cp > 0x1F3FF)) fewer.append(bytes, i, n);
-      cursor->joined = cp == 0x200D;
+      if (!pen->joined && (cp < 0x1F3FB || cp > 0x1F3FF)) fewer.append(bytes, i, n);
+      pen->joined = cp == 0x200D;
       i += n;
     }
     bytes = fewer;
   }
   int rows = 0;
-  dovrik_term_text_metrics(bytes.data(), bytes.size(), cursor->columns, cursor->column, &rows,
-                           &cursor->column);
+  dovrik_term_text_metrics(bytes.data(), bytes.size(), pen->columns, pen->column, &rows,
+                           &pen->column);
+  dovrik_term_text_metrics(bytes.data(), bytes.size(), INT_MAX / 2, pen->line, nullptr, &pen->line);
+  pen->moved |= rows > 0;
   return rows;
 }
 
-// Follows the cursor over bytes of a block.
+// Moves the pen over bytes of a block.
 void advance(dovrik_lr_t* lr, block_t& block, std::string_view bytes) {
-  const int rows = follow(&lr->cursor, bytes);
-  follow(&lr->line, bytes);
-  lr->moved |= rows > 0;
-  if (block.reach == nowhere) return;
-  block.rows += rows;
-  lr->rows += rows;
+  const int rows = follow(&lr->pen, bytes);
+  if (block.reach != nowhere) block.rows += rows;
 }
 
 struct moving_t {
@@ -214,19 +218,16 @@ moving_t moving_characters(std::string_view bytes) {
 
 // Beside a footer the character that fills a row is written with the next one: not every terminal
 // puts a cursor back that waits behind a full row.
-void write_above_bottom(dovrik_lr_t* lr, FILE* stream, std::string_view bytes) {
-  const std::string all = std::exchange(lr->held, {}).append(bytes);
-  const moving_t moving = moving_characters(all);
-  const bool fills_row = lr->cursor.column > 0 && lr->cursor.column >= lr->cursor.columns;
-  std::string_view now =
-      std::string_view(all).substr(0, fills_row ? moving.last_start : all.size());
-  lr->held = all.substr(now.size());
+void write_above_bottom(pen_t* pen, FILE* stream, std::string_view bytes, bool fills_row) {
+  const moving_t moving = moving_characters(bytes);
+  std::string_view now = bytes.substr(0, fills_row ? moving.last_start : bytes.size());
+  pen->held = bytes.substr(now.size());
   const dovrik_spinner_pause pause(stream);
-  if (std::exchange(lr->row_is_full, false)) {
+  if (std::exchange(pen->row_is_full, false)) {
     dovrik_out_frame(now.substr(0, moving.first_end));
     now.remove_prefix(std::min(moving.first_end, now.size()));
   }
-  dovrik_out_frame(std::exchange(lr->moved, false) ? dovrik_screen_carry_bottom(now) : now);
+  dovrik_out_frame(pen->moved ? dovrik_screen_carry_bottom(now) : now);
 }
 
 void write(dovrik_lr_t* lr, FILE* stream, std::string_view bytes) {
@@ -238,17 +239,19 @@ void write(dovrik_lr_t* lr, FILE* stream, std::string_view bytes) {
   }
   lr->written_ms = dovrik_platform_monotonic_ms();
   if (stream == stderr) dovrik_out_flush(stdout);
+  pen_t& pen = lr->pen;
+  const std::string all = std::exchange(pen.held, {}).append(bytes);
+  const bool fills_row = pen.column >= pen.columns;
   if (lr->active && dovrik_term_reserved_rows() > 0) {
-    write_above_bottom(lr, stream, bytes);
+    write_above_bottom(&pen, stream, all, fills_row);
   } else {
-    const std::string all = std::exchange(lr->held, {}).append(bytes);
     dovrik_out_write(stream, all.data(), all.size());
-    lr->row_is_full = lr->cursor.column > 0 && lr->cursor.column >= lr->cursor.columns;
-    lr->moved = false;
+    pen.row_is_full = fills_row;
   }
-  dovrik_screen_note_line(lr->line.column - !lr->held.empty());
+  pen.moved = false;
+  dovrik_screen_note_line(pen.line - !pen.held.empty());
   // The last byte may belong to a style behind the end of the line.
-  dovrik_flag_set(dovrik_out_midline_flag(stream), lr->cursor.column > 0);
+  dovrik_flag_set(dovrik_out_midline_flag(stream), pen.column > 0);
   if (stream == stdout) dovrik_out_flush(stdout);
 }
 
@@ -356,9 +359,7 @@ class no_spinner_t {
 // Goes to the start of the row that many rows up and empties the screen from there on. What follows
 // appears at once, with end_redraw.
 void begin_redraw(dovrik_lr_t* lr, int rows) {
-  lr->held.clear();
-  lr->rows -= rows;
-  lr->cursor.column = 0;
+  lr->pen = {lr->pen.columns};
   if (lr->output && lr->output->reflow_begin) {
     lr->output->reflow_begin(lr->output, rows);
     return;
@@ -389,11 +390,10 @@ block_t* open_text(dovrik_lr_t* lr) {
 // Leaves all that is on the screen as it is, for good: it has scrolled off, or nobody knows any
 // more how many rows it takes.
 void settle(dovrik_lr_t* lr) {
-  lr->rows = lr->cursor.column = 0;
-  for (size_t i = lr->reach; i < lr->blocks.size(); i++) lr->blocks[i].rows = 0;
   lr->reach = lr->blocks.size();
   if (block_t* block = open_text(lr)) {
     lr->reach--;
+    block->rows = 0;
     lr->stream.lines.clear();
     block->reach = nowhere;
     if (!block->text.ends_with('\n')) return;
@@ -449,7 +449,6 @@ void add(dovrik_lr_t* lr, block_t block);
 block_t& text_block(dovrik_lr_t* lr, kind_t kind) {
   if (block_t* block = open_text(lr)) return *block;
   if (!lr->blocks.empty() && lr->blocks.back().kind == BOX_FOOTER) add(lr, {SEPARATOR});
-  if (lr->cursor.columns == 0) take_size(lr);
   block_t& block = lr->blocks.emplace_back(block_t{kind});
   lr->stream = {};
   lr->stream.filter.colors = is_styled(lr);
@@ -474,9 +473,9 @@ bool draw_tables(dovrik_lr_t* lr, block_t& block) {
     const size_t table = dovrik_md_find_table(text.data(), text.size(), line->start);
     line = std::find_if(line, lines.end(), [&](const line_t& l) { return l.start == table; });
     if (table == text.size() || line == lines.end()) return false;
-    const std::string drawn = answer(text, table, table, box_width(lr->cursor.columns));
-    cursor_t cursor = {lr->cursor.columns};
-    if (follow(&cursor, drawn) > rows_available(lr)) continue;
+    const std::string drawn = answer(text, table, table, box_width(lr->pen.columns));
+    pen_t pen = {lr->pen.columns};
+    if (follow(&pen, drawn) > rows_available(lr)) continue;
     const no_spinner_t no_spinner;
     begin_redraw(lr, block.rows - line->row);
     block.rows = line->row;
@@ -507,7 +506,7 @@ void put_held_text(dovrik_lr_t* lr, block_t& block) {
     static_cast<std::string*>(to)->append(bytes, length);
   };
   // Files look the same whatever terminal they were written at.
-  const int width = box_width(is_on_terminal(lr) ? lr->cursor.columns : 80);
+  const int width = box_width(is_on_terminal(lr) ? lr->pen.columns : 80);
   dovrik_md_render(text.data(), text.size(), width, stdout, 0, append, nullptr, &drawn, nullptr,
                    nullptr);
   // A table whose first cells are written already stays as it is.
@@ -517,17 +516,16 @@ void put_held_text(dovrik_lr_t* lr, block_t& block) {
 
 // Goes on behind what stands on the screen now.
 void leave_picture(dovrik_lr_t* lr) {
-  const int column = lr->cursor.column;
   lr->rows_unsure = false;
   lr->stops = dovrik_term_state_stops();
   take_size(lr);
   settle(lr);
   if (!lr->active) return;
-  const int columns = lr->cursor.columns, line = lr->line.column;
-  lr->cursor.column = !dovrik_screen_rewraps() ? std::min(column, columns)
-                      : line > 0               ? (line - 1) % columns + 1
-                                               : 0;
-  lr->row_is_full = lr->cursor.column == columns && lr->held.empty();
+  pen_t& pen = lr->pen;
+  pen.column = !dovrik_screen_rewraps() ? std::min(pen.column, pen.columns)
+               : pen.line > 0           ? (pen.line - 1) % pen.columns + 1
+                                        : 0;
+  pen.row_is_full = pen.column == pen.columns && pen.held.empty();
   block_t* block = open_text(lr);
   if (!block || !is_styled(lr)) return;
   put(lr, *block,
@@ -552,7 +550,7 @@ void close_text(dovrik_lr_t* lr) {
   dovrik_term_state_set(DOVRIK_TERM_STATE_STYLE, 0);
   if (block->kind == ASSISTANT && !lr->active) put_held_text(lr, *block);
 
-  const bool complete = !lr->active                ? lr->cursor.column == 0
+  const bool complete = !lr->active                ? lr->pen.column == 0
                         : block->kind == ASSISTANT ? !lr->stream.style.mid_line
                                                    : block->text.ends_with('\n');
   if (!block->text.ends_with('\n')) block->text += '\n';
@@ -589,9 +587,8 @@ void receive(dovrik_lr_t* lr, kind_t kind, const char* text) {
 void add(dovrik_lr_t* lr, block_t block) {
   catch_up(lr);
   close_text(lr);
-  if (lr->cursor.columns == 0) take_size(lr);
   block.closed = true;
-  const std::string drawn = compose(lr, block, lr->cursor.columns);
+  const std::string drawn = compose(lr, block, lr->pen.columns);
   put(lr, lr->blocks.emplace_back(std::move(block)), drawn);
 }
 
@@ -623,7 +620,7 @@ void mark_as_void(dovrik_lr_t* lr, size_t from) {
   });
   if (text == dropped.rend()) return;
   const std::string reset = is_styled(lr) ? dovrik_style_reset() : "";
-  const std::string line_end = lr->cursor.column > 0 ? "\n" : "";
+  const std::string line_end = lr->pen.column > 0 ? "\n" : "";
   put(lr, *text,
       reset + line_end + (is_styled(lr) ? dovrik_style_dim() : "") +
           "[The answer broke off and starts again:]\n" + reset);
@@ -632,15 +629,15 @@ void mark_as_void(dovrik_lr_t* lr, size_t from) {
 // The text with blanks where tabs were: a terminal that wraps its lines anew keeps their width.
 std::string without_tabs(std::string_view text, int columns) {
   std::string out;
-  cursor_t cursor = {columns};
+  pen_t pen = {columns};
   for (;;) {
     const size_t tab = std::min(text.find('\t'), text.size());
     out.append(text, 0, tab);
     if (tab == text.size()) return out;
-    follow(&cursor, text.substr(0, tab));
-    const int before = cursor.column;
-    follow(&cursor, "\t");
-    out.append(static_cast<size_t>(cursor.column - before), ' ');
+    follow(&pen, text.substr(0, tab));
+    const int before = pen.column;
+    follow(&pen, "\t");
+    out.append(static_cast<size_t>(pen.column - before), ' ');
     text.remove_prefix(tab + 1);
   }
 }
@@ -650,16 +647,17 @@ std::string without_tabs(std::string_view text, int columns) {
 // anybody's guess. Shorter ones are counted as joined again, which goes up the least.
 int rows_to_redraw(dovrik_lr_t* lr, int old_columns) {
   int was = 0, now = 0;
-  if (lr->rows > rows_available(lr)) return -1;
+  const int rows = rows_from(lr, lr->reach);
+  if (rows > rows_available(lr)) return -1;
   for (size_t i = lr->reach; i < lr->blocks.size(); i++) {
     block_t& block = lr->blocks[i];
     if (block.reach == nowhere) return -1;
-    cursor_t old_cursor = {lr->cursor.columns}, cursor = old_cursor;
-    was += follow(&old_cursor, without_tabs(compose(lr, block, old_columns), old_columns));
+    pen_t old_pen = {lr->pen.columns}, pen = old_pen;
+    was += follow(&old_pen, without_tabs(compose(lr, block, old_columns), old_columns));
     if (block.kind == ASSISTANT && block.closed)
       block.tables = dovrik_md_find_table(block.text.data(), block.text.size(), block.reach);
-    now += follow(&cursor, compose(lr, block, lr->cursor.columns));
-    if (was > lr->rows || now > rows_available(lr)) return -1;
+    now += follow(&pen, compose(lr, block, lr->pen.columns));
+    if (was > rows || now > rows_available(lr)) return -1;
   }
   return was;
 }
@@ -674,12 +672,11 @@ void redraw(dovrik_lr_t* lr, int up) {
     dovrik_term_cursor_restore(stderr);
   }
   begin_redraw(lr, up);
-  lr->rows = 0;
   for (size_t i = lr->reach; i < lr->blocks.size(); i++) {
     block_t& block = lr->blocks[i];
     block.rows = 0;
     if (block.closed) {
-      put(lr, block, compose(lr, block, lr->cursor.columns));
+      put(lr, block, compose(lr, block, lr->pen.columns));
     } else {
       start_text(lr, block);
       if (block.kind == ASSISTANT) put_text(lr, block, block.reach);
@@ -694,6 +691,7 @@ dovrik_lr_t* dovrik_lr_alloc() {
   auto* lr = new (std::nothrow) dovrik_lr_t{};
   if (!lr) return nullptr;
   lr->min_rows = 3;
+  take_size(lr);
   dovrik_screen_register(&widget, lr);
   const std::lock_guard lock(g_notices_lock);
   g_regions++;
@@ -737,7 +735,8 @@ void dovrik_lr_turn_begin(dovrik_lr_t* lr) {
   lr->blocks.clear();
   lr->stream = {};
   lr->reach = 0;
-  lr->rows = lr->cursor.column = lr->box_kind = 0;
+  lr->pen = {};
+  lr->box_kind = 0;
   lr->resize_pending = lr->rows_unsure = false;
   lr->stops = dovrik_term_state_stops();
   dovrik_screen_note_line(0);
@@ -848,8 +847,7 @@ void dovrik_lr_truncate(dovrik_lr_t* lr, size_t count) {
   if (!lr || count >= lr->blocks.size()) return;
   catch_up(lr);
   const auto dropped = lr->blocks.begin() + static_cast<ptrdiff_t>(count);
-  int rows = 0;
-  for (auto block = dropped; block != lr->blocks.end(); ++block) rows += block->rows;
+  const int rows = rows_from(lr, count);
   const bool reachable =
       lr->active && count >= lr->reach && dropped->reach == 0 && rows <= rows_available(lr);
   if (!reachable) mark_as_void(lr, count);
@@ -864,11 +862,11 @@ void dovrik_lr_truncate(dovrik_lr_t* lr, size_t count) {
 }
 
 int dovrik_lr_total_rows(const dovrik_lr_t* lr) {
-  return lr ? lr->rows : 0;
+  return lr ? rows_from(lr, lr->reach) : 0;
 }
 
 bool dovrik_lr_row_is_full(const dovrik_lr_t* lr) {
-  return lr && lr->row_is_full;
+  return lr && lr->pen.row_is_full;
 }
 
 void dovrik_lr_mark_resize(dovrik_lr_t* lr) {
@@ -884,7 +882,7 @@ int dovrik_lr_handle_resize(dovrik_lr_t* lr) {
   lr->resize_pending = false;
   if (!lr->active) return DOVRIK_ERR_LR_INACTIVE;
 
-  const int old_columns = lr->cursor.columns;
+  const int old_columns = lr->pen.columns;
   take_size(lr);
   const int up = lr->rows_unsure ? -1 : rows_to_redraw(lr, old_columns);
   if (up < 0) {

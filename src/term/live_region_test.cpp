@@ -250,6 +250,12 @@ void test_plain_text() {
   answer(family.lr, text + "\n");
   dovrik_test_ok(dovrik_lr_total_rows(family.lr) == 1, "rows are rather counted too low");
 
+  captured_t resized;
+  dovrik_lr_assistant_chunk(resized.lr, "open");
+  dovrik_lr_mark_resize(resized.lr);
+  dovrik_lr_assistant_end(resized.lr);
+  dovrik_test_ok(resized.capture.out == "open\n", "a resize doesn't hide that a line is open");
+
   captured_t region;
   dovrik_lr_set_interactive(region.lr, 1);
   dovrik_lr_reasoning_chunk(region.lr, "why");
@@ -325,7 +331,7 @@ void test_boxes() {
 }  // namespace
 
 int test_live_region() {
-  dovrik_test_plan(17);
+  dovrik_test_plan(18);
   setenv("LC_ALL", "C.UTF-8", 1);
   setenv("TERM", "xterm", 1);
   unsetenv("DOVRIK_ASCII");
