@@ -430,6 +430,7 @@ void put_text(dovrik_lr_t* lr, block_t& block, size_t start) {
     if (block.reach == nowhere) block.reach = end;
     lr->stream.lines.push_back({end, block.rows});
   }
+  lr->stream.written = text.size();
   write(lr, stream_of(lr, block.kind), out);
 }
 
@@ -550,12 +551,9 @@ void close_text(dovrik_lr_t* lr) {
   dovrik_term_state_set(DOVRIK_TERM_STATE_STYLE, 0);
   if (block->kind == ASSISTANT && !lr->active) put_held_text(lr, *block);
 
-  const bool complete = !lr->active                ? lr->pen.column == 0
-                        : block->kind == ASSISTANT ? !lr->stream.style.mid_line
-                                                   : block->text.ends_with('\n');
   if (!block->text.ends_with('\n')) block->text += '\n';
   const bool drawn = block->kind == ASSISTANT && lr->active && draw_tables(lr, *block);
-  if (!drawn && !complete) put(lr, *block, "\n");
+  if (!drawn && lr->pen.column > 0) put(lr, *block, "\n");
   if (block->reach == nowhere) settle(lr);
 }
 
@@ -577,7 +575,6 @@ void receive(dovrik_lr_t* lr, kind_t kind, const char* text) {
   if (kind == ASSISTANT && !lr->active) {
     const bool holds = lr->stream.written < start;
     if (holds || (block.text.find('|', start) != std::string::npos && dovrik_md_enabled())) return;
-    lr->stream.written = block.text.size();
   }
   put_text(lr, block, start);
 }

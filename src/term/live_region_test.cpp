@@ -250,11 +250,18 @@ void test_plain_text() {
   answer(family.lr, text + "\n");
   dovrik_test_ok(dovrik_lr_total_rows(family.lr) == 1, "rows are rather counted too low");
 
-  captured_t resized;
+  captured_t resized, blank, dropped;
   dovrik_lr_assistant_chunk(resized.lr, "open");
   dovrik_lr_mark_resize(resized.lr);
   dovrik_lr_assistant_end(resized.lr);
-  dovrik_test_ok(resized.capture.out == "open\n", "a resize doesn't hide that a line is open");
+  dovrik_lr_set_active(blank.lr, 1);
+  dovrik_lr_assistant_chunk(blank.lr, "list\n  ");
+  dovrik_lr_assistant_end(blank.lr);
+  dovrik_lr_reasoning_chunk(dropped.lr, "why");
+  dovrik_lr_truncate(dropped.lr, 0);
+  dovrik_test_ok(resized.capture.out == "open\n" && blank.capture.out == "list\n  \n" &&
+                     dropped.capture.err == "why\n[The answer broke off and starts again:]\n",
+                 "what follows open text begins on a line of its own");
 
   captured_t region;
   dovrik_lr_set_interactive(region.lr, 1);
