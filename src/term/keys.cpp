@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cassert>
 #include <cctype>
 #include <cerrno>
 #include <csignal>
@@ -251,6 +252,7 @@ int dovrik_term_keybuf_next(dovrik_term_keybuf_t* buf, int wait_ms, dovrik_term_
     if (dovrik_platform_monotonic_ms() - buf->touched_ms < wait_ms) return 0;
     taken = give_up({buf->bytes, buf->length}, key);
   }
+  assert(taken > 0 && taken <= buf->length);
   buf->length -= taken;
   memmove(buf->bytes, buf->bytes + taken, buf->length);
   if (key->code == ctrl_z && buf->of_terminal) {

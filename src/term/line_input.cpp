@@ -1,6 +1,7 @@
 #include "term/line_input.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -26,6 +27,7 @@ constexpr int reading = 1;  // no result yet
 
 // Puts `text` in place of `removed` bytes. False when memory runs out.
 bool replace(dovrik_line_buf_t* buf, size_t at, size_t removed, std::string_view text) {
+  assert(at + removed <= buf->len);
   if (buf->len + text.size() + 1 > buf->cap) {
     size_t cap = buf->cap ? 2 * buf->cap : 4096;
     while (buf->len + text.size() + 1 > cap) cap *= 2;
@@ -111,6 +113,7 @@ class editor_t {
   }
 
   void move(size_t to) {
+    assert(to <= buf_->len && cursor_ <= buf_->len);
     if (to < cursor_) echo(std::string(size_t(columns(to, cursor_)), '\b'));
     const int n = columns(cursor_, std::max(to, cursor_));
     if (n > 0) echo("\33[" + std::to_string(n) + "C");

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cassert>
 #include <climits>
 #include <cstdlib>
 #include <iterator>
@@ -522,6 +523,7 @@ void leave_picture(dovrik_lr_t* lr) {
   take_size(lr);
   settle(lr);
   if (!lr->active) return;
+  // A terminal that cuts its lines leaves the cursor in its column; others move it with the text.
   pen_t& pen = lr->pen;
   pen.column = !dovrik_screen_rewraps() ? std::min(pen.column, pen.columns)
                : pen.line > 0           ? (pen.line - 1) % pen.columns + 1
@@ -533,8 +535,25 @@ void leave_picture(dovrik_lr_t* lr) {
       block->kind == ASSISTANT ? dovrik_text_style_escape(lr->stream.style) : dovrik_style_dim());
 }
 
+// What every change leaves to the next one.
+void check([[maybe_unused]] dovrik_lr_t* lr) {
+  [[maybe_unused]] const pen_t& pen = lr->pen;
+  [[maybe_unused]] const std::vector<line_t>& lines = lr->stream.lines;
+  assert(lr->output || !pen.moved);
+  assert(pen.held.empty() || !pen.row_is_full);
+  assert(lr->reach <= lr->blocks.size());
+  if ([[maybe_unused]] const block_t* block = open_text(lr)) {
+    assert(lines.empty() == (block->reach == nowhere));
+    assert(lines.empty() || lines.back().start <= block->text.size());
+    assert(lines.empty() || lines.back().row <= block->rows);
+  } else {
+    assert(pen.column == 0);
+  }
+}
+
 // For moments when text is to be written: it can't wait until the size has settled.
 void catch_up(dovrik_lr_t* lr) {
+  check(lr);
   dovrik_term_drain_resize();  // what nobody has looked at yet makes the counted rows wrong
   if (std::exchange(lr->resize_pending, false)) leave_picture(lr);
 }
@@ -875,6 +894,7 @@ int dovrik_lr_handle_resize(dovrik_lr_t* lr) {
   show_notices(lr);
   dovrik_term_drain_resize();  // what nobody has looked at yet makes the counted rows wrong
   if (!lr->resize_pending || dovrik_platform_monotonic_ms() - lr->resized_ms < late_ms) return 2;
+  // The news stays: the first text will take the new size.
   if (lr->active && lr->blocks.empty()) return DOVRIK_ERR_LR_EMPTY;
   lr->resize_pending = false;
   if (!lr->active) return DOVRIK_ERR_LR_INACTIVE;

@@ -1,6 +1,7 @@
 #include "term/markdown_table.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstdlib>
 #include <cstring>
 #include <numeric>
@@ -343,6 +344,7 @@ bool fit(table_t* table, int width) {
     for (size_t i = 0; i < widths.size() && sum > available; i++)
       if (widths[i] > table->words[i]) widths[i]--, sum--;
   widths.back() += available - sum;
+  assert(std::accumulate(widths.begin(), widths.end(), 0) == available);
   return true;
 }
 

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cassert>
 #include <cctype>
 #include <cerrno>
 #include <cstring>
@@ -132,6 +133,7 @@ class picker_t {
     window_ = spec_.item_count <= left ? spec_.item_count : std::max(1, left - 1);
     top_ = std::clamp(top_, std::max(0, selected_ - window_ + 1), selected_);
     top_ = std::min(top_, spec_.item_count - window_);
+    assert(top_ >= 0 && top_ <= selected_ && selected_ < top_ + window_);
     for (int i = top_; i < top_ + window_; i++) rows.push_back(item_row(i, width));
     if (window_ < spec_.item_count)
       rows.push_back(fit("  " + std::string(dovrik_term_glyph(10)) + " " +

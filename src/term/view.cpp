@@ -1,6 +1,7 @@
 #include "term/view.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
@@ -76,6 +77,7 @@ void put_line(std::string_view line, int stream) {
 void put_lines(const dovrik_view_box_t* box) {
   const excerpt_t& excerpt = g_view->options.verbosity < 2 ? short_excerpt : long_excerpt;
   const bool whole = box->pushed <= excerpt.whole;
+  assert(box->lines.size() == std::min(box->pushed, long_excerpt.whole));
   for (size_t i = 0; i < box->lines.size(); i++) {
     if (whole || i < excerpt.head || i + excerpt.tail >= box->lines.size())
       put_line(box->lines[i], 0);

@@ -1,6 +1,7 @@
 #include "term/editor/readline_keys.h"
 
 #include <algorithm>
+#include <cassert>
 #include <utility>
 
 #include "base/utf8.h"
@@ -221,6 +222,14 @@ void complete(editor_t* e, bool again) {
 
 // --- Keys ---
 
+// What every key leaves behind.
+void check([[maybe_unused]] const editor_t* e) {
+  assert(dovrik_utf8_valid(e->text));
+  assert(e->cursor <= e->text.size() && (e->text[e->cursor] & 0xC0) != 0x80);
+  assert(e->history_index >= -1 && e->history_index < entry_count(e));
+  assert(!e->searching || (e->match_index >= -1 && e->match_index < entry_count(e)));
+}
+
 result_t enter(editor_t* e) {
   if (e->cursor < e->text.size() || !e->text.ends_with('\\')) return DOVRIK_READLINE_ACCEPTED;
   e->text.back() = '\n';
@@ -339,6 +348,7 @@ bool take_key(std::string_view* rest, bool quiet, dovrik_term_key_t* key) {
     *key = {*rest == "\x1b" ? esc : +DOVRIK_KEY_UNKNOWN, 0};
     taken = rest->size();
   }
+  assert(taken <= rest->size());
   rest->remove_prefix(taken);
   return taken > 0;
 }
@@ -368,7 +378,7 @@ result_t dovrik_readline_handle_key(editor_t* e, dovrik_term_key_t key) {
   e->badge.clear();
   if (key.code == ctrl('C')) return DOVRIK_READLINE_INTERRUPTED;
   if (key.code == ctrl('Z')) return DOVRIK_READLINE_SUSPENDED;
-  if (e->searching)
+  if (e->searching)  // takes all other keys
     dovrik_readline_reverse_search(e, key);
   else if (is_character(key))
     insert(e, encoded(key.code));
@@ -391,6 +401,7 @@ result_t dovrik_readline_feed(editor_t* e, editor_t::input_t* input, bool quiet)
     if (!take_key(&rest, quiet, &key)) break;
     input->in_paste = key.code == DOVRIK_KEY_PASTE_BEGIN;
     result = dovrik_readline_handle_key(e, key);
+    check(e);
   }
   input->bytes.erase(0, input->bytes.size() - rest.size());
   return result;

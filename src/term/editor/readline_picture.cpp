@@ -1,6 +1,7 @@
 #include "term/editor/readline_picture.h"
 
 #include <algorithm>
+#include <cassert>
 #include <climits>
 #include <cstdlib>
 #include <utility>
@@ -123,6 +124,7 @@ std::string picture_t::draw(const dovrik_readline_view_t& view) {
                &out);
   rows_ = std::move(rows);
   erase_below_ = false;
+  assert(cursor.row < this->rows() && this->rows() <= view.rows);
   move(cursor, &out);
   return out;
 }
