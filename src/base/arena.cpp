@@ -1,5 +1,7 @@
 #include "base/arena.h"
 
+#include <sanitizer/asan_interface.h>
+
 #include <cstdarg>
 #include <cstdint>
 #include <cstdio>
@@ -9,6 +11,13 @@
 namespace {
 
 constexpr size_t default_block_size = 65536;
+
+// AddressSanitizer is told what was handed out, and sees who writes beyond it by the gap behind.
+#if __has_feature(address_sanitizer) || defined(__SANITIZE_ADDRESS__)
+constexpr size_t gap = 16;
+#else
+constexpr size_t gap = 0;
+#endif
 
 // Header of a heap block; its data follows at once.
 struct block_t {
@@ -24,7 +33,9 @@ block_t* make_block(size_t capacity, block_t* older) {
   // No object may be larger than pointers can count.
   if (capacity > PTRDIFF_MAX - sizeof(block_t)) return nullptr;
   auto* block = static_cast<block_t*>(malloc(sizeof(block_t) + capacity));
-  if (block) *block = {older, capacity, 0};
+  if (!block) return nullptr;
+  *block = {older, capacity, 0};
+  ASAN_POISON_MEMORY_REGION(block->data(), capacity);
   return block;
 }
 
@@ -65,21 +76,23 @@ void dovrik_arena_reset(dovrik_arena_t* arena) {
   free_chain(arena->newest->older);
   arena->newest->older = nullptr;
   arena->newest->used = 0;
+  ASAN_POISON_MEMORY_REGION(arena->newest->data(), arena->newest->capacity);
   arena->used = 0;
 }
 
 void* dovrik_arena_push(dovrik_arena_t* arena, size_t n) {
-  if (n == 0 || n > SIZE_MAX - 7) return nullptr;
-  n = (n + 7) & ~size_t{7};
+  if (n == 0 || n > SIZE_MAX - 7 - gap) return nullptr;
+  const size_t rounded = (n + 7) & ~size_t{7}, taken = rounded + gap;
   block_t* block = arena->newest;
-  if (block->capacity - block->used < n) {
-    block = make_block(n > arena->block_size ? n : arena->block_size, block);
+  if (block->capacity - block->used < taken) {
+    block = make_block(taken > arena->block_size ? taken : arena->block_size, block);
     if (!block) return nullptr;
     arena->newest = block;
   }
   char* result = block->data() + block->used;
-  block->used += n;
-  arena->used += n;
+  ASAN_UNPOISON_MEMORY_REGION(result, n);
+  block->used += taken;
+  arena->used += rounded;
   return result;
 }
 
