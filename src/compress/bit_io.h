@@ -4,6 +4,7 @@
 // records: a hot loop works on a local copy, which the compiler then keeps in registers.
 #pragma once
 
+#include <cassert>
 #include <cstdint>
 
 #include "base/byte_order.h"
@@ -24,16 +25,18 @@ struct dovrik_bit_reader_t {
   uint64_t bits = 0;  // the next bit is the lowest or the highest
   int64_t count = 0;  // of valid bits; negative once more were taken than the source had
 
-  // Makes sure that `n` (at most 56) bits can be peeked at and dropped.
+  // Makes sure that `n` bits can be peeked at and dropped.
   [[gnu::always_inline]] void need(int n) {
+    assert(n <= 56);
     if (count >= n) return;
     if (source->at_hand() >= 8) [[likely]]
       return take_word();
     while (count < n && dovrik_source_fill(source) > 0) take_byte();
   }
-  // The two steps of that, for a decoder that minds its source itself. take_word needs eight bytes
-  // at hand and leaves at least 56 bits; take_byte is false when the piece at hand is used up.
+  // The two steps of that, for a decoder that minds its source itself. take_word leaves at least 56
+  // bits; take_byte is false when the piece at hand is used up.
   [[gnu::always_inline]] void take_word() {
+    assert(source->at_hand() >= 8 && count >= 0);
     bits |= low_first ? dovrik_load_le64(source->next) << count
                       : dovrik_load_be64(source->next) >> count;
     source->next += (count ^ 63) >> 3;  // the whole bytes that had room
@@ -41,12 +44,14 @@ struct dovrik_bit_reader_t {
   }
   [[gnu::always_inline]] bool take_byte() {
     if (source->at_hand() == 0) return false;
+    assert(count >= 0 && count <= 56);
     bits |= uint64_t{*source->next++} << (low_first ? count : 56 - count);
     count += 8;
     return true;
   }
 
-  uint64_t peek(int n) const {  // 0 to 32 bits
+  uint64_t peek(int n) const {
+    assert(n >= 0 && n <= 32);
     return low_first ? bits & ((uint64_t{1} << n) - 1) : bits >> 1 >> (63 - n);
   }
   void drop(int n) {
@@ -54,7 +59,8 @@ struct dovrik_bit_reader_t {
     bits = low_first ? bits >> (n & 63) : bits << (n & 63);
     count -= n;
   }
-  uint32_t take(int n) {  // that are known to be there
+  uint32_t take(int n) {
+    assert(count >= n || source->at_hand() == 0);  // needed before, or beyond the end
     const auto value = static_cast<uint32_t>(peek(n));
     drop(n);
     return value;
@@ -97,14 +103,15 @@ struct dovrik_bit_writer_t {
   uint64_t bits = 0;
   unsigned count = 0;  // bits of the byte that is not whole yet
 
-  // `value` must fit into its `n` bits, which are 1 to 56.
   [[gnu::always_inline]] void write(uint64_t value, unsigned n) {
+    assert(n <= 56 && value >> n == 0 && count < 8);
     if constexpr (low_first) {
       bits |= value << count;
       count += n;
       dovrik_store_le64(next, bits);
       bits >>= count & 56;
     } else {
+      assert(n > 0);
       bits = bits << n | value;
       count += n;
       dovrik_store_be64(next, bits << (64 - count));

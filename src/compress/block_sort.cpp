@@ -9,6 +9,7 @@
 #include "compress/block_sort.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstring>
 #include <numeric>
 
@@ -143,6 +144,7 @@ uint32_t smallest_rotation(const uint8_t* block, uint32_t len) {
 }  // namespace
 
 uint32_t dovrik_block_sort(uint8_t* block, uint32_t len, int32_t* scratch) {
+  assert(len >= 1 && len <= 1u << 28);
   int32_t* const order = scratch;
   auto* const turned = reinterpret_cast<uint8_t*>(order + len) + 1;
   const uint32_t shift = smallest_rotation(block, len);

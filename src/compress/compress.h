@@ -16,6 +16,7 @@
 // their result is a block of the arena, never NULL, and is handed back only on success.
 #pragma once
 
+#include <cassert>
 #include <cstddef>
 #include <cstdint>
 
@@ -110,7 +111,10 @@ struct dovrik_source_t {
   int status = 1;      // what refill returned last: in a stack, it tells which layer failed
   uint64_t count = 0;  // bytes in all pieces so far
 
-  size_t at_hand() const { return static_cast<size_t>(end - next); }
+  size_t at_hand() const {
+    assert(next <= end);
+    return static_cast<size_t>(end - next);
+  }
   uint64_t position() const { return count - at_hand(); }
 };
 

@@ -204,6 +204,7 @@ struct writer_t : dovrik_sink_t {
     memset(block + len, 0, 8);
     encoder.symbols = reinterpret_cast<uint16_t*>(scratch);
     encoder.make_symbols(block, len);
+    assert(reinterpret_cast<uint8_t*>(encoder.symbols + encoder.count) <= coded());
     encoder.seed_tables();
     for (int pass = 0; pass < 4; pass++) encoder.refine_tables();
     begin_output();

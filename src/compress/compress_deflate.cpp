@@ -285,6 +285,7 @@ constexpr ptrdiff_t fast_output = 2 + max_match + dovrik_match_slack;
     out += length;
   } while (in.next < in_stop && out < out_stop);
 
+  assert(out <= d.output_end);
   bits.give_back();
   d.input.next = in.next;
   d.bits = {&d.input, bits.bits, bits.count};

@@ -193,6 +193,7 @@ struct writer_t : dovrik_block_sink_t<writer_t> {
       bits.align();
     else if (search)
       slide();
+    assert(bits.next + 8 <= std::end(coded));
     const int rc = dovrik_sink_write(out, coded, bits.next - coded);
     return rc == 0 && last && check ? check->write(out, sum, count) : rc;
   }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 
 namespace {
 
@@ -54,6 +55,8 @@ int depths_of(const uint64_t* leaves, size_t n, uint8_t* depths) {
 }  // namespace
 
 void dovrik_huffman_lengths(std::span<const uint32_t> frequencies, int limit, uint8_t* lengths) {
+  assert(frequencies.size() <= dovrik_huffman_max_symbols && frequencies.size() <= size_t{1}
+                                                                                       << limit);
   uint64_t keys[dovrik_huffman_max_symbols], weights[dovrik_huffman_max_symbols];
   size_t n = 0;
   for (size_t symbol = 0; symbol < frequencies.size(); symbol++) {
@@ -77,12 +80,14 @@ void dovrik_huffman_codes(std::span<const uint8_t> lengths, dovrik_bit_order_t o
     next[length + 1] = (next[length] + counts[length]) << 1;
   for (const uint8_t length : lengths) {
     const uint32_t code = length ? next[length]++ : 0;
+    assert(code >> length == 0);  // no more codes than their lengths allow
     *codes++ = order == dovrik_bit_order_t::low_first ? reversed(code, length) : code;
   }
 }
 
 bool dovrik_huffman_build(std::span<const uint8_t> lengths, const uint32_t* payloads,
                           dovrik_bit_order_t order, int root_bits, std::span<uint32_t> table) {
+  assert(root_bits >= 5 && root_bits <= 15);
   constexpr int longest = dovrik_huffman_max_length;
   size_t used = size_t{1} << root_bits;
   if (lengths.size() > dovrik_huffman_max_symbols || used > table.size()) return false;

@@ -193,6 +193,7 @@ uint8_t* decoder_t::make_room(uint64_t* len) {
 }
 
 int decoder_t::run(const uint8_t* input_end, size_t len) {
+  assert(position + len <= window_size);
   range_decoder_t rc{input, range, code};
   uint8_t* const out = window;
   const size_t stop = position + len;

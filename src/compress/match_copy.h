@@ -1,6 +1,7 @@
 // compress/match_copy.h — repeats earlier output, the inner step of every LZ77 decoder.
 #pragma once
 
+#include <cassert>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -8,9 +9,10 @@
 // How far beyond its end dovrik_match_copy may write.
 inline constexpr size_t dovrik_match_slack = 32;
 
-// Appends `len` bytes at `out` from `distance` (at least 1) bytes back; a match may overlap its own
+// Appends `len` bytes at `out` from `distance` bytes back; a match may overlap its own
 // output. Whole words are copied, and most matches are done before the length is looked at.
 [[gnu::always_inline]] inline void dovrik_match_copy(uint8_t* out, size_t distance, size_t len) {
+  assert(distance > 0);
   const uint8_t* from = out - distance;
   const uint8_t* const end = out + len;
   if (distance >= 16) [[likely]] {
@@ -43,5 +45,6 @@ inline constexpr size_t dovrik_match_slack = 32;
 
 // The same for the end of a buffer: writes not one byte more.
 inline void dovrik_match_copy_exact(uint8_t* out, size_t distance, size_t len) {
+  assert(distance > 0);
   for (const uint8_t* from = out - distance; len > 0; len--) *out++ = *from++;
 }
