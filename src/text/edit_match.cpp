@@ -1,6 +1,7 @@
 #include "text/edit_match.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cctype>
 #include <climits>
 #include <cstdio>
@@ -113,6 +114,7 @@ size_t dovrik_match_unicode_at(std::string_view text, size_t pos, std::string_vi
 class distance_meter_t {
  public:
   bool open(std::string_view pattern) {
+    assert(!pattern.empty());
     size_ = pattern.size();
     blocks_ = (size_ + 63) / 64;
     equal_.reset(new (std::nothrow) uint64_t[blocks_ * 256]());
@@ -405,9 +407,10 @@ bool search_t::fold_line_ends(span_t region, size_t lead) {
   return true;
 }
 
-// Place in the text of a place in hay_. Cheap when asked in increasing order.
+// Place in the text of a place in hay_.
 size_t search_t::original(size_t pos) {
   if (!folded_) return base_ + pos;
+  assert(pos >= seen_ && pos <= hay_.size());  // asked in order, it never goes back
   while (seen_ < pos) {
     if (next_cr_ <= seen_original_)
       next_cr_ = std::min(text_.substr(0, end_).find("\r\n", seen_original_), end_);
@@ -438,6 +441,7 @@ int search_t::next(span_t* match) {
   if (rc == 1) {
     match->start = original(match->start);
     match->end = original(match->end);
+    assert(match->start <= match->end && match->end <= text_.size());
   }
   return rc;
 }
@@ -481,6 +485,7 @@ int search_t::choose(span_t* match, int* count) {
 }
 
 int search_t::next_exact(span_t* match) {
+  assert(pos_ <= hay_.size());
   while (hay_.size() - pos_ >= needle_.size()) {
     const size_t block = std::min(hay_.size() - pos_, poll_block + needle_.size() - 1);
     const void* found = memmem(hay_.data() + pos_, block, needle_.data(), needle_.size());
@@ -865,6 +870,7 @@ int dovrik_match_replace(dovrik_arena_t* arena, const char* text, size_t text_le
   int count = 0;
   for (span_t match;
        (rc = replace_all ? search.next_certain(&match) : search.choose(&match, nullptr)) > 0;) {
+    assert(match.start >= copied);
     result.append(whole.substr(copied, match.start - copied));
     result.append(search.crlf && in_crlf_line(match.start) ? with_crlf.view() : with);
     copied = match.end;
