@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cassert>
 #include <cstring>
 #include <string_view>
 
@@ -36,6 +37,7 @@ struct buffer_t {
   }
 
   void append(std::string_view text) {
+    assert(text.size() < cap - len);  // reserved before
     memcpy(bytes + len, text.data(), text.size());
     len += text.size();
   }

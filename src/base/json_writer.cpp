@@ -1,3 +1,4 @@
+#include <cassert>
 #include <cerrno>
 #include <charconv>
 #include <cmath>
@@ -232,6 +233,7 @@ void dovrik_json_buf_value(dovrik_json_buf_t* w, const dovrik_json_t* node) {
 
 char* dovrik_json_buf_finish(dovrik_json_buf_t* w) {
   if (!writable(w) || !reserve(w, 1)) return nullptr;
+  assert(w->depth == 0);
   w->data[w->len] = '\0';
   return w->data;
 }

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cassert>
 #include <cerrno>
 #include <chrono>
 #include <cinttypes>
@@ -114,6 +115,7 @@ void dovrik_parallel_report_t::add(dovrik_parallel_output_t* job, int stream,
 
 // Cuts the text to what the run's limit leaves.
 void dovrik_parallel_report_t::admit(std::string* text) {
+  assert(!opts_.output_limit || admitted_ <= opts_.output_limit);
   if (opts_.output_limit && text->size() > opts_.output_limit - admitted_) {
     dropped_ += text->size() - (opts_.output_limit - admitted_);
     *text = text->substr(0, opts_.output_limit - admitted_);
@@ -151,6 +153,7 @@ void dovrik_parallel_report_t::finish(dovrik_parallel_output_t job, size_t total
   store(log_, line, opts_.joblog);
   for (auto& stream : job.streams) admit(&stream.text);
   if (opts_.keep_order && !opts_.line_buffer) {
+    assert(job.seq > delivered_);
     waiting_.emplace(job.seq, std::move(job));
     for (; !waiting_.empty() && waiting_.begin()->first == delivered_ + 1; delivered_++)
       deliver(&waiting_.extract(waiting_.begin()).mapped());

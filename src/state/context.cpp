@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <cassert>
 #include <cerrno>
 #include <cmath>
 #include <cstdio>
@@ -186,6 +187,7 @@ void release(std::span<const stored_t> messages) {
 
 // A transcript can only grow by what is new.
 void note_change(dovrik_context_t* context, size_t index) {
+  assert(context->upkeep.transcribed <= context->messages.size());
   if (index < context->upkeep.transcribed) context->upkeep.transcribed = 0;
 }
 
@@ -193,6 +195,7 @@ void note_change(dovrik_context_t* context, size_t index) {
 void drop_from(dovrik_context_t* context, size_t index) {
   if (index >= context->messages.size()) return;
   note_change(context, index);
+  assert(!context->upkeep.checkpoint || context->upkeep.checkpoint_end <= context->messages.size());
   if (index <= context->upkeep.checkpoint_end) dovrik_context_drop_checkpoint(context);
   release(std::span(context->messages).subspan(index));
   context->messages.resize(index);
@@ -347,7 +350,9 @@ namespace {
 // each of them, and results nowhere else.
 class exporter_t {
  public:
-  exporter_t(dovrik_arena_t* arena, dovrik_api_message_t* out) : arena_(arena), out_(out) {}
+  // `out` has room for every message that is added and for a result to each of its calls.
+  exporter_t(dovrik_arena_t* arena, std::span<dovrik_api_message_t> out)
+      : arena_(arena), out_(out) {}
 
   void add(const dovrik_api_message_t& message) {
     if (message.role == DOVRIK_API_ROLE_TOOL) {
@@ -377,11 +382,12 @@ class exporter_t {
   }
 
   void put(const dovrik_api_message_t& message) {
+    assert(count_ < out_.size());
     complete_ = complete_ && copy_message(arena_, message, &out_[count_++]);
   }
 
   dovrik_arena_t* arena_;
-  dovrik_api_message_t* out_;
+  std::span<dovrik_api_message_t> out_;
   size_t count_ = 0;
   bool complete_ = true;
   std::vector<const char*> open_;  // ids of calls without a result
@@ -398,7 +404,7 @@ dovrik_api_message_t* dovrik_context_export_messages(const dovrik_context_t* con
   auto* out = dovrik_arena_array<dovrik_api_message_t>(arena, room);
   if (!out) return nullptr;
 
-  exporter_t exporter(arena, out);
+  exporter_t exporter(arena, {out, room});
   if (context->system) exporter.add({.role = DOVRIK_API_ROLE_SYSTEM, .content = context->system});
   for (const stored_t& stored : context->messages) exporter.add(*stored.message);
   *count = exporter.finish();

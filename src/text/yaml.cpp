@@ -4,6 +4,7 @@
 #include "text/yaml.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstdarg>
 #include <cstdio>
 #include <unordered_set>
@@ -384,8 +385,9 @@ class converter_t {
     return true;
   }
 
-  // `rest` is not empty; `depth` counts the flow collections around it.
+  // `depth` counts the flow collections around it.
   bool value(view_t& rest, bool anchored, int depth) {
+    assert(!rest.empty());
     const char first = rest[0];
     if (first == '*')
       return anchored ? fail("an alias cannot have an anchor") : alias(rest, depth > 0);

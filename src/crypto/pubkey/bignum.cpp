@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cassert>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -83,9 +84,10 @@ uint32_t next_quotient_limb(uint32_t* u, const uint32_t* v, size_t n) {
   return uint32_t(guess);
 }
 
-// Divides a magnitude of up to twice the capacity by `b`, not 0. `q` must fit or be NULL.
+// Divides a magnitude; `q` and `rem` may be NULL.
 void divide(bn_t* q, bn_t* rem, const uint32_t* a, size_t count, bool a_neg, const bn_t& b) {
   const size_t n = b.used, steps = count >= n ? count - n + 1 : 0;
+  assert(n > 0 && count <= 2 * max_limbs && (!q || steps <= max_limbs));
   const int shift = std::countl_zero(b.limbs[n - 1]);
   uint32_t u[2 * max_limbs + 1] = {}, v[max_limbs + 1], quotient[2 * max_limbs];
   shift_left(u, a, count, shift);
@@ -149,11 +151,13 @@ void dovrik_bn_copy(bn_t* r, const bn_t* a) {
 }
 
 void dovrik_bn_from_words(bn_t* r, const uint64_t* words, size_t count) {
+  assert(2 * count <= max_limbs);
   for (size_t i = 0; i < 2 * count; i++) r->limbs[i] = uint32_t(words[i / 2] >> i % 2 * 32);
   assign(r, r->limbs, 2 * count, false);
 }
 
 void dovrik_bn_to_words(const bn_t* a, uint64_t* words, size_t count) {
+  assert(a->used <= 2 * count);
   for (size_t i = 0; i < count; i++)
     words[i] = uint64_t(limb(*a, 2 * i + 1)) << 32 | limb(*a, 2 * i);
 }

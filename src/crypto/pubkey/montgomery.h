@@ -7,6 +7,7 @@
 
 #include <array>
 #include <bit>
+#include <cassert>
 #include <cstddef>
 #include <cstdint>
 #include <string_view>
@@ -19,9 +20,9 @@ class dovrik_montgomery_t {
  public:
   using value_t = std::array<uint64_t, capacity>;
 
-  // The highest of the `limbs` limbs of `modulus` must not be 0.
   constexpr explicit dovrik_montgomery_t(const value_t& modulus, size_t limbs = capacity)
       : m_(modulus), limbs_(limbs) {
+    assert(m_[0] & 1 && m_[limbs - 1]);
     uint64_t inverse = m_[0];  // right in 3 bits; each step doubles them
     for (int i = 0; i < 5; i++) inverse *= 2 - m_[0] * inverse;
     minus_inverse_ = -inverse;

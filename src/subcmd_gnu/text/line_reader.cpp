@@ -1,6 +1,7 @@
 #include "subcmd_gnu/text/line_reader.h"
 
 #include <algorithm>
+#include <cassert>
 #include <climits>
 
 #include "base/byte_count.h"
@@ -41,6 +42,7 @@ bool dovrik_line_reader_t::make_room() {
 }
 
 std::string_view dovrik_line_reader_t::next(size_t keep) {
+  assert(keep <= given_ && given_ <= filled_);
   if (at_end_) return {};
   if (given_ > keep) memmove(buffer_, buffer_ + given_ - keep, filled_ - given_ + keep);
   filled_ -= given_ - keep;
@@ -71,6 +73,7 @@ std::string_view dovrik_line_reader_t::next(size_t keep) {
 }
 
 void dovrik_line_reader_t::give_back(size_t unused) {
+  assert(unused <= given_);
   const size_t ahead = unused + filled_ - given_;
   if (ahead > 0) lseek(input_.fd(), -off_t(ahead - end_was_added_), SEEK_CUR);
 }
