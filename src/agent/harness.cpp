@@ -299,7 +299,6 @@ int run_calls(dovrik_turn_t* turn, const reply_t& reply) {
     dovrik_tool_offer_note_call(turn->config, turn->context, call.def, call.call.arguments);
   if (const int rc = dovrik_turn_run_calls(turn, reply.calls); rc != DOVRIK_TURN_GOES_ON) return rc;
   dovrik_turn_verify(turn);
-  dovrik_context_refresh_files(turn->context, true);
   dovrik_turn_note_progress(turn);
   dovrik_session_memory_save(turn->config->memory_path, turn->session, turn->config->read_paths);
   if (only_suggests(reply)) return dovrik_turn_review(turn);

@@ -312,16 +312,23 @@ void test_run_facts() {
 }
 
 void test_foreign_changes() {
-  dovrik_test_turn_t turn({{.text = "yes"}});
-  for (const char* name : {"changed", "removed"}) {
+  dovrik_test_register_tool("wait", true, [](auto&, auto*) {
+    dovrik_test_write_file("meanwhile", "more");
+    return std::string("ok");
+  });
+  dovrik_test_turn_t turn({call("wait", ""), {.text = "yes"}});
+  for (const char* name : {"changed", "removed", "meanwhile"}) {
     dovrik_test_write_file(name, "a");
     dovrik_context_note_file(turn.session->context, name, DOVRIK_NOTED_READ);
   }
   dovrik_test_write_file("changed", "more");
   unlink("removed");
   turn.run("hi");
-  dovrik_test_ok(turn.server.requests()[0].find(": changed, removed (gone)") != std::string::npos,
-                 "the model learns which files somebody else has changed or removed");
+  const auto requests = turn.server.requests();
+  dovrik_test_ok(
+      requests[0].find(": changed, removed (gone)\"") != std::string::npos &&
+          requests[1].find(": changed, removed (gone), meanwhile\"") != std::string::npos,
+      "the model learns which files somebody else has changed or removed");
 }
 
 void test_question_after_results() {

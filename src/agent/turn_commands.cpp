@@ -92,7 +92,9 @@ void dovrik_turn_verify(dovrik_turn_t* turn) {
     dovrik_turn_info(turn, 1, (std::string("Not verified: ") + error).c_str());
     return;
   }
+  dovrik_context_refresh_files(turn->context, false);
   const dovrik_program_result_t outcome = run_shell(std::move(program));
+  dovrik_context_refresh_files(turn->context, true);
   if (!outcome.ended_jobs.empty())
     dovrik_turn_info(turn, 1, ("Left running, and ended: " + outcome.ended_jobs).c_str());
   if (outcome.status == DOVRIK_PROC_INTERRUPTED) return;

@@ -374,7 +374,10 @@ void road_t::note_edit(const dovrik_json_t* approved) {
 int road_t::ask_user(int decision, bool insist) {
   if (const int rc = precheck()) return rc;
   const dovrik_json_t* approved = args;
-  switch (dovrik_tools_approval_gate(def, &approved, arena, ctx, decision, insist)) {
+  const int answer = dovrik_tools_approval_gate(def, &approved, arena, ctx, decision, insist);
+  if (ctx->services && ctx->services->look_at_files)
+    ctx->services->look_at_files(ctx->services_user);
+  switch (answer) {
     case DOVRIK_GATE_PROCEED:
       if (approved != args) note_edit(approved);
       args = const_cast<dovrik_json_t*>(approved);  // ours, or parsed by the gate into our arena
