@@ -205,6 +205,7 @@ void diag_not_found(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const c
         dovrik_arena_sprintf(arena, "%s: '%s' not found in %s (closest match: %zu%% at line %zu)%s",
                              label, noun, path, percent, line, mistake.c_str());
   leave(out_msg, message, "needle not found");
+  if (ctx && ctx->next_tool) *ctx->next_tool = "read_file";
 }
 
 void diag_ambiguous(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const char* label,

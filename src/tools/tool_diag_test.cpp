@@ -24,6 +24,8 @@ int test_tool_diag() {
   presenter.user = &lines;
   dovrik_tool_ctx_t ctx = {};
   ctx.presenter = &presenter;
+  const char* next_tool = nullptr;
+  ctx.next_tool = &next_tool;
   const char* message = nullptr;
 
   const std::string text = "aab\nsecond line\naaab aaaac\n";
@@ -31,8 +33,9 @@ int test_tool_diag() {
                  text.size(), &message);
   dovrik_test_ok(strcmp(message,
                         "edits[0]: 'old_string' not found in a.c (closest match: 57% at "
-                        "line 3)") == 0,
-                 "the longest beginning that occurs is found");
+                        "line 3)") == 0 &&
+                     next_tool && strcmp(next_tool, "read_file") == 0,
+                 "the longest beginning that occurs is found, and the model sent to read there");
   dovrik_test_ok(lines ==
                      "edits[0]: not found in a.c\n  old_string: aaaaXYZ\n"
                      "  closest match: 57% at line 3\n",
