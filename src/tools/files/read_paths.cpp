@@ -71,7 +71,7 @@ void dovrik_read_paths_record_lines(dovrik_read_paths_t* r, const char* path, in
   if (!entry) {
     char* copy = strdup(key.path);
     if (!copy) return;
-    entry = &r->entries.emplace_back(copy, mtime_ns);
+    entry = &r->entries.emplace_back(dovrik_read_path_t{copy, mtime_ns});
   }
   if (entry->mtime_ns != mtime_ns) *entry = {entry->path, mtime_ns};
   for (const auto& range : lines) join(&entry->lines, range);
