@@ -226,6 +226,8 @@ std::string open_items(const dovrik_turn_t* turn) {
   return may_stop ? "" : dovrik_session_todo_open(turn->session);
 }
 
+// An answer that was cut off goes on before anything is made of it, and a turn that has work left
+// needs no review.
 int continue_or_end(dovrik_turn_t* turn, const dovrik_api_response_t& response) {
   const bool full = response.finish_reason && strcmp(response.finish_reason, "length") == 0;
   if (full && response.content_len > 0 && turn->config->max_tokens_auto_continue &&
@@ -316,6 +318,7 @@ int run_round(dovrik_turn_t* turn) {
     return rc;
   dovrik_context_refresh_files(turn->context, false);
 
+  // Not before the attachments are in: they need room too.
   if (const int rc = dovrik_turn_make_room(turn); rc != DOVRIK_TURN_GOES_ON) return rc;
 
   reply_t reply = {};

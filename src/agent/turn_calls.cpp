@@ -76,7 +76,7 @@ const refusal_t* refusal_of(const dovrik_turn_t* turn, const dovrik_turn_call_t&
       "REVIEW_MODE", "Describe the change as a finding; only read-only tools run in a review.",
       "blocked by review mode"};
   if (turn->config->no_tools) return &no_tools;
-  if (call.cut) return &cut;
+  if (call.cut) return &cut;  // the rules below look at the arguments
   if (turn->config->no_network &&
       dovrik_tools_call_uses_network(call.def, dovrik_turn_args_t(call)))
     return &no_network;

@@ -532,6 +532,7 @@ int run_with_retries(call_t* call) {
     }
     const dovrik_api_reply_t& reply = call->reply;
     if (rc == DOVRIK_ERR_HTTP_STATUS) {
+      // What only the user can set right comes first: another request would only hide it.
       if (exchange->essential && is_wrong_path(reply)) return report_wrong_path(*call);
       if (is_redirect(reply.status)) return report_redirect(*call);
       if (lacks_key(*call, auth_retries_left == 0)) return report_missing_key(*call);

@@ -52,6 +52,7 @@ decision_t after_failure(int attempt, int status, int rc) {
 
 decision_t after_status(int status, int retry_after_secs, const char* body, int attempt,
                         int* auth_retries_left) {
+  // The words come before the status: a quota that is used up is a 429 too, and no wait helps.
   const int code = dovrik_api_classify_error(status, body);
   switch (code) {
     case DOVRIK_ERR_API_CONTEXT_OVERFLOW:
@@ -87,7 +88,7 @@ decision_t after_status(int status, int retry_after_secs, const char* body, int 
 
 decision_t decide(int rc, int status, int retry_after_secs, const char* body, int attempt,
                   int cancelled, int* auth_retries_left) {
-  if (cancelled) return fail(DOVRIK_ERR_API_INTERRUPTED);
+  if (cancelled) return fail(DOVRIK_ERR_API_INTERRUPTED);  // whatever it looks like
   switch (rc) {
     case 0:
       return {DOVRIK_API_DONE, 0, 0, 0};

@@ -97,6 +97,7 @@ int dovrik_archive_dest_t::put_in_place(const std::string& leaf) {
 int dovrik_archive_dest_t::place(const std::string& name, const make_fn& make) {
   std::string leaf;
   if (const int rc = enter_parent(name, true, &leaf)) return rc;
+  // To look first would leave others time to put something there.
   if (const int rc = make(leaf.c_str(), nullptr); rc != -EEXIST) {
     if (rc == 0 && holds_back_) created_.append(name.c_str(), name.size() + 1);
     if (rc == 0 && !overwrite_ && watch_) versions_.insert(name);

@@ -153,6 +153,7 @@ int replace(const std::string& url, const char* public_key, const std::string& p
   if (program.bytes.size() < min_size)
     return fail(unavailable, "binary too small (%zu bytes)\n", program.bytes.size());
   if (const int code = download(url + ".sig", &signature)) return code;
+  // Comes before anything looks into the download.
   if (!is_signed(program.bytes, signature.bytes, public_key))
     return fail(unavailable, "the signature does not fit the download; nothing was installed\n");
   std::string present;

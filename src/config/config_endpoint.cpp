@@ -16,7 +16,8 @@ namespace {
 template <class Speaks>
 dovrik_origin_t choose(Speaks speaks) {
   if (speaks(DOVRIK_ORIGIN_OPTION)) return DOVRIK_ORIGIN_OPTION;
-  // The provider holds for every project: what this one wants comes before it.
+  // The provider holds for every project: what this one wants comes before it, but not before what
+  // the user has set for this run.
   if (speaks(DOVRIK_ORIGIN_PROJECT))
     return speaks(DOVRIK_ORIGIN_ENVIRONMENT) ? DOVRIK_ORIGIN_ENVIRONMENT : DOVRIK_ORIGIN_PROJECT;
   for (const dovrik_origin_t origin :

@@ -174,6 +174,7 @@ class body_t {
         chunked_(head.chunked),
         closes_(head.closes || head.status == 101),
         left_(head.chunked ? 0 : head.content_length) {
+    // These have no body, whatever the head says.
     if (method == "HEAD" || head.status == 101 || head.status == 204 || head.status == 304) {
       chunked_ = false;
       left_ = 0;

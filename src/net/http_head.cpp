@@ -87,6 +87,7 @@ void dovrik_http_head_field(dovrik_http_head_t* head, std::string_view line) {
 
   const auto is = [name](std::string_view field) { return dovrik_http_same_word(name, field); };
   if (is("Content-Length")) {
+    // In whichever order they come: the chunks tell how long they are.
     head->content_length = head->chunked ? -1 : number(value);
   } else if (is("Transfer-Encoding")) {
     if (!dovrik_http_same_word(value.substr(0, 7), "chunked")) return;

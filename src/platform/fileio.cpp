@@ -98,6 +98,7 @@ FILE* dovrik_atomic_writer_file(dovrik_atomic_writer_t* w) {
 
 int dovrik_atomic_writer_commit(dovrik_atomic_writer_t* w, bool durable) {
   if (!w || !w->open) return -EINVAL;
+  // The lock outlasts the stream, until the file has its name.
   const dovrik_fd_t locked(fcntl(fileno(w->file), F_DUPFD_CLOEXEC, 0));
   int error = 0;
   if (fflush(w->file) != 0)

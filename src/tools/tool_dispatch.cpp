@@ -611,6 +611,8 @@ int dovrik_tools_dispatch(const dovrik_tool_call_t* call, dovrik_arena_t* arena,
   result->content = nothing;
   road_t road = {call, arena, ctx, result};
   dovrik_tools_settled_paths_t paths;
+  // Rules and user judge the arguments in the form in which they will run. Only the hook comes
+  // later: what it changes is checked and judged anew.
   for (const auto step : {&road_t::find_tool, &road_t::parse_arguments, &road_t::force_dry_run,
                           &road_t::validate, &road_t::permit})
     if (const int rc = (road.*step)()) return rc;

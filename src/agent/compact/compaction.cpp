@@ -196,6 +196,7 @@ class climb_t {
           bool refused = false)
       : c_(c), tokens_(tokens), outcome_(outcome), refused_(refused) {}
 
+  // What loses least comes first.
   void from(int tier) {
     // What leaps beyond the room, as after a change to a smaller model, may fit with less of every
     // result.

@@ -40,6 +40,7 @@ struct target_t {
   }
   bool exists() const { return error == 0; }
 
+  // Comes before anything is said of what lies there.
   int check_write(const call_t& call, const char* lead) const {
     const char* reason = "path does not resolve";
     if (*path && dovrik_tools_path_check_entry(path, &reason) == 0) return 0;

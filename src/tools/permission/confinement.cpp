@@ -381,6 +381,8 @@ int dovrik_bash_sandbox_argv(words_t& words, dovrik_program_t* program,
   const std::string bwrap = dovrik_bash_find_bwrap();
   if (bwrap.empty() || !can_sandbox(bwrap)) return NO_SANDBOX;
   begin_sandbox(words, bwrap);
+  // A mount covers what lies below it: the folders to work in come first, then the places in them
+  // that stay guarded.
   mounts_t mounts(&words, needs.is_prefix || !takes_descriptors(bwrap) ? nullptr : &program->kept);
   // A real path stays the same unless somebody has put a link there.
   const bool is_chosen = needs.workdir && *needs.workdir;

@@ -213,6 +213,7 @@ int dovrik_rule_book_t::decide_by_name(const target_t& target) const {
   };
   const int decision = first_opinion(perm, search);
   if (decision != no_opinion) return decision;
+  // Last, so that the user's own can lift them.
   size_t count = 0;
   const dovrik_perm_rule_t* builtin = dovrik_config_builtin_rules(&count);
   return search({builtin, count});

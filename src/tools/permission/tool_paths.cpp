@@ -339,6 +339,7 @@ int dovrik_tools_path_entry_scope(const char* path, const dovrik_tool_ctx_t* ctx
   auto notice = [&](const char* text) {
     dovrik_tools_notice(ctx, 0, "⚠", (text + std::string(path)).c_str());
   };
+  // First of all: the scratch folder and the project may hold some too.
   if (is_write_credential(path)) {
     notice("Security: credential file detected — ");
     return DENY;

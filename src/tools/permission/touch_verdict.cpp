@@ -76,6 +76,8 @@ int dovrik_perm_answer(const dovrik_perm_facts_t& facts, const dovrik_perm_ctx_t
   if (perm.mode == DOVRIK_PERMISSION_MODE_BYPASS) return must_ask ? MUST_ASK : 0;
   if (perm.auto_approve) return opinion == SCOPE_ASK ? MUST_ASK : 0;
 
+  // What the tool itself doubts is let through by a rule for this very call, not by a broad one: so
+  // its opinion comes before the rules.
   if (must_ask || facts.rule == DOVRIK_PERM_DECISION_MUST_ASK) return MUST_ASK;
   if (facts.rule == no_rule && perm.mode == DOVRIK_PERMISSION_MODE_DENY) return DENY;
   if (opinion == ASK && perm.mode != DOVRIK_PERMISSION_MODE_ALLOW) return facts.exact ? 0 : ASK;
