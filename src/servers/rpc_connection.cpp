@@ -46,6 +46,9 @@ int dovrik_rpc_connection_t::start(const char* command, const char* const* env_n
 
 int dovrik_rpc_connection_t::call(const char* method, std::string_view params, int64_t deadline,
                                   dovrik_rpc_reply_t* reply) {
+  // The server would work on it for nobody, and keep later requests waiting.
+  if (dovrik_platform_monotonic_ms() >= deadline)
+    return reply->fail(-ETIMEDOUT, "timed out before it was asked");
   const int64_t id = ++last_id_;
   if (const int rc = send(dovrik_rpc_request_text(id, method, params), deadline, reply)) return rc;
   return run(id, nullptr, deadline, reply);

@@ -123,7 +123,10 @@ int await_instalments(const link_t& link, const doc_t& doc) {
   const std::string params =
       "{" + dovrik_lsp_document_member(doc) + R"(,"position":{"line":0,"character":0}})";
   for (int round = 0; round < 8 && std::exchange(instance.unconfirmed, false); round++) {
-    if (const int rc = round_trip(link, "textDocument/typeDefinition", params)) return rc;
+    if (const int rc = round_trip(link, "textDocument/typeDefinition", params)) {
+      instance.unconfirmed = true;
+      return rc;
+    }
     const int64_t until = dovrik_platform_monotonic_ms() + instalment_ms;
     const int rc = instance.rpc.wait([&] { return instance.unconfirmed; }, until, link.reply);
     if (rc != 0 && rc != -ETIMEDOUT) return rc;
@@ -223,15 +226,15 @@ int dovrik_lsp_settle(const link_t& link, bool insist, bool* busy) {
 
 int dovrik_lsp_await_diagnostics(const link_t& link, doc_t* doc) {
   const bool& asks = link.instance->diag_provider;
-  do {
-    const int rc = link.instance->rpc.wait([&] { return asks || !doc->diagnostics.empty(); },
-                                           link.deadline, link.reply);
+  for (;;) {
+    int rc = link.instance->rpc.wait([&] { return asks || !doc->diagnostics.empty(); },
+                                     link.deadline, link.reply);
+    const bool asked = asks;
+    if (rc == 0) rc = asked ? pull_diagnostics(link, doc) : await_instalments(link, *doc);
     if (rc == -ETIMEDOUT)
-      return link.reply->fail(rc, "the server published no diagnostics in time");
-    if (rc != 0 || !asks) return rc ?: await_instalments(link, *doc);
-    if (const int rc = pull_diagnostics(link, doc)) return rc;
-  } while (!asks);
-  return 0;
+      return link.reply->fail(rc, "the server has published no diagnostics yet; ask again");
+    if (rc != 0 || !asked || asks) return rc;
+  }
 }
 
 std::string dovrik_lsp_document_member(const doc_t& doc) {

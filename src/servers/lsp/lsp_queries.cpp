@@ -46,9 +46,16 @@ std::string dovrik_lsp_format_diagnostics(call_t& call, std::string_view filter)
   return rows;
 }
 
-int diagnose(call_t& call, const char* filter, std::string* rows) {
-  if (const int rc = dovrik_lsp_await_diagnostics(call.link, call.doc)) return call.finish(rc);
+int diagnose(call_t& call, const char* filter, std::string* rows, answer_t* out) {
+  const int rc = dovrik_lsp_await_diagnostics(call.link, call.doc);
+  if (rc != 0 && rc != -ETIMEDOUT) return call.finish(rc);
   *rows = dovrik_lsp_format_diagnostics(call, filter ? filter : "");
+  // What came in time holds, unless another file has changed since.
+  if (rc != 0 && (rows->empty() || call.doc->outdated)) {
+    rows->clear();
+    return call.finish(rc);
+  }
+  out->incomplete |= rc != 0;
   return 0;
 }
 
@@ -140,7 +147,7 @@ std::vector<asked_t> servers_for_symbols(bool may_start) {
 
 int dovrik_lsp_diagnostics(const char* path, const char* filter, answer_t* out) {
   call_t call(out);
-  if (const int rc = call.open(path) ?: diagnose(call, filter, &out->text)) return rc;
+  if (const int rc = call.open(path) ?: diagnose(call, filter, &out->text, out)) return rc;
   if (out->text.empty()) out->text = no_diagnostics;
   return 0;
 }
@@ -173,7 +180,7 @@ int dovrik_lsp_workspace_diagnostics(std::span<const std::string> paths, const c
     if (rows.empty()) {
       int rc = call.open(paths[i].c_str());
       call.link.deadline = deadline;
-      if ((rc = rc ?: diagnose(call, filter, &rows)) == -EINTR) return rc;
+      if ((rc = rc ?: diagnose(call, filter, &rows, out)) == -EINTR) return rc;
       if (rc != 0) rows = failure(rc);
     }
     if (rows.empty()) continue;

@@ -205,8 +205,17 @@ void test_bad_servers() {
   dovrik_test_ok(
       warned && dovrik_lsp_rename({busy.c_str()}, "x", &answer) == DOVRIK_ERR_LSP_TIMEOUT,
       "of a busy server lists may be incomplete, and edits are refused");
-  dovrik_test_ok(has(diagnostics(c.write("mute.fake", "MUTE")), "published no diagnostics"),
+  c.write("diagnostics", R"([{"range":)" + c.range(0, 1) + R"(,"message":"m"}])");
+  const std::string paths[] = {c.write("mute.fake", "MUTE"), c.write("late.fake", "BAD"),
+                               c.write("clean.fake", "")};
+  dovrik_test_ok(has(diagnostics(paths[0]), "published no diagnostics"),
                  "silence is not a clean file");
+  c.log();
+  dovrik_lsp_workspace_diagnostics(paths, "all", 0, &answer);
+  dovrik_test_ok(has(answer.text, "late.fake ===\ninfo:1:1: m") &&
+                     has(answer.text, "clean.fake ===\n(lsp error") && answer.incomplete &&
+                     !has(c.log(), "typeDefinition"),
+                 "what was told in time counts, and nothing is asked when no time is left");
   dovrik_lsp_set_timeout(30000);
   const std::string fatal = c.write("die.fake", "DIE");
   int deaths = 0;
@@ -218,7 +227,7 @@ void test_bad_servers() {
 }  // namespace
 
 int test_lsp() {
-  dovrik_test_plan(25);
+  dovrik_test_plan(26);
   test_diagnostics();
   test_pulling();
   test_projects();
