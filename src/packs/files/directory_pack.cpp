@@ -287,6 +287,7 @@ constexpr dovrik_tool_def_t list_dir_tool = {
     .check_permission = dovrik_tool_read_check,
     .permission_group = "read",
     .touches = {.reads = "path"},
+    .empty_result = "the folder is empty, but perhaps for hidden files",
 };
 
 constexpr dovrik_tool_def_t glob_tool = {

@@ -577,6 +577,7 @@ constexpr dovrik_tool_def_t read_tools[] = {
         .permission_group = "read",
         .touches = {.reads = "file_path"},
         .shows_file = true,
+        .empty_result = "it is a folder, and empty but perhaps for hidden files",
     },
     {
         .name = "hex_dump",
