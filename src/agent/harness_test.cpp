@@ -316,8 +316,12 @@ void test_foreign_changes() {
     dovrik_test_write_file("meanwhile", "more");
     return std::string("ok");
   });
-  dovrik_test_turn_t turn({call("wait", ""), {.text = "yes"}});
-  for (const char* name : {"changed", "removed", "meanwhile"}) {
+  dovrik_test_register_tool("run", false, [](auto&, auto*) {
+    dovrik_test_write_file("late", "more");
+    return std::string("ok");
+  })->state = PROCESS;
+  dovrik_test_turn_t turn({call("wait", ""), call("run", ""), {.text = "yes"}});
+  for (const char* name : {"changed", "removed", "meanwhile", "late"}) {
     dovrik_test_write_file(name, "a");
     dovrik_context_note_file(turn.session->context, name, DOVRIK_NOTED_READ);
   }
@@ -327,7 +331,8 @@ void test_foreign_changes() {
   const auto requests = turn.server.requests();
   dovrik_test_ok(
       requests[0].find(": changed, removed (gone)\"") != std::string::npos &&
-          requests[1].find(": changed, removed (gone), meanwhile\"") != std::string::npos,
+          requests[1].find(": changed, removed (gone), meanwhile\"") != std::string::npos &&
+          requests[2].find("ran, by it or by somebody else: late\"") != std::string::npos,
       "the model learns which files somebody else has changed or removed");
 }
 

@@ -124,7 +124,10 @@ void note_effects(dovrik_turn_t* turn, const dovrik_turn_call_t& call,
   const bool changes = may_change_files(call, args);
   if (changes && !is_preview(turn, args)) {
     turn->changed_files = turn->work->changed = true;
-    dovrik_context_refresh_files(turn->context, true);
+    if (call.def->state == FS_WRITE)
+      dovrik_context_refresh_files(turn->context, true);
+    else
+      dovrik_turn_note_command(turn);
   }
   if (result.is_error) return;
   note_files(turn, call, args);
@@ -278,6 +281,7 @@ int dovrik_turn_answer(dovrik_turn_t* turn, const dovrik_turn_call_t& call, cons
 }
 
 int dovrik_turn_run_calls(dovrik_turn_t* turn, std::span<const dovrik_turn_call_t> calls) {
+  turn->changed_by_commands.clear();
   turn->cut_results.clear();
   std::vector<std::string> notes;
   size_t answered = 0;

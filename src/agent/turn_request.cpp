@@ -33,9 +33,7 @@ std::string stale_files(const dovrik_context_t* context) {
   const dovrik_context_file_t* files = dovrik_context_files(context, &count);
   std::string names;
   for (const dovrik_context_file_t& file : std::span(files, count))
-    if (file.stale)
-      names +=
-          (names.empty() ? "" : ", ") + std::string(file.path) + (file.size < 0 ? " (gone)" : "");
+    if (file.stale) dovrik_context_list_file(file, &names);
   return names;
 }
 
@@ -61,6 +59,8 @@ std::string reminders(const dovrik_turn_t* turn) {
     remind(
         "Changed by somebody else since you saw them, read them again before you rely on them: " +
         names);
+  if (!turn->changed_by_commands.empty())
+    remind("Changed while a command ran, by it or by somebody else: " + turn->changed_by_commands);
   if (!turn->cut_results.empty())
     remind("The last results of these tools were cut: " + turn->cut_results);
   return text;

@@ -56,6 +56,12 @@ void dovrik_turn_note_change(dovrik_turn_t* turn, const std::string& path,
   if (!turn->config->compact.locked) note_modified(dovrik_context_task_state(turn->context), path);
 }
 
+void dovrik_turn_note_command(dovrik_turn_t* turn) {
+  const std::string changed = dovrik_context_refresh_files(turn->context, true);
+  std::string* list = &turn->changed_by_commands;
+  *list += (list->empty() || changed.empty() ? "" : ", ") + changed;
+}
+
 void dovrik_turn_note_objective(dovrik_turn_t* turn) {
   constexpr size_t few_words = 40;  // bytes
   constexpr std::string_view then = "\nThen: ";

@@ -706,15 +706,23 @@ void dovrik_context_clear_files(dovrik_context_t* context) {
   if (context) context->files.clear();
 }
 
-void dovrik_context_refresh_files(dovrik_context_t* context, bool own_changes) {
-  if (!context) return;
+void dovrik_context_list_file(const dovrik_context_file_t& file, std::string* list) {
+  list->append(list->empty() ? "" : ", ").append(file.path).append(file.size < 0 ? " (gone)" : "");
+}
+
+std::string dovrik_context_refresh_files(dovrik_context_t* context, bool own_changes) {
+  std::string list;
+  if (!context) return list;
   for (dovrik_context_file_t& file : context->files) {
     const file_state_t now = look_at(file.path);
     if (now == file_state_t{file.size, file.mtime_ns}) continue;
-    file.stale |= !own_changes && (file.read || file.modified);
     file.size = now.size;
     file.mtime_ns = now.mtime_ns;
+    if (!file.read && !file.modified) continue;
+    file.stale |= !own_changes;
+    dovrik_context_list_file(file, &list);
   }
+  return list;
 }
 
 dovrik_task_state_t* dovrik_context_task_state(dovrik_context_t* context) {

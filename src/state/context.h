@@ -194,9 +194,12 @@ void dovrik_context_note_lines(dovrik_context_t* context, const char* path, int 
 const dovrik_context_file_t* dovrik_context_files(const dovrik_context_t* context, size_t* count);
 void dovrik_context_clear_files(dovrik_context_t* context);
 
-// Looks at the noted files on disk. What differs from the last look is stale, or, when the agent's
-// own commands are the cause, simply taken over.
-void dovrik_context_refresh_files(dovrik_context_t* context, bool own_changes);
+// Adds a file to a list of them: "a.c, b.c (gone)".
+void dovrik_context_list_file(const dovrik_context_file_t& file, std::string* list);
+
+// Looks at the noted files on disk. What differs from the last look is stale, or, when a call of
+// the agent may be the cause, simply taken over. Returns a list of what differs.
+std::string dovrik_context_refresh_files(dovrik_context_t* context, bool own_changes);
 
 // What must survive every shortening of the conversation; saved with the session.
 struct dovrik_task_state_t {
