@@ -4,10 +4,13 @@
 
 #include <cerrno>
 
+#include "base/arena.h"
+#include "base/clock.h"
 #include "tools/files/change_diff.h"
 #include "tools/files/file_access.h"
 #include "tools/files/read_paths.h"
 #include "tools/permission/approval.h"
+#include "tools/permission/tool_permission.h"
 #include "tools/tool_diag.h"
 
 const char* dovrik_edit_unread(const dovrik_tool_ctx_t* ctx, const char* path) {
@@ -15,6 +18,19 @@ const char* dovrik_edit_unread(const dovrik_tool_ctx_t* ctx, const char* path) {
   if (!ctx || dovrik_read_paths_check(ctx->read_paths, path, 0, &reason) != -1) return nullptr;
   if (ctx->next_tool) *ctx->next_tool = "read_file";
   return reason;
+}
+
+const char* dovrik_edit_parting_text(const dovrik_pack_call_t& call, const char* path) {
+  struct stat now;
+  if (!call.ctx || lstat(path, &now) != 0 || !S_ISREG(now.st_mode) ||
+      !dovrik_read_paths_is_outdated(call.ctx->read_paths, path, dovrik_clock_ns(now.st_mtim)) ||
+      !dovrik_tools_perm_may_read(call.ctx, path, nullptr))
+    return "";
+  return dovrik_arena_sprintf(
+             call.arena,
+             "\n%s had changed since you read it. Put back what should stay. It held:\n%s", path,
+             dovrik_tools_preview_change(path, "", call.arena))
+             ?: "";
 }
 
 int dovrik_edit_check_file(const dovrik_pack_call_t& call, const char* tool, const char* path,

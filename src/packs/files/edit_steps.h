@@ -15,6 +15,10 @@ inline constexpr size_t DOVRIK_EDIT_MAX_FILE = size_t{1} << 30;
 // the edit itself must still fit.
 const char* dovrik_edit_unread(const dovrik_tool_ctx_t* ctx, const char* path);
 
+// Before a file is removed or replaced by another: what the answer says when somebody has changed
+// it since the model read it, with the text that goes. "" otherwise.
+const char* dovrik_edit_parting_text(const dovrik_pack_call_t& call, const char* path);
+
 // A step for one file, which finds what forbids an edit without looking into the file. A dry run
 // may preview an unread file: *warning is then the line to begin its answer with.
 int dovrik_edit_check_file(const dovrik_pack_call_t& call, const char* tool, const char* path,

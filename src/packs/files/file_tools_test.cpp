@@ -368,6 +368,24 @@ void test_reading_first() {
                      contains(half_read, "\n-c\n") && !contains(read_in_pages, "had not"),
                  "who replaces a text unseen gets to see it, without colours");
 
+  std::string shown;
+  for (const auto& [tool, arguments] :
+       {std::pair("delete_file", R"({"file_path":"written"})"),
+        {"copy_file", R"({"source":"file","destination":"written","overwrite":true})"},
+        {"apply_context_patch",
+         R"({"patch":"*** Begin Patch\n*** Delete File: written\n*** End Patch"})"},
+        {"move_file", R"({"source":"file","destination":"written","overwrite":true})"}}) {
+    put_later("a\n");
+    call("read_file", R"({"file_path":"written"})", &ctx);
+    put_later("a\nof the user\n");
+    shown += contains(call(tool, arguments, &ctx), "\n-of the user\n") ? "y" : "n";
+  }
+  put_later("a\n");
+  call("read_file", R"({"file_path":"written"})", &ctx);
+  dovrik_test_ok(shown == "yyyy" &&
+                     call("delete_file", R"({"file_path":"written"})", &ctx) == "Deleted: written",
+                 "so does who removes or overwrites what has changed since");
+
   const dovrik_test_quiet_t quiet;
   put("unread", "a");
   ctx.perm.auto_approve = false;
@@ -539,7 +557,7 @@ void test_greedy_ripgrep() {
 
 int test_file_tools() {
   dovrik_test_plan(3 + std::size(reads) + std::size(trees) + std::size(searches) +
-                   std::size(edits) + std::size(writes) + 16);
+                   std::size(edits) + std::size(writes) + 17);
   setenv("DOVRIK_WRITE_ALLOW_OUTSIDE", "1", 1);
   setenv("DOVRIK_SEARCH_FILES_NO_RG", "1", 1);
   dovrik_tools_register_builtins();

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "packs/files/edit_steps.h"
 #include "packs/pack_call.h"
 #include "packs/rehearsal.h"
 #include "platform/fileio.h"
@@ -126,10 +127,11 @@ int dovrik_tool_delete_file(const call_t& call) {
     return call.answer(-1, "delete cancelled by user");
   const dovrik_tools_file_hold_t hold(call.ctx, file.path);
   if (!hold) return call.answer(-1, "delete_file %s: failed to acquire lock", name);
+  const char* lost = dovrik_edit_parting_text(call, file.path);
   const dovrik_tools_place_t place(file.path);
   if (!place || unlink(place.path()) != 0)
     return call.answer(-1, "unlink failed: %s (%s)", name, strerror(errno));
-  return call.answer(0, "Deleted: %s", name);
+  return call.answer(0, "Deleted: %s%s", name, lost);
 }
 
 void dovrik_tool_delete_file_preview(const call_t& call) {
@@ -207,12 +209,13 @@ int dovrik_tool_move_file(const call_t& call) {
     return call.answer(-1, "move cancelled by user");
   const dovrik_tools_files_hold_t hold(call.ctx, {from.path, to.path});
   if (!hold) return call.answer(-1, "move_file %s: failed to acquire lock", from.written);
+  const char* lost = dovrik_edit_parting_text(call, to.path);
   const dovrik_tools_place_t old_place(from.path);
   if (!old_place) return move.rename_failed(strerror(errno));
   const dovrik_tools_place_t new_place(to.path);
   if (!new_place || dovrik_fileio_rename(old_place.path(), new_place.path(), to.exists()) != 0)
     return move.rename_failed(strerror(errno));
-  return call.answer(0, "Moved: %s -> %s", from.written, to.written);
+  return call.answer(0, "Moved: %s -> %s%s", from.written, to.written, lost);
 }
 
 // Inside the kernel where the two file systems allow it. False with errno, EINTR for an interrupt.
@@ -254,6 +257,7 @@ int dovrik_tool_copy_file(const call_t& call) {
   if (!hold) return call.answer(-1, "copy_file %s: failed to acquire lock", to.written);
   const dovrik_file_ptr_t source(dovrik_tools_open_read(from.path));
   if (!source) return call.answer(-1, "open source failed: %s (%s)", from.written, strerror(errno));
+  const char* lost = dovrik_edit_parting_text(call, to.path);
   dovrik_tools_staging_t staging;
   const auto& failure = staging.failure();
   int64_t copied = 0;
@@ -267,7 +271,8 @@ int dovrik_tool_copy_file(const call_t& call) {
                        to.path, failure.reason);
   }
   if (staging.commit(nullptr, nullptr) != 0) return copy.rename_failed(failure.reason);
-  return call.answer(0, "Copied: %s -> %s (%jd bytes)", from.written, to.written, intmax_t(copied));
+  return call.answer(0, "Copied: %s -> %s (%jd bytes)%s", from.written, to.written,
+                     intmax_t(copied), lost);
 }
 
 // ---- chmod

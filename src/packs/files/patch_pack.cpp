@@ -105,7 +105,7 @@ class tree_draft_t {
     if (rc != 0)
       return call_.answer(-1, "%s: %s: %s (partial: %zu/%zu)", failure.path, failure.step,
                           failure.reason, order[failure.index]->op, done_);
-    return call_.answer(0, "applied %zu file(s)", done_);
+    return call_.answer(0, "applied %zu file(s)%s", done_, lost_.c_str());
   }
 
  private:
@@ -178,6 +178,7 @@ class tree_draft_t {
   int remove(const op_t& op, const location_t& at) {
     if (const int rc = check_policy("target", op.path, at.entry)) return rc;
     report += "  DELETE " + op.path + "\n";
+    lost_ += dovrik_edit_parting_text(call_, at.entry.c_str());
     return unlink(op.path, at.entry);
   }
 
@@ -238,6 +239,7 @@ class tree_draft_t {
 
   const call_t& call_;
   std::map<std::string, file_t> files_;
+  std::string lost_;
   size_t done_ = 0;
 };
 

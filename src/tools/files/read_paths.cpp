@@ -112,6 +112,15 @@ int dovrik_read_paths_check(const dovrik_read_paths_t* r, const char* path, int6
   return entry ? -2 : -1;
 }
 
+bool dovrik_read_paths_is_outdated(const dovrik_read_paths_t* r, const char* path,
+                                   int64_t mtime_ns) {
+  if (!r) return false;
+  const path_key_t key(path);
+  dovrik_mutex_scope_t hold(r->lock);
+  const auto* entry = find(r, key.path);
+  return entry && entry->mtime_ns != mtime_ns;
+}
+
 size_t dovrik_read_paths_count(const dovrik_read_paths_t* r) {
   if (!r) return 0;
   dovrik_mutex_scope_t hold(r->lock);

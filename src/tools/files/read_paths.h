@@ -53,6 +53,10 @@ void dovrik_read_paths_forget(dovrik_read_paths_t* r, const char* path);
 int dovrik_read_paths_check(const dovrik_read_paths_t* r, const char* path, int64_t mtime_ns,
                             const char** reason);
 
+// Has the file changed since it was read, other than by the session's own tools?
+bool dovrik_read_paths_is_outdated(const dovrik_read_paths_t* r, const char* path,
+                                   int64_t mtime_ns);
+
 size_t dovrik_read_paths_count(const dovrik_read_paths_t* r);
 // 0 with the entry, or -1. The path stays valid until it is forgotten or cleared.
 int dovrik_read_paths_entry(const dovrik_read_paths_t* r, size_t i, const char** path,
