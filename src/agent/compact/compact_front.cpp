@@ -1,5 +1,7 @@
 #include "agent/compact/compact_front.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstring>
 #include <iterator>
@@ -57,6 +59,17 @@ std::string last_lines(std::string_view text, size_t max) {
   return "(" + std::to_string(gone) + " more)" + std::string(text.substr(cut));
 }
 
+// A path a line, those marked that others have removed or renamed since.
+std::string with_gone_marked(std::string_view files) {
+  std::string text;
+  while (!files.empty()) {
+    const std::string line(dovrik_take_until(&files, '\n'));
+    text.append("\n").append(line);
+    if (line.starts_with('/') && access(line.c_str(), F_OK) != 0) text += " (gone)";
+  }
+  return text;
+}
+
 std::string summary_message(const dovrik_compactor_t* c, std::string_view body, bool is_new,
                             bool task_state, size_t room) {
   const dovrik_task_state_t* state = dovrik_context_task_state(c->context);
@@ -74,8 +87,9 @@ std::string summary_message(const dovrik_compactor_t* c, std::string_view body, 
   fill_in(essence[1], state->next_action, "Go on with the last request.");
   fill_in(essence[2], state->key_decisions, "None recorded.");
   if (*state->files_modified || (task_state && section(written, essence[3]).empty()))
-    text += "\n### Files Modified\n" +
-            (*state->files_modified ? last_lines(state->files_modified, room / 12) : "None.");
+    text += "\n### Files Modified" +
+            (*state->files_modified ? with_gone_marked(last_lines(state->files_modified, room / 12))
+                                    : "\nNone.");
   if (const std::string items = dovrik_session_todo_open(c->session); !items.empty())
     text += "\n### Open Todo Items" + dovrik_excerpt(items, room / 8);
   return text;

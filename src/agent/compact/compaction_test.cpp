@@ -154,13 +154,15 @@ void test_what_stays() {
                  "a summary is made from the one before");
 
   const dovrik_compactor_t compactor(work.session, &work.config);
+  strcpy(dovrik_context_task_state(context)->files_modified, "/\n/none/a.c");
   dovrik_context_collapse(context, nullptr);
   for (int i = 0; i < 10; i++) dovrik_context_undo(context);
   const char* summary = dovrik_context_message(context, 0)->content;
   int essence[5];
   dovrik_context_verify_essence(summary, essence);
   dovrik_test_ok(dovrik_context_message_count(context) == 1 && has(summary, "use tabs") &&
-                     essence[4] && dovrik_context_collapse(context, "x") == -1400,
+                     has(summary, "Modified\n/\n/none/a.c (gone)") && essence[4] &&
+                     dovrik_context_collapse(context, "x") == -1400,
                  "neither a placeholder nor undo takes the last summary away");
 }
 
