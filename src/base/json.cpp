@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cassert>
 #include <charconv>
 #include <cmath>
 #include <cstdio>
@@ -180,6 +181,7 @@ class strings_t {
 
   // Keeps the first `n` bytes of the room.
   void keep(size_t n) {
+    assert(n <= room_);
     next_ += n;
     room_ -= n;
   }
