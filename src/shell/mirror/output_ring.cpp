@@ -1,6 +1,7 @@
 #include "shell/mirror/output_ring.h"
 
 #include <algorithm>
+#include <cassert>
 #include <chrono>
 #include <iterator>
 
@@ -32,6 +33,7 @@ int dovrik_output_ring_t::drain(uint64_t* cursor, size_t most, int timeout_ms, s
   std::unique_lock hold(lock_);
   moved_.wait_for(hold, std::chrono::milliseconds(timeout_ms),
                   [&] { return closed_ || *cursor < total_; });
+  assert(*cursor <= total_);
   *stamp = stamps_.back().value;
   if (*cursor == total_) return closed_ ? -1 : 0;
   overruns_ += *cursor < oldest();

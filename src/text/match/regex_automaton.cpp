@@ -5,6 +5,7 @@
 #include "text/match/regex_automaton.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstring>
 #include <unordered_set>
 #include <utility>
@@ -129,6 +130,8 @@ int32_t dovrik_regex_automaton_t::state_of(places_t places) {
     table_.resize(table_.size() + classes_, unknown);
     places_of_.push_back(&entry->first);
     end_accepts_.push_back(-1);
+    assert(table_.size() == places_of_.size() * classes_ &&
+           places_of_.size() == end_accepts_.size());
     memory_ += (entry->first.size() + classes_) * sizeof(int32_t) + 100;
   }
   return entry->second;
