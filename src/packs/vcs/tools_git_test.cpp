@@ -32,6 +32,7 @@ constexpr dovrik_pack_case_t work[] = {
      R"({"message":"m","dry_run":true})", "[exit code: 1]"},
     {"a branch", "", "git_branch", R"({"op":"create","name":"side"})",
      "You are on main. op=switch"},
+    {"none by that name", "", "git_branch", R"({"op":"create","name":"a b"})", "-You are on"},
     {"a commit with another's message", "", "git_commit",
      R"({"message":"m","all":true,"reuse_message":"HEAD"})", "] init"},
     {"a conflict",
