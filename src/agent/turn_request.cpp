@@ -329,7 +329,6 @@ int dovrik_turn_ask(dovrik_turn_t* turn, size_t body_limit, dovrik_arena_t* aren
       request.progress = progress;
       request.progress_user = turn->hooks.user;
     } else {  // sent in no time; following it would only keep it from the worker pool
-      progress(0, total, turn->hooks.user);
       progress(total, total, turn->hooks.user);
     }
   }

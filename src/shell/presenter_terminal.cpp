@@ -295,7 +295,6 @@ void api_upload_progress(size_t sent, size_t total, void* user) {
   presenter_t* p = self(user);
   if (total == 0) return;
   if (sent >= total) {
-    if (!p->uploading) return;
     end_upload(p);
     remove_spinner(p);
     spin(p, "Waiting...");

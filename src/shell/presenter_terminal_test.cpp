@@ -37,6 +37,8 @@ int turn() {
   dovrik_out_puts(stdout, "before\n");
   dovrik_presenter_terminal_show_preparing(&p);
   if (!p.spinner || !footer_shows(DOVRIK_FOOTER_PREPARING, "")) return 1;
+  p.api_upload_progress(9, 9, p.user);  // too small to follow
+  if (!footer_shows(DOVRIK_FOOTER_WAITING, "")) return 8;
   p.api_upload_progress(0, 100, p.user);
   p.api_upload_progress(29, 100, p.user);
   if (!footer_shows(DOVRIK_FOOTER_SENDING, "Sending... 29%")) return 2;
