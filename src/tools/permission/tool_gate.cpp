@@ -246,8 +246,7 @@ int gate_t::run() {
   }
 }
 
-// Silence may let a call read, but neither answers what must be asked nor lets anything be
-// destroyed.
+// Silence answers nothing that must be asked, and lets nothing be destroyed.
 countdown_t gate_t::countdown() const {
   int read_ms = 0, write_ms = 0, approves = 0;
   dovrik_config_gate_timeouts(&ctx->gates, def->permission_group, &read_ms, &write_ms, &approves);
