@@ -343,6 +343,23 @@ void test_reading_first() {
   call("edit_file", R"({"file_path":"written","old_string":"a","new_string":"b"})", &ctx);
   dovrik_test_ok(get("written") == "b", "what was written whole needs no reading");
 
+  const auto edit_made = [&](const char* name) {
+    const std::string path = std::string(R"({"file_path":")") + name;
+    call("edit_file", path + R"(","old_string":"y","new_string":"z"})", &ctx);
+    const bool edited = contains(get(name), "z");
+    return edited && !contains(call("write_file", path + R"(","content":"y"})", &ctx), "had not");
+  };
+  call("copy_file", R"({"source":"file","destination":"copy"})", &ctx);
+  call("move_file", R"({"source":"copy","destination":"moved"})", &ctx);
+  call("apply_context_patch",
+       R"({"patch":"*** Begin Patch\n*** Add File: added\n+y\n*** End Patch"})", &ctx);
+  const bool knows_made = edit_made("moved") && edit_made("added");
+  call(
+      "apply_context_patch",
+      R"({"patch":"*** Begin Patch\n*** Update File: added\n*** Move to: renamed\n@@\n-y\n+y a\n*** End Patch"})",
+      &ctx);
+  dovrik_test_ok(knows_made && edit_made("renamed"), "nor does what was copied, moved or added");
+
   const std::string write = R"({"file_path":"written","content":"a\n"})";
   const auto put_later = [](const char* text) {  // two writes may share a tick of the clock
     static long time = 1;
@@ -557,7 +574,7 @@ void test_greedy_ripgrep() {
 
 int test_file_tools() {
   dovrik_test_plan(3 + std::size(reads) + std::size(trees) + std::size(searches) +
-                   std::size(edits) + std::size(writes) + 17);
+                   std::size(edits) + std::size(writes) + 18);
   setenv("DOVRIK_WRITE_ALLOW_OUTSIDE", "1", 1);
   setenv("DOVRIK_SEARCH_FILES_NO_RG", "1", 1);
   dovrik_tools_register_builtins();

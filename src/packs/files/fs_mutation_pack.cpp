@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "base/clock.h"
 #include "packs/files/edit_steps.h"
 #include "packs/pack_call.h"
 #include "packs/rehearsal.h"
@@ -15,6 +16,7 @@
 #include "platform/linkless.h"
 #include "term/keys.h"
 #include "tools/files/file_access.h"
+#include "tools/files/read_paths.h"
 #include "tools/files/staging.h"
 #include "tools/permission/approval.h"
 #include "tools/permission/tool_permission.h"
@@ -189,6 +191,14 @@ void list_moved(const dovrik_json_t* args, dovrik_touches_t* out) {
   out->add(DOVRIK_TOUCH_REMOVE, source.written);
 }
 
+// Whoever has read a file knows it under its new name, and knows its copy.
+void keep_known(const call_t& call, const target_t& from, const target_t& to) {
+  struct stat now;
+  if (call.ctx && lstat(to.path, &now) == 0)
+    dovrik_read_paths_follow(call.ctx->read_paths, from.path, dovrik_clock_ns(from.status.st_mtim),
+                             to.path, dovrik_clock_ns(now.st_mtim));
+}
+
 int dovrik_tool_move_file(const call_t& call) {
   const transfer_t move = {call};
   const target_t &from = move.from, &to = move.to;
@@ -215,6 +225,7 @@ int dovrik_tool_move_file(const call_t& call) {
   const dovrik_tools_place_t new_place(to.path);
   if (!new_place || dovrik_fileio_rename(old_place.path(), new_place.path(), to.exists()) != 0)
     return move.rename_failed(strerror(errno));
+  keep_known(call, from, to);
   return call.answer(0, "Moved: %s -> %s%s", from.written, to.written, lost);
 }
 
@@ -271,6 +282,7 @@ int dovrik_tool_copy_file(const call_t& call) {
                        to.path, failure.reason);
   }
   if (staging.commit(nullptr, nullptr) != 0) return copy.rename_failed(failure.reason);
+  keep_known(call, from, to);
   return call.answer(0, "Copied: %s -> %s (%jd bytes)%s", from.written, to.written,
                      intmax_t(copied), lost);
 }

@@ -25,6 +25,13 @@ auto* find(auto* r, const char* path) {
   return entry == r->entries.end() ? nullptr : &*entry;
 }
 
+// The same, which makes a missing one. Null only when memory runs out.
+dovrik_read_path_t* obtain(dovrik_read_paths_t* r, const char* path) {
+  if (auto* entry = find(r, path)) return entry;
+  char* copy = strdup(path);
+  return copy ? &r->entries.emplace_back(dovrik_read_path_t{copy, 0}) : nullptr;
+}
+
 // Adds the range to those known, and joins all that touch it.
 void join(std::vector<dovrik_line_range_t>* known, dovrik_line_range_t range) {
   std::erase_if(*known, [&](const dovrik_line_range_t& other) {
@@ -67,26 +74,24 @@ void dovrik_read_paths_record_lines(dovrik_read_paths_t* r, const char* path, in
   if (!r || !path || !*path) return;
   const path_key_t key(path);
   dovrik_mutex_scope_t hold(r->lock);
-  auto* entry = find(r, key.path);
-  if (!entry) {
-    char* copy = strdup(key.path);
-    if (!copy) return;
-    entry = &r->entries.emplace_back(dovrik_read_path_t{copy, mtime_ns});
-  }
+  auto* entry = obtain(r, key.path);
+  if (!entry) return;
   if (entry->mtime_ns != mtime_ns) *entry = {entry->path, mtime_ns};
   for (const auto& range : lines) join(&entry->lines, range);
   for (const auto& range : entry->lines) entry->whole |= range.first <= 1 && range.last >= total;
 }
 
-void dovrik_read_paths_follow(dovrik_read_paths_t* r, const char* path, int64_t from_ns,
-                              int64_t to_ns) {
+void dovrik_read_paths_follow(dovrik_read_paths_t* r, const char* from, int64_t from_ns,
+                              const char* to, int64_t to_ns) {
   if (!r) return;
-  const path_key_t key(path);
+  const path_key_t old_key(from), key(to);
   dovrik_mutex_scope_t hold(r->lock);
-  auto* entry = find(r, key.path);
-  if (!entry || entry->mtime_ns != from_ns) return;
-  entry->mtime_ns = to_ns;
-  entry->lines.clear();  // they may have other numbers now
+  const auto* known = find(r, old_key.path);
+  if (!known) return;
+  const int64_t mtime_ns = known->mtime_ns == from_ns ? to_ns : known->mtime_ns;
+  const bool whole = known->whole;
+  // Without the lines: they may have other numbers now.
+  if (auto* entry = obtain(r, key.path)) *entry = {entry->path, mtime_ns, whole};
 }
 
 void dovrik_read_paths_forget(dovrik_read_paths_t* r, const char* path) {

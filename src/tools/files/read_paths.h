@@ -41,9 +41,10 @@ void dovrik_read_paths_record_lines(dovrik_read_paths_t* r, const char* path, in
                                     const std::vector<dovrik_line_range_t>& lines = {},
                                     int64_t total = INT64_MAX);
 
-// The session itself has changed the file from one state to another: who knew it whole still does.
-void dovrik_read_paths_follow(dovrik_read_paths_t* r, const char* path, int64_t from_ns,
-                              int64_t to_ns);
+// The session itself has made one state of a file from another, perhaps under a new name: it is
+// known as well as the other was.
+void dovrik_read_paths_follow(dovrik_read_paths_t* r, const char* from, int64_t from_ns,
+                              const char* to, int64_t to_ns);
 
 // The file counts as never read: what was seen of it is no longer true.
 void dovrik_read_paths_forget(dovrik_read_paths_t* r, const char* path);

@@ -69,13 +69,19 @@ bool is_as_expected(const dovrik_tools_staged_t& file) {
          now.st_ctim.tv_sec == seen.st_ctim.tv_sec && now.st_ctim.tv_nsec == seen.st_ctim.tv_nsec;
 }
 
-// Whoever has read the file that was changed here knows the new one just as well.
+// Whoever has read the file that was changed or moved here knows the new one just as well, and
+// whoever wrote a new one knows that.
 void keep_known(const dovrik_tools_staged_t& file, dovrik_read_paths_t* read) {
-  const char* path = file.path.c_str();
-  struct stat now;
-  if (file.seen && lstat(path, &now) == 0)
-    dovrik_read_paths_follow(read, path, dovrik_clock_ns(file.seen->st_mtim),
-                             dovrik_clock_ns(now.st_mtim));
+  const char *path = file.path.c_str(), *like = file.like.c_str();
+  struct stat now, old;
+  if (lstat(path, &now) != 0) return;
+  const int64_t mtime_ns = dovrik_clock_ns(now.st_mtim);
+  if (file.seen)
+    dovrik_read_paths_follow(read, path, dovrik_clock_ns(file.seen->st_mtim), path, mtime_ns);
+  else if (file.is_new && !*like)
+    dovrik_read_paths_record(read, path, mtime_ns);
+  else if (file.is_new && lstat(like, &old) == 0)
+    dovrik_read_paths_follow(read, like, dovrik_clock_ns(old.st_mtim), path, mtime_ns);
 }
 
 // One version of a file, which stays readable when it loses its name. Only regular files count.
