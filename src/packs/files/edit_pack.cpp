@@ -182,9 +182,7 @@ const char* lost_text(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const
   if (!ctx || old.st_size == 0 ||
       dovrik_read_paths_check(ctx->read_paths, path, dovrik_clock_ns(old.st_mtim), nullptr) == 0)
     return "";
-  const char* diff = dovrik_tools_perm_may_read(ctx, path, nullptr)
-                         ? dovrik_tools_preview_change(path, content, arena)
-                         : "[it may not be read]\n";
+  const char* diff = dovrik_edit_lost_diff(ctx, arena, path, old, content);
   if (!*diff) return "";
   return dovrik_arena_sprintf(
              arena,

@@ -20,16 +20,24 @@ const char* dovrik_edit_unread(const dovrik_tool_ctx_t* ctx, const char* path) {
   return reason;
 }
 
+const char* dovrik_edit_lost_diff(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena,
+                                  const char* path, const struct stat& old,
+                                  std::string_view content) {
+  constexpr off_t max_shown = 4 << 20;  // more would take long, and nobody writes it again by hand
+  if (!dovrik_tools_perm_may_read(ctx, path, nullptr)) return "[it may not be read]\n";
+  return old.st_size > max_shown ? "[too much to be shown]\n"
+                                 : dovrik_tools_preview_change(path, content, arena);
+}
+
 const char* dovrik_edit_parting_text(const dovrik_pack_call_t& call, const char* path) {
   struct stat now;
   if (!call.ctx || lstat(path, &now) != 0 || !S_ISREG(now.st_mode) ||
-      !dovrik_read_paths_is_outdated(call.ctx->read_paths, path, dovrik_clock_ns(now.st_mtim)) ||
-      !dovrik_tools_perm_may_read(call.ctx, path, nullptr))
+      !dovrik_read_paths_is_outdated(call.ctx->read_paths, path, dovrik_clock_ns(now.st_mtim)))
     return "";
   return dovrik_arena_sprintf(
              call.arena,
              "\n%s had changed since you read it. Put back what should stay. It held:\n%s", path,
-             dovrik_tools_preview_change(path, "", call.arena))
+             dovrik_edit_lost_diff(call.ctx, call.arena, path, now, ""))
              ?: "";
 }
 

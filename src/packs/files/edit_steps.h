@@ -15,6 +15,12 @@ inline constexpr size_t DOVRIK_EDIT_MAX_FILE = size_t{1} << 30;
 // the edit itself must still fit.
 const char* dovrik_edit_unread(const dovrik_tool_ctx_t* ctx, const char* path);
 
+// Before a call replaces a text that the model doesn't know: the diff for its answer, or why there
+// is none. "" when the file has this very content.
+const char* dovrik_edit_lost_diff(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena,
+                                  const char* path, const struct stat& old,
+                                  std::string_view content);
+
 // Before a file is removed or replaced by another: what the answer says when somebody has changed
 // it since the model read it, with the text that goes. "" otherwise.
 const char* dovrik_edit_parting_text(const dovrik_pack_call_t& call, const char* path);

@@ -370,6 +370,8 @@ void test_reading_first() {
   put_later("a\nof the user\n");
   const std::string lost = call("write_file", write, &ctx);
   const std::string own = call("write_file", write, &ctx);
+  put_later(std::string(5 << 20, '\n').c_str());
+  const std::string long_text = call("write_file", write, &ctx);
   put_later("a\nonce more\n");
   call("edit_file", R"({"file_path":"written","old_string":"a","new_string":"b"})", &ctx);
   const std::string half_known = call("write_file", write, &ctx);
@@ -381,8 +383,9 @@ void test_reading_first() {
   call("read_file", R"({"file_path":"written","limit":2})", &ctx);
   const std::string read_in_pages = call("write_file", write, &ctx);
   dovrik_test_ok(contains(lost, "had not shown you") && contains(lost, "\n-of the user\n") &&
-                     !contains(own, "had not") && contains(half_known, "\n-once more\n") &&
-                     contains(half_read, "\n-c\n") && !contains(read_in_pages, "had not"),
+                     !contains(own, "had not") && contains(long_text, "[too much") &&
+                     contains(half_known, "\n-once more\n") && contains(half_read, "\n-c\n") &&
+                     !contains(read_in_pages, "had not"),
                  "who replaces a text unseen gets to see it, without colours");
 
   std::string shown;
