@@ -326,6 +326,7 @@ int run_round(dovrik_turn_t* turn) {
     if (rc == DOVRIK_ERR_API_INTERRUPTED) store_stopped(turn, reply.response.content ?: "");
     return rc;
   }
+  dovrik_context_note_told(turn->context);
   if (turn->hooks.on_response) turn->hooks.on_response();
   read_calls(turn, arena, &reply);
   if (const int rc = store(turn, reply)) return rc;

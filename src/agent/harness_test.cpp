@@ -10,6 +10,7 @@
 #include "base/time.h"
 #include "platform/fswatch.h"
 #include "selftest/tap.h"
+#include "tools/files/read_paths.h"
 #include "tools/tool_testing.h"
 
 namespace {
@@ -321,8 +322,10 @@ void test_foreign_changes() {
     return std::string("ok");
   })->state = PROCESS;
   dovrik_test_turn_t turn({call("wait", ""), call("run", ""), {.text = "yes"}});
+  dovrik_read_paths_t* read = turn.config.read_paths = dovrik_read_paths_alloc();
   for (const char* name : {"changed", "removed", "meanwhile", "late"}) {
     dovrik_test_write_file(name, "a");
+    dovrik_read_paths_record(read, name, 1);
     dovrik_context_note_file(turn.session->context, name, DOVRIK_NOTED_READ);
   }
   dovrik_test_write_file("changed", "more");
@@ -331,9 +334,16 @@ void test_foreign_changes() {
   const auto requests = turn.server.requests();
   dovrik_test_ok(
       requests[0].find(": changed, removed (gone)\"") != std::string::npos &&
-          requests[1].find(": changed, removed (gone), meanwhile\"") != std::string::npos &&
+          requests[1].find(": changed, meanwhile\"") != std::string::npos &&
           requests[2].find("ran, by it or by somebody else: late\"") != std::string::npos,
       "the model learns which files somebody else has changed or removed");
+  size_t count;
+  const dovrik_context_file_t* files = dovrik_context_files(turn.session->context, &count);
+  dovrik_test_ok(count == 4 &&
+                     dovrik_read_paths_is_outdated(read, "meanwhile", files[2].mtime_ns) &&
+                     !dovrik_read_paths_is_outdated(read, "late", files[3].mtime_ns),
+                 "what a command of its own has made is not held for somebody else's");
+  dovrik_read_paths_free(read);
 }
 
 void test_question_after_results() {
@@ -536,7 +546,7 @@ void test_small_windows() {
 }  // namespace
 
 int test_harness() {
-  dovrik_test_plan(45);
+  dovrik_test_plan(46);
   register_tools();
   test_turns();
   test_refused_calls();

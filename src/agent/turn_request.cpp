@@ -56,9 +56,7 @@ std::string reminders(const dovrik_turn_t* turn) {
   if (turn->config->permission_mode == DOVRIK_PERMISSION_MODE_PLAN)
     remind("Plan mode is on: only read-only tools run. Change nothing.");
   if (const std::string names = stale_files(turn->context); !names.empty())
-    remind(
-        "Changed by somebody else since you saw them, read them again before you rely on them: " +
-        names);
+    remind("Changed since you saw them, read them again before you rely on them: " + names);
   if (!turn->changed_by_commands.empty())
     remind("Changed while a command ran, by it or by somebody else: " + turn->changed_by_commands);
   if (!turn->cut_results.empty())

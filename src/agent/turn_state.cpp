@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 #include <string_view>
 
 #include "base/utf8.h"
 #include "state/context.h"
 #include "state/session.h"
 #include "text/excerpt.h"
+#include "tools/files/read_paths.h"
 
 namespace {
 
@@ -60,6 +62,13 @@ void dovrik_turn_note_command(dovrik_turn_t* turn) {
   const std::string changed = dovrik_context_refresh_files(turn->context, true);
   std::string* list = &turn->changed_by_commands;
   *list += (list->empty() || changed.empty() ? "" : ", ") + changed;
+  // The model is told. Whoever removes the output of a command need not be shown it.
+  dovrik_read_paths_t* read = turn->config->read_paths;
+  size_t count;
+  const dovrik_context_file_t* files = dovrik_context_files(turn->context, &count);
+  for (const dovrik_context_file_t& file : std::span(files, count))
+    if (!file.stale && dovrik_read_paths_check(read, file.path, file.mtime_ns, nullptr) == -2)
+      dovrik_read_paths_record_lines(read, file.path, file.mtime_ns);
 }
 
 void dovrik_turn_note_objective(dovrik_turn_t* turn) {

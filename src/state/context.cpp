@@ -719,10 +719,14 @@ std::string dovrik_context_refresh_files(dovrik_context_t* context, bool own_cha
     file.size = now.size;
     file.mtime_ns = now.mtime_ns;
     if (!file.read && !file.modified) continue;
-    file.stale |= !own_changes;
+    file.stale = !own_changes || (file.stale && now.size >= 0);
     dovrik_context_list_file(file, &list);
   }
   return list;
+}
+
+void dovrik_context_note_told(dovrik_context_t* context) {
+  for (dovrik_context_file_t& file : context->files) file.stale &= file.size >= 0;
 }
 
 dovrik_task_state_t* dovrik_context_task_state(dovrik_context_t* context) {

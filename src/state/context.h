@@ -201,6 +201,9 @@ void dovrik_context_list_file(const dovrik_context_file_t& file, std::string* li
 // the agent may be the cause, simply taken over. Returns a list of what differs.
 std::string dovrik_context_refresh_files(dovrik_context_t* context, bool own_changes);
 
+// The model has heard which files are stale. No reading could refresh those that are gone.
+void dovrik_context_note_told(dovrik_context_t* context);
+
 // What must survive every shortening of the conversation; saved with the session.
 struct dovrik_task_state_t {
   char objective[1024];
