@@ -31,9 +31,17 @@ static std::string with_checksums(std::string bytes) {
   return bytes;
 }
 
+namespace fs = std::filesystem;
+
+// The modes of folders may keep their owner out, who then could not remove them.
+static void open_up(const fs::path& folder) {
+  fs::permissions(folder, fs::perms::owner_all);
+  for (const auto& entry : fs::directory_iterator(folder))
+    if (entry.symlink_status().type() == fs::file_type::directory) open_up(entry);
+}
+
 DOVRIK_FUZZ(given) {
   const std::string input = with_checksums(std::string(given));
-  namespace fs = std::filesystem;
   constexpr uint64_t max_bytes = 1 << 20;
   constexpr int max_members = 16;
   const dovrik_fd_t file(memfd_create("archive", MFD_CLOEXEC));
@@ -55,6 +63,7 @@ DOVRIK_FUZZ(given) {
     dovrik_7z_extract_all_limited(archive, out.c_str(), 1, max_members, max_bytes);
     dovrik_7z_close(archive);
   }
+  if (fs::exists(out)) open_up(out);
   fs::remove_all(out);
   dovrik_fuzz_require(rmdir(top.c_str()) == 0 || errno == ENOENT);
 }
