@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <set>
+#include <span>
 #include <string>
+#include <string_view>
 
 #include "agent/compact/checkpoint.h"
 #include "agent/compact/compact_front.h"
@@ -15,11 +18,15 @@
 #include "api/api_peer.h"
 #include "base/arena.h"
 #include "base/io_interrupt.h"
+#include "base/json.h"
 #include "net/netpolicy.h"
 #include "net/url.h"
 #include "state/context.h"
 #include "state/session.h"
 #include "term/view.h"
+#include "tools/files/read_paths.h"
+#include "tools/tool_output.h"
+#include "tools/tool_registry.h"
 
 namespace {
 
@@ -188,6 +195,25 @@ size_t thin_out(dovrik_compactor_t* c, int tokens, size_t least) {
   return dovrik_compact_prune(c->context, tail_start(c, tokens), least);
 }
 
+// Files whose reading was moved to the result store are not known whole.
+void note_cut_reads(const dovrik_compactor_t* c) {
+  std::set<std::string> cut;  // ids of calls
+  for (size_t i = dovrik_context_message_count(c->context); i-- > 0;) {
+    const dovrik_api_message_t* message = dovrik_context_message(c->context, i);
+    if (std::string_view(message->content ?: "").starts_with("[dovrik-tool-result: id="))
+      cut.insert(message->tool_call_id ?: "");
+    for (const auto& call : std::span(message->tool_calls, message->tool_call_count)) {
+      const dovrik_tool_def_t* def = dovrik_tools_find(call.name);
+      const dovrik_arena_scope_t arena;
+      dovrik_json_t* args = nullptr;
+      if (def && def->shows_file && cut.count(call.id) &&
+          dovrik_json_parse(call.arguments, arena, &args) == 0)
+        dovrik_read_paths_note_cut(c->config->read_paths, dovrik_tools_arg_str(args, "file_path"));
+    }
+    if (message->role == DOVRIK_API_ROLE_ASSISTANT) return;
+  }
+}
+
 // One way up through the tiers, until the conversation has room for a good while.
 class climb_t {
  public:
@@ -217,8 +243,9 @@ class climb_t {
 
   // Results that the model has not seen may not be dropped: it would ask for them again for ever.
   void store_new_results(size_t max_tokens) {
-    if (dovrik_compact_store_results(c_->context, bytes_of(c_, max_tokens)))
-      note(DOVRIK_COMPACT_PRUNED);
+    if (!dovrik_compact_store_results(c_->context, bytes_of(c_, max_tokens))) return;
+    note(DOVRIK_COMPACT_PRUNED);
+    note_cut_reads(c_);
   }
 
  private:

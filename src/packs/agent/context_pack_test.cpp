@@ -1,10 +1,12 @@
 // context_compact and todo_write in running turns, and the files that come back after a compaction.
 #include <cstring>
+#include <iterator>
 
 #include "agent/compact/file_snapshots.h"
 #include "agent/harness_testing.h"
 #include "packs/builtins.h"
 #include "selftest/tap.h"
+#include "tools/files/read_paths.h"
 #include "tools/tool_testing.h"
 
 namespace {
@@ -79,6 +81,27 @@ void test_restored_lines() {
                  "after a summary the lines around a change are shown, not a licence");
 }
 
+void test_cut_readings() {
+  std::string text;
+  for (int i = 0; i < 1000; i++) text += "some line\n";
+  dovrik_test_write_file("long.c", text);
+  dovrik_test_write_file("short.c", "a\n");
+  dovrik_test_turn_t turn({{.calls = {{"read_file", R"({"file_path":"long.c"})"},
+                                      {"read_file", R"({"file_path":"short.c"})"}}},
+                           {.calls = {{"write_file", R"({"file_path":"long.c","content":"b"})"},
+                                      {"write_file", R"({"file_path":"short.c","content":"b"})"}}},
+                           {.text = "done"}});
+  const char* tools[] = {"read_file", "write_file"};
+  turn.config.whitelist = tools;
+  turn.config.whitelist_count = std::size(tools);
+  turn.config.read_paths = dovrik_read_paths_alloc();
+  turn.api.context_tokens = 5000;
+  turn.run("write them anew");
+  dovrik_test_ok(dovrik_test_count_substr(turn.conversation().c_str(), "had not shown you") == 1,
+                 "a file is not known whole when its text was too much for the window");
+  dovrik_read_paths_free(turn.config.read_paths);
+}
+
 void test_answers() {
   const struct {
     const char *label, *tool, *arguments, *expected;
@@ -109,10 +132,11 @@ void test_answers() {
 }  // namespace
 
 int test_context_pack() {
-  dovrik_test_plan(8);
+  dovrik_test_plan(9);
   dovrik_tools_register_builtins();
   test_modified_files();
   test_restored_lines();
+  test_cut_readings();
   test_answers();
   return dovrik_test_done();
 }

@@ -94,6 +94,13 @@ void dovrik_read_paths_follow(dovrik_read_paths_t* r, const char* from, int64_t 
   if (auto* entry = obtain(r, key.path)) *entry = {entry->path, mtime_ns, whole};
 }
 
+void dovrik_read_paths_note_cut(dovrik_read_paths_t* r, const char* path) {
+  if (!r) return;
+  const path_key_t key(path);
+  dovrik_mutex_scope_t hold(r->lock);
+  if (auto* entry = find(r, key.path)) *entry = {entry->path, entry->mtime_ns};
+}
+
 void dovrik_read_paths_forget(dovrik_read_paths_t* r, const char* path) {
   if (!r || !path || !*path) return;
   const path_key_t key(path);

@@ -46,6 +46,9 @@ void dovrik_read_paths_record_lines(dovrik_read_paths_t* r, const char* path, in
 void dovrik_read_paths_follow(dovrik_read_paths_t* r, const char* from, int64_t from_ns,
                               const char* to, int64_t to_ns);
 
+// Something of what a read has shown was cut away before the model saw it.
+void dovrik_read_paths_note_cut(dovrik_read_paths_t* r, const char* path);
+
 // The file counts as never read: what was seen of it is no longer true.
 void dovrik_read_paths_forget(dovrik_read_paths_t* r, const char* path);
 
