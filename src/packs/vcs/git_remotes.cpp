@@ -288,4 +288,5 @@ constexpr dovrik_tool_def_t dovrik_git_push = {
     .risk_level = DOVRIK_RISK_WRITE,
     .preview = dovrik_vcs_preview<published>,
     .permission_group = "edit",
+    .restraining_group = "git",
 };

@@ -180,6 +180,7 @@ constexpr dovrik_tool_def_t dovrik_git_add = {
     .brief = {"Stage files for the next commit.", "paths"},
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "edit",
+    .restraining_group = "git",
     .touches = {.others = "paths"},
 };
 
@@ -210,6 +211,7 @@ constexpr dovrik_tool_def_t dovrik_git_commit = {
     .risk_level = DOVRIK_RISK_WRITE,
     .preview = dovrik_vcs_preview<committed>,
     .permission_group = "edit",
+    .restraining_group = "git",
 };
 
 constexpr dovrik_tool_def_t dovrik_git_checkout = {
@@ -233,6 +235,7 @@ constexpr dovrik_tool_def_t dovrik_git_checkout = {
     .risk_level = DOVRIK_RISK_WRITE,
     .preview = dovrik_vcs_preview<overwritten>,
     .permission_group = "edit",
+    .restraining_group = "git",
     .touches = {.writes = "path"},
     .instead =
         "This tool takes files back from a commit and discards their changes.{git_branch:  "
@@ -259,6 +262,7 @@ constexpr dovrik_tool_def_t dovrik_git_reset = {
     .risk_level = DOVRIK_RISK_DESTRUCTIVE,
     .preview = dovrik_vcs_preview<discarded>,
     .permission_group = "edit",
+    .restraining_group = "git",
     .touches = {.others = "paths"},
 };
 
@@ -296,4 +300,5 @@ constexpr dovrik_tool_def_t dovrik_git_merge = {
     .check_permission = dovrik_tool_git_merge_check,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "edit",
+    .restraining_group = "git",
 };

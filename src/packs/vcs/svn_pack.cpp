@@ -656,6 +656,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .is_of_use = is_of_use,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "edit",
+        .restraining_group = "svn",
         .touches = {.list = list_added, .others = "paths"},
     },
     {
@@ -680,6 +681,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .risk_level = DOVRIK_RISK_DESTRUCTIVE,
         .preview = dovrik_vcs_preview<discarded>,
         .permission_group = "edit",
+        .restraining_group = "svn",
         .touches = {.list = list_changed, .others = "paths"},
     },
     {
@@ -704,6 +706,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .risk_level = DOVRIK_RISK_DESTRUCTIVE,
         .preview = dovrik_vcs_preview<deleted>,
         .permission_group = "edit",
+        .restraining_group = "svn",
         .touches = {.list = list_deleted, .others = "path"},
     },
     {
@@ -727,6 +730,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .risk_level = DOVRIK_RISK_WRITE,
         .preview = dovrik_vcs_preview<committed>,
         .permission_group = "edit",
+        .restraining_group = "svn",
         .touches = {.list = list_committed, .others = "paths"},
     },
     {
@@ -750,6 +754,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .check_permission = must_ask,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "edit",
+        .restraining_group = "svn",
         .touches = {.list = list_updated, .others = "paths"},
     },
     {
@@ -774,6 +779,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .check_permission = dovrik_tool_svn_move_check,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "edit",
+        .restraining_group = "svn",
         .touches = {.list = list_moved},
     },
     {
@@ -812,6 +818,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .check_permission = dovrik_tool_svn_copy_check,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "edit",
+        .restraining_group = "svn",
         .touches = {.list = list_copied},
     },
 };

@@ -131,7 +131,9 @@ void call_t::ask_rules(dovrik_perm_facts_t* facts) const {
   if (facts->opinion == ASK && def && def->subject &&
       book.decide_by_name(target) == DOVRIK_PERM_DECISION_ALLOW)
     facts->opinion = 0;
-  if (!def || !def->restraining_group) return;
+  if (!def || !def->restraining_group ||
+      book.decide_by_name(target) != DOVRIK_PERM_NO_RULE)  // which comes before a group's
+    return;
   const int restraint =
       dovrik_rule_book_t{ctx.perm, nullptr, def->restraining_group}.decide(target);
   if (restricts(restraint) && facts->rule != DOVRIK_PERM_DECISION_DENY) facts->rule = restraint;
