@@ -222,7 +222,7 @@ struct dovrik_perm_ctx_t {
 // that the agent cannot do is NULL.
 struct dovrik_harness_services_t {
   bool (*interrupted)(void* session);
-  // After the user was asked, who may have worked on the files meanwhile.
+  // See dovrik_tools_look_at_files.
   void (*look_at_files)(void* session);
   void (*todo_clear)(void* session);
   void (*todo_set)(void* session, const char* content, const char* status, int index);

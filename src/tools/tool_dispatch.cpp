@@ -375,8 +375,7 @@ int road_t::ask_user(int decision, bool insist) {
   if (const int rc = precheck()) return rc;
   const dovrik_json_t* approved = args;
   const int answer = dovrik_tools_approval_gate(def, &approved, arena, ctx, decision, insist);
-  if (ctx->services && ctx->services->look_at_files)
-    ctx->services->look_at_files(ctx->services_user);
+  dovrik_tools_look_at_files(ctx);
   switch (answer) {
     case DOVRIK_GATE_PROCEED:
       if (approved != args) note_edit(approved);

@@ -89,6 +89,7 @@ int dovrik_tools_approval_pick(const char* prompt, dovrik_tool_ctx_t* ctx) {
   dovrik_term_raw_suspend();
   const int key = dovrik_tools_can_pick() ? ask_with_picker(prompt, ctx) : ask_with_line(prompt);
   dovrik_term_raw_resume();
+  dovrik_tools_look_at_files(ctx);
   return key;
 }
 

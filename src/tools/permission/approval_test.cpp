@@ -55,7 +55,12 @@ int ask_at_terminal() {
   dovrik_tool_ctx_t ctx = {};
   ctx.user_note = note;
   ctx.user_note_cap = sizeof note;
-  if (dovrik_tools_approval_pick("first?", &ctx) != 'n' || strcmp(note, "use tabs, pleas") != 0)
+  static bool looked;
+  dovrik_harness_services_t services = {};
+  services.look_at_files = [](void*) { looked = true; };
+  ctx.services = &services;
+  if (dovrik_tools_approval_pick("first?", &ctx) != 'n' || !looked ||
+      strcmp(note, "use tabs, pleas") != 0)
     return 1;
   *note = '\0';
   return dovrik_tools_approval_pick("second?", &ctx) != 'n' || *note ? 2 : 0;
