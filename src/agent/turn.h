@@ -81,8 +81,8 @@ int dovrik_turn_run(dovrik_session_t* session, dovrik_harness_config_t* config,
 void dovrik_turn_note_change(dovrik_turn_t* turn, const std::string& path,
                              dovrik_context_touch_t how = DOVRIK_NOTED_MODIFIED);
 
-// After a command of the agent: what it has changed is not news for the model, but others may have
-// worked on the same files meanwhile.
-void dovrik_turn_note_command(dovrik_turn_t* turn);
+// After a call of the agent: what it has changed is not news for the model. But a command may take
+// long, and others may have worked on the same files meanwhile.
+void dovrik_turn_note_own_work(dovrik_turn_t* turn, bool by_command);
 
 bool dovrik_turn_interrupted(const dovrik_turn_t* turn);

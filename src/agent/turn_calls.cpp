@@ -124,10 +124,7 @@ void note_effects(dovrik_turn_t* turn, const dovrik_turn_call_t& call,
   const bool changes = may_change_files(call, args);
   if (changes && !is_preview(turn, args)) {
     turn->changed_files = turn->work->changed = true;
-    if (call.def->state == FS_WRITE)
-      dovrik_context_refresh_files(turn->context, true);
-    else
-      dovrik_turn_note_command(turn);
+    dovrik_turn_note_own_work(turn, call.def->state != FS_WRITE);
   }
   if (result.is_error) return;
   note_files(turn, call, args);

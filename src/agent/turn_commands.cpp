@@ -94,7 +94,7 @@ void dovrik_turn_verify(dovrik_turn_t* turn) {
   }
   dovrik_context_refresh_files(turn->context, false);
   const dovrik_program_result_t outcome = run_shell(std::move(program));
-  dovrik_turn_note_command(turn);
+  dovrik_turn_note_own_work(turn, true);
   if (!outcome.ended_jobs.empty())
     dovrik_turn_info(turn, 1, ("Left running, and ended: " + outcome.ended_jobs).c_str());
   if (outcome.status == DOVRIK_PROC_INTERRUPTED) return;

@@ -58,11 +58,11 @@ void dovrik_turn_note_change(dovrik_turn_t* turn, const std::string& path,
   if (!turn->config->compact.locked) note_modified(dovrik_context_task_state(turn->context), path);
 }
 
-void dovrik_turn_note_command(dovrik_turn_t* turn) {
+void dovrik_turn_note_own_work(dovrik_turn_t* turn, bool by_command) {
   const std::string changed = dovrik_context_refresh_files(turn->context, true);
   std::string* list = &turn->changed_by_commands;
-  *list += (list->empty() || changed.empty() ? "" : ", ") + changed;
-  // The model is told. Whoever removes the output of a command need not be shown it.
+  if (by_command) *list += (list->empty() || changed.empty() ? "" : ", ") + changed;
+  // Whoever removes what it has made itself need not be shown it.
   dovrik_read_paths_t* read = turn->config->read_paths;
   size_t count;
   const dovrik_context_file_t* files = dovrik_context_files(turn->context, &count);
