@@ -242,8 +242,11 @@ int dovrik_rule_book_t::decide_command(target_t target) const {
 
 bool dovrik_rule_book_t::allows_exactly(const char* subject) const {
   const std::string pattern = dovrik_perm_pattern_of(subject);
+  // Without a subject both kinds of rules speak of all calls, and the tool's own come first.
+  const bool is_named = !subject && decide_by_name(dovrik_perm_target("*")) != no_opinion;
   const auto search = [&](rules_t rules) -> int {
     for (const auto& rule : rules) {
+      if (rule.is_group && is_named) continue;
       const char* owner = rule.is_group ? group : tool;  // "bash" is a tool and its group
       if (rule.decision == DOVRIK_PERM_DECISION_ALLOW && owner && strcmp(rule.tool, owner) == 0 &&
           rule.pattern == pattern)

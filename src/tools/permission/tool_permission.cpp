@@ -136,7 +136,10 @@ void call_t::ask_rules(dovrik_perm_facts_t* facts) const {
     return;
   const int restraint =
       dovrik_rule_book_t{ctx.perm, nullptr, def->restraining_group}.decide(target);
-  if (restricts(restraint) && facts->rule != DOVRIK_PERM_DECISION_DENY) facts->rule = restraint;
+  const bool asks = restraint == DOVRIK_PERM_DECISION_ASK && !restricts(facts->rule);
+  if (!asks && (!restricts(restraint) || facts->rule == DOVRIK_PERM_DECISION_DENY)) return;
+  facts->rule = restraint;
+  facts->exact = false;
 }
 
 int call_t::decide(std::string* why) {
