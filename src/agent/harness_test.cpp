@@ -317,11 +317,14 @@ void test_foreign_changes() {
     dovrik_test_write_file("meanwhile", "more");
     return std::string("ok");
   });
-  dovrik_test_register_tool("run", false, [](auto&, auto*) {
+  dovrik_context_t* context = nullptr;
+  dovrik_test_register_tool("run", false, [&context](auto&, auto*) {
+    dovrik_context_note_file(context, "meanwhile", DOVRIK_NOTED_REPLACED);  // as a move does
     dovrik_test_write_file("late", "more");
     return std::string("ok");
   })->state = PROCESS;
   dovrik_test_turn_t turn({call("wait", ""), call("run", ""), {.text = "yes"}});
+  context = turn.session->context;
   dovrik_read_paths_t* read = turn.config.read_paths = dovrik_read_paths_alloc();
   for (const char* name : {"changed", "removed", "meanwhile", "late"}) {
     dovrik_test_write_file(name, "a");

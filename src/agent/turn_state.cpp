@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <span>
 #include <string_view>
 
 #include "base/utf8.h"
@@ -59,16 +58,13 @@ void dovrik_turn_note_change(dovrik_turn_t* turn, const std::string& path,
 }
 
 void dovrik_turn_note_own_work(dovrik_turn_t* turn, bool by_command) {
-  const std::string changed = dovrik_context_refresh_files(turn->context, true);
-  std::string* list = &turn->changed_by_commands;
-  if (by_command) *list += (list->empty() || changed.empty() ? "" : ", ") + changed;
-  // Whoever removes what it has made itself need not be shown it.
   dovrik_read_paths_t* read = turn->config->read_paths;
-  size_t count;
-  const dovrik_context_file_t* files = dovrik_context_files(turn->context, &count);
-  for (const dovrik_context_file_t& file : std::span(files, count))
-    if (!file.stale && dovrik_read_paths_check(read, file.path, file.mtime_ns, nullptr) == -2)
-      dovrik_read_paths_record_lines(read, file.path, file.mtime_ns);
+  for (const dovrik_context_file_t* file : dovrik_context_refresh_files(turn->context, true)) {
+    if (by_command) dovrik_context_list_file(*file, &turn->changed_by_commands);
+    // Whoever removes what it has made itself need not be shown it.
+    if (!file->stale && dovrik_read_paths_check(read, file->path, file->mtime_ns, nullptr) == -2)
+      dovrik_read_paths_record_lines(read, file->path, file->mtime_ns);
+  }
 }
 
 void dovrik_turn_note_objective(dovrik_turn_t* turn) {

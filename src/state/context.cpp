@@ -710,9 +710,10 @@ void dovrik_context_list_file(const dovrik_context_file_t& file, std::string* li
   list->append(list->empty() ? "" : ", ").append(file.path).append(file.size < 0 ? " (gone)" : "");
 }
 
-std::string dovrik_context_refresh_files(dovrik_context_t* context, bool own_changes) {
-  std::string list;
-  if (!context) return list;
+std::vector<const dovrik_context_file_t*> dovrik_context_refresh_files(dovrik_context_t* context,
+                                                                       bool own_changes) {
+  std::vector<const dovrik_context_file_t*> changed;
+  if (!context) return changed;
   for (dovrik_context_file_t& file : context->files) {
     const file_state_t now = look_at(file.path);
     if (now == file_state_t{file.size, file.mtime_ns}) continue;
@@ -720,9 +721,9 @@ std::string dovrik_context_refresh_files(dovrik_context_t* context, bool own_cha
     file.mtime_ns = now.mtime_ns;
     if (!file.read && !file.modified) continue;
     file.stale = !own_changes || (file.stale && now.size >= 0);
-    dovrik_context_list_file(file, &list);
+    changed.push_back(&file);
   }
-  return list;
+  return changed;
 }
 
 void dovrik_context_note_told(dovrik_context_t* context) {

@@ -198,8 +198,10 @@ void dovrik_context_clear_files(dovrik_context_t* context);
 void dovrik_context_list_file(const dovrik_context_file_t& file, std::string* list);
 
 // Looks at the noted files on disk. What differs from the last look is stale, or, when a call of
-// the agent may be the cause, simply taken over. Returns a list of what differs.
-std::string dovrik_context_refresh_files(dovrik_context_t* context, bool own_changes);
+// the agent may be the cause, simply taken over. Returns what differs, until the next file is
+// noted.
+std::vector<const dovrik_context_file_t*> dovrik_context_refresh_files(dovrik_context_t* context,
+                                                                       bool own_changes);
 
 // The model has heard which files are stale. No reading could refresh those that are gone.
 void dovrik_context_note_told(dovrik_context_t* context);
