@@ -24,7 +24,14 @@ int test_config_cmd() {
       {"$D config set provider p; $D config get api_key; $D config unset api_key; $D config get "
        "api_key;"
        "grep 'api_key =' $C",
-       1, "saved: provider = p\nsk-…890x\nreset: api_key = (empty)\n(empty)\n"},
+       0, "saved: provider = p\nsk-…890x\nreset: api_key = (empty)\n(empty)\napi_key =\n"},
+      // What stands above the sections is the user's own.
+      {"cp $C before; printf 'api_base = http://x\\napi_key = mine\\nprovider = p\\n[provider p]\\n"
+       "api_base = http://x\\napi_key = its\\n' > $C; $D config unset api_key; grep 'api_key =' $C;"
+       "$D provider remove p < /dev/null; grep '^api' $C; cp before $C",
+       0,
+       "reset: api_key = (empty)\napi_key = mine\napi_key =\nRemoved [provider p]\n"
+       "Prompts now go to http://x   (configuration file)\napi_base = http://x\napi_key = mine\n"},
       {"$D config set verify_command -- --all; $D config get verify_command", 0,
        "saved: verify_command = --all\n--all\n"},
       {"OPENAI_API_KEY=secret $D config set timeout_ms 5; grep -c secret $C", 1,

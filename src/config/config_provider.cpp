@@ -172,34 +172,8 @@ std::string without_section(std::string_view text, std::string_view name, bool* 
   return kept;
 }
 
-void reset_endpoint(dovrik_config_t* config) {
-  for (const char* key : {"api_base", "api_key", "model", "no_tls", "insecure"})
-    dovrik_config_reset_value(dovrik_config_key_find(key), config);
-}
-
-// Files hold the plain keys that a section was made from. With the section gone they would be a
-// provider again. `rest` is `text` without the section.
-std::string without_copy(std::string_view text, std::string_view name, std::string_view rest) {
-  dovrik_provider_t providers[DOVRIK_CONFIG_MAX_PROVIDERS];
-  const size_t count = parse_sections(text, providers, std::size(providers));
-  dovrik_config_t plain;
-  dovrik_config_defaults(&plain);
-  dovrik_config_parse(text, &plain);
-  const char* address = plain.said[DOVRIK_ORIGIN_FILE].api_base;
-  bool is_copy = false, is_needed = false;
-  for (size_t i = 0; i < count; i++) {
-    if (providers[i].name == name)
-      is_copy = strcmp(providers[i].api_base, address) == 0;
-    else
-      is_needed |= !*providers[i].api_base;
-  }
-  if (!is_copy || is_needed || !*address) return std::string(rest);
-  reset_endpoint(&plain);
-  return dovrik_config_render(&plain, rest);
-}
-
 std::string line_of(const char* key, std::string_view value) {
-  return std::string(key).append(" = ").append(value).append("\n");
+  return std::string(key).append(value.empty() ? " =" : " = ").append(value).append("\n");
 }
 
 std::string render_settings(const dovrik_provider_t* provider) {
@@ -300,11 +274,13 @@ int change_endpoint(const char* path, dovrik_config_t* config, const char* key, 
   if (const int rc = change(&fresh); rc != 0) return rc;
 
   const bool in_section = config->provider[0] && has_section(text, config->provider);
-  if (!in_section || !value) text = dovrik_config_render(&fresh, text);
+  // A section can say by itself that it has no key: the plain one is somebody else's.
+  if (!in_section || (!value && !row->sensitive)) text = dovrik_config_render(&fresh, text);
   char own[sizeof(fresh.api_base)];
   dovrik_config_format_value(row, &fresh, 0, own, sizeof(own));
   if (in_section) {
-    text = with_settings(text, config->provider, value && *own ? line_of(key, own) : "",
+    const bool is_said = row->sensitive || (value && *own);
+    text = with_settings(text, config->provider, is_said ? line_of(key, own) : "",
                          [row](std::string_view other) {
                            return other == row->name || (row->sensitive && other == "api_key_env");
                          });
@@ -399,7 +375,7 @@ int dovrik_config_provider_remove(const char* path, const char* name, bool dry_r
   std::string rest = without_section(text, name, &found);
   if (!found) return 0;
   if (!rest.empty()) rest += '\n';
-  return edit.replace(without_copy(text, name, rest));
+  return edit.replace(rest);
 }
 
 bool dovrik_config_is_endpoint_key(const char* key) {
@@ -473,7 +449,8 @@ int dovrik_config_seed_default_provider(const char* path, dovrik_config_t* confi
   strcpy(section.api_key, said.api_key);
   section.no_tls = said.no_tls;
   section.insecure = said.insecure;
-  reset_endpoint(&fresh);  // or it would come back once the section is removed
+  for (const char* key : {"api_base", "api_key", "model", "no_tls", "insecure"})
+    dovrik_config_reset_value(dovrik_config_key_find(key), &fresh);  // or it would come back later
   strcpy(fresh.provider, section.name);
   const int rc = edit.replace(with_provider(dovrik_config_render(&fresh, text), &section));
   if (rc != 0) return rc;
