@@ -188,9 +188,11 @@ std::string dovrik_turn_overflow_text(const dovrik_turn_t* turn) {
     return "The server refused a request" +
            (refused > 0 ? " of some " + std::to_string(refused) + " tokens" : "") +
            (words.empty() ? " as too large." : ": " + words) + "\n" + advice;
-  if (!has_no_room(turn)) return "The conversation no longer fits the model's context window";
+  const std::string origin = turn->config->api->context_tokens > 0 ? " (context_limit)" : "";
+  if (!has_no_room(turn))
+    return "The conversation no longer fits the model's context window" + origin;
   return "System prompt, tool schemas and reply take " +
          std::to_string(dovrik_context_fill(turn->context).fixed) + " of the model's " +
-         std::to_string(dovrik_context_window(turn->context)) + " tokens and leave no room. " +
-         advice;
+         std::to_string(dovrik_context_window(turn->context)) + " tokens" + origin +
+         " and leave no room. " + advice;
 }

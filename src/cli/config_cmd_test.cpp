@@ -16,6 +16,8 @@ int test_config_cmd() {
        "$D config set model b; grep permission $C",
        0, "saved: model = b   (in [provider p])\npermission.bash.rm* = deny\n"},
       {"$D model; $D config get model", 0, "b   (from [provider p])\nb\n"},
+      {"printf 'context_limit = 4096\\n' >> $C; $D config set context_limit 9000; grep context_ $C",
+       0, "saved: context_limit = 9000   (in [provider p])\ncontext_limit = 9000\n"},
       {"$D api-base http://x; $D api-base", 0,
        "api_base = http://x   (saved to [provider p])\nhttp://x   (from [provider p])\n"},
       {"$D config set api_key sk-1234567890x; $D config unset provider; $D model", 0,

@@ -298,6 +298,8 @@ int change_endpoint(const char* path, dovrik_config_t* config, const char* key, 
   dovrik_config_defaults(&fresh);
   dovrik_config_parse(text, &fresh);
   config->said[DOVRIK_ORIGIN_FILE] = fresh.said[DOVRIK_ORIGIN_FILE];
+  dovrik_config_copy_value(row, config, &fresh);
+  dovrik_config_keep_plain(row, config);
   if (in_section) {
     dovrik_provider_t providers[DOVRIK_CONFIG_MAX_PROVIDERS];
     const size_t count = parse_sections(text, providers, std::size(providers));
@@ -379,7 +381,13 @@ int dovrik_config_provider_remove(const char* path, const char* name, bool dry_r
 }
 
 bool dovrik_config_is_endpoint_key(const char* key) {
-  static constexpr std::string_view keys[] = {"api_base", "api_key", "model", "no_tls", "insecure"};
+  static constexpr std::string_view keys[] = {"api_base",
+                                              "api_key",
+                                              "model",
+                                              "no_tls",
+                                              "insecure",
+                                              "context_limit",
+                                              "context_bytes_per_token"};
   return key && std::find(std::begin(keys), std::end(keys), key) != std::end(keys);
 }
 

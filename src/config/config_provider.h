@@ -66,7 +66,7 @@ int dovrik_config_save_provider(const char* path, const dovrik_provider_t* provi
 int dovrik_config_provider_remove(const char* path, const char* name, bool dry_run, char** message);
 
 // Whether it is a key that a provider can have of its own: api_base, api_key, model, no_tls,
-// insecure.
+// insecure, context_limit, context_bytes_per_token.
 bool dovrik_config_is_endpoint_key(const char* key);
 
 // Whether a line of that key says something inside a provider's section.

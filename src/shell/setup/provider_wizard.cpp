@@ -174,6 +174,7 @@ struct form_t {
     const int shown =
         p.context_limit > 0 ? p.context_limit : dovrik_api_caps_now(p.model).context_limit ?: 131072;
     std::string answer;
+    dovrik_out_puts(stdout, "The model's context window, not the length of its answers:\n");
     if (!dovrik_setup_read_line("Max tokens [" + std::to_string(shown) + "] (0 = auto): ", &answer,
                                 64, true, extra_fd))
       return false;

@@ -136,8 +136,10 @@ void edit_behaviour(dovrik_config_t* config, int extra_fd, std::set<setting_t>* 
   size_t count;
   const setting_t table = dovrik_config_keys(&count);
   std::vector<setting_t> keys;
+  // Address, key, model and TLS were the questions before.
   for (setting_t key = table; key != table + count; key++)
-    if (!dovrik_config_is_endpoint_key(key->name) && key->scope != DOVRIK_CONFIG_PROVIDER)
+    if ((!dovrik_config_is_endpoint_key(key->name) || key->type == DOVRIK_CONFIG_INT) &&
+        key->scope != DOVRIK_CONFIG_PROVIDER)
       keys.push_back(key);
   for (int choice = 0;;) {
     std::vector<std::string> labels(keys.size());
@@ -179,8 +181,14 @@ void dovrik_setup_run(dovrik_config_t* config, bool interactive, bool first_run,
       dovrik_setup_confirm("Configure dovrik behavior (gate timeouts, hooks, instructions, UI)?",
                            extra_fd) > 0)
     edit_behaviour(config, extra_fd, &changed);
+  const dovrik_config_t chosen = *config;  // what a provider has of its own is read anew each time
   for (const setting_t key : changed)
-    if (!saved(dovrik_config_save_key(nullptr, key, config))) return;
+    if (!saved(dovrik_config_is_endpoint_key(key->name)
+                   ? dovrik_config_set_and_save(nullptr, config, key->name,
+                                                value_of(key, &chosen).c_str())
+                   : dovrik_config_save_key(nullptr, key, &chosen)))
+      return;
+  dovrik_startup_reload_providers();
 
   if (dovrik_is_set(getenv("HOME")) && dovrik_instructions_init_global(nullptr) > 0)
     dovrik_out_puts(stdout,

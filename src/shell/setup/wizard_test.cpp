@@ -59,14 +59,19 @@ void test_second_run() {
   dovrik_test_ok(went && has(config_text(), "sesame"), "Ctrl-C ends a query with nothing written");
 
   dovrik_test_program_t edit("setup", "OPENAI_API_KEY=from-outside DOVRIK_YES=1");
-  const bool edited = edit.answer("Which provider?", "\r") && edit.answer("API base URL", "\r") &&
-                      edit.answer("Credentials", "4") && edit.answer("Select a model", "\r") &&
-                      edit.answer("Max tokens [99000]", "\r") && edit.expect("Updated") &&
-                      decline_tool_server(edit) && edit.answer("behavior (", "y\r") &&
-                      edit.answer("Done to save", "\r") && edit.answer("timeout_ms [", "1234\r") &&
-                      edit.answer("Done to save", "q") && edit.finish() == 0;
+  const bool edited =
+      edit.answer("Which provider?", "\r") && edit.answer("API base URL", "\r") &&
+      edit.answer("Credentials", "4") && edit.answer("Select a model", "\r") &&
+      edit.answer("Max tokens [99000]", "\r") && edit.expect("Updated") &&
+      decline_tool_server(edit) && edit.answer("behavior (", "y\r") &&
+      edit.answer("Done to save", "\r") && edit.answer("timeout_ms [", "1234\r") &&
+      edit.answer("Done to save", "jjj\r") && edit.answer("context_bytes_per_token [", "5\r") &&
+      edit.answer("Done to save", "j\r") && edit.answer("context_limit [99000]", "88000\r") &&
+      edit.answer("Done to save", "q") && edit.finish() == 0;
   const std::string stored = config_text();
   dovrik_test_ok(edited && has(stored, "timeout_ms = 1234") && has(stored, "\napi_key =\n") &&
+                     has(stored, "context_limit = 88000\n") &&
+                     has(stored, "context_bytes_per_token = 5\n") && !has(stored, "99000") &&
                      !has(stored, "from-outside") && !has(stored, "\nauto_approve = true"),
                  "only what the user changed is saved");
 }

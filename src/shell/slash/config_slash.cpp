@@ -46,20 +46,11 @@ const char* note_for(setting_t key) {
 
 // Saves a key that was changed in the record, and lets it act.
 void dovrik_slash_config_report(setting_t key, const char* verb) {
-  const std::string_view name = key->name;
   if (dovrik_config_save_key(nullptr, key, config()) != 0)
     dovrik_out_puts(stdout, "save failed\n");
   else
     dovrik_out_printf(stdout, "%s: %s = %s%s\n", verb, key->name, value_of(key).c_str(),
                       note_for(key));
-  const dovrik_provider_t* active = dovrik_providers_find(config()->provider);
-  if (active && active->context_limit != 0 && name == "context_limit") {
-    config()->context_limit = std::max(0, active->context_limit);
-    dovrik_out_printf(stdout,
-                      "Note: shadowed by [provider %s]. Use /provider edit %s to change the "
-                      "effective %s.\n",
-                      active->name, active->name, key->name);
-  }
   if (key->scope == DOVRIK_CONFIG_REBUILD_API) dovrik_slash_endpoint_refresh();
 }
 
