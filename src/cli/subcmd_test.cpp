@@ -62,6 +62,9 @@ constexpr struct {
     {"export DOVRIK_CONFIG_PATH=new OPENAI_BASE_URL=$B; d config set api_base $G; "
      "d config set timeout_ms 5000; grep -A1 '^\\[' new",
      0, "[provider default]\napi_base = https://"},
+    {"export DOVRIK_CONFIG_PATH=top; d config set timeout_ms 5000; "
+     "sed -i \"1i api_base = $B\" top; d api-base",
+     0, "5000\nhttp://127"},
     {"echo context_limit=4096 >small; DOVRIK_CONFIG_PATH=small OPENAI_API_BASE=$B d hi", 1,
      "4096 tokens (context_limit) and leave no room"},
     {"DOVRIK_CONFIG_PATH=gone d hi", 1, "gone, which is not there\n"},

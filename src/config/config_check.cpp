@@ -67,9 +67,22 @@ std::string check_section(std::string_view header) {
          " is no section that dovrik knows; there are [provider NAME] and [lsp.servers.NAME]";
 }
 
-// `section`: the header above the line, empty for plain keys.
-std::string check_line(std::string_view line, std::string_view section,
-                       const dovrik_config_t& now) {
+// Whether another line of the same key counts in the end, with another value.
+bool is_overruled(std::string_view line, const dovrik_config_t& file) {
+  std::string_view key, value;
+  if (!dovrik_config_split(line, &key, &value)) return false;
+  const dovrik_config_key_t* row = dovrik_config_key_find(std::string(key).c_str());
+  dovrik_config_t own = file;
+  if (!row || dovrik_config_set_value(row, &own, std::string(value).c_str()) != 0) return false;
+  char said[4200], held[4200];
+  dovrik_config_format_value(row, &own, false, said, sizeof said);
+  dovrik_config_format_value(row, &file, false, held, sizeof held);
+  return strcmp(said, held) != 0;
+}
+
+// `section`: the header above the line, empty for plain keys. `place`: where these hold.
+std::string check_line(std::string_view line, std::string_view section, const dovrik_config_t& now,
+                       const std::string& place) {
   if (line.empty() || line.starts_with('#') || line.starts_with("mcp.server.")) return "";
   if (line.starts_with('[')) return check_section(line);
   if (dovrik_config_is_rule(line)) return dovrik_config_rule_fault(line);
@@ -86,7 +99,7 @@ std::string check_line(std::string_view line, std::string_view section,
   if (dovrik_config_key_find(std::string(key).c_str()))
     return quoted(key) + " does nothing in " + dovrik_config_visible(section) +
            (section.find(']') == section.npos ? ", which lacks its \"]\""
-            : check_section(section).empty()  ? "; move it above the first section"
+            : check_section(section).empty()  ? place
                                               : "");
   return in_provider ? unknown(key, value) : "";
 }
@@ -132,10 +145,23 @@ std::vector<std::string> dovrik_config_check(const char* path) {
   dovrik_config_load(path, &now);
   dovrik_config_apply_env(&now);
   if (dovrik_config_read_raw(path, &text) == 0) {
+    dovrik_config_t file;
+    dovrik_config_load_file(path, &file);
+    const auto lines = dovrik_config_lines(text);
+    bool above_block =
+        std::any_of(lines.begin(), lines.end(), [](const auto& line) { return line.is_managed; });
+    const std::string place = above_block
+                                  ? "; move it between the managed block and the first section"
+                                  : "; move it above the first section";
     std::string_view section;
-    for (const dovrik_config_line_t& line : dovrik_config_lines(text)) {
+    for (const dovrik_config_line_t& line : lines) {
       const std::string_view content = dovrik_config_trim(line.text);
-      if (const std::string fault = check_line(content, section, now); !fault.empty())
+      above_block &= !line.is_managed;
+      std::string fault = check_line(content, section, now, place);
+      if (fault.empty() && section.empty() && !line.is_managed && is_overruled(content, file))
+        fault = quoted(dovrik_config_trim(content.substr(0, content.find('=')))) +
+                " does nothing: a later line overrules it" + (above_block ? place : "");
+      if (!fault.empty())
         messages.push_back(std::string(path) + ":" + std::to_string(line.number) + ": " + fault);
       // A header without its end begins nothing, but ends the plain keys.
       if (content.starts_with('[') && (section.empty() || content.find(']') != content.npos))

@@ -121,7 +121,7 @@ std::vector<dovrik_config_line_t> dovrik_config_lines(std::string_view text) {
     if (is_marker(line, begin_marker)) in_block = block_ends(text);
     if (is_header) in_block = false;
     const bool is_plain = in_block || (sections.empty() && !is_header);
-    (is_plain ? plain : sections).push_back({line, number});
+    (is_plain ? plain : sections).push_back({line, number, in_block});
     if (is_marker(line, end_marker)) in_block = false;
   }
   plain.insert(plain.end(), sections.begin(), sections.end());
@@ -139,18 +139,24 @@ std::string dovrik_config_sections_last(std::string_view text) {
 
 void dovrik_config_parse(std::string_view text, dovrik_config_t* config) {
   bool in_section = false, in_block = false, chose_address = false;
+  const dovrik_endpoint_t& built_in = config->said[DOVRIK_ORIGIN_BUILT_IN];
+  // The managed block always holds an address and a model. The built-in ones there are nobody's
+  // choice: prompts go to the server that a line above the block names.
+  const auto is_choice = [&](std::string_view line) {
+    std::string_view key, value;
+    return !in_block || !dovrik_config_split(line, &key, &value) ||
+           !(key == "api_base" ? value == built_in.api_base
+                               : key == "model" && value == built_in.model);
+  };
   while (!text.empty()) {
     const std::string_view line = dovrik_config_next_line(&text);
     in_section |= dovrik_config_trim(line).starts_with('[');
     if (is_marker(line, begin_marker)) in_block = block_ends(text);
     if (is_marker(line, end_marker)) in_block = false;
-    if (!in_section && set_plain_key(line, config) && !in_block)
+    if (!in_section && is_choice(line) && set_plain_key(line, config) && !in_block)
       chose_address |= dovrik_config_trim(line).starts_with("api_base");
     dovrik_config_gate_parse(line, &config->gates);
   }
-  // The managed block always holds an address and a model: the built-in ones there are nobody's
-  // choice.
-  const dovrik_endpoint_t& built_in = config->said[DOVRIK_ORIGIN_BUILT_IN];
   dovrik_endpoint_t& said = config->said[DOVRIK_ORIGIN_FILE];
   said = {};
   if (chose_address || strcmp(config->api_base, built_in.api_base) != 0)

@@ -28,6 +28,7 @@ bool dovrik_config_is_name(std::string_view text);
 struct dovrik_config_line_t {
   std::string_view text;  // with its line end
   int number;             // in the file, from 1
+  bool is_managed;        // in the managed block
 };
 
 // The lines in the order in which they count: those of the managed block before the sections, since
