@@ -118,10 +118,7 @@ bool dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_
   dovrik_config_t fresh;
   dovrik_config_project_t held;
   const int rc = dovrik_startup_load_config(&fresh);
-  if (!dovrik_startup_config_is_whole()) {
-    fprintf(stderr, "dovrik: cannot read the configuration file %s\n", dovrik_config_path());
-    return false;
-  }
+  if (!dovrik_startup_config_is_whole()) return false;
   for (const dovrik_origin_t origin :
        {DOVRIK_ORIGIN_PROVIDER, DOVRIK_ORIGIN_ENVIRONMENT, DOVRIK_ORIGIN_OPTION})
     fresh.said[origin] = config->said[origin];

@@ -68,6 +68,7 @@ constexpr struct {
     {"echo context_limit=4096 >small; DOVRIK_CONFIG_PATH=small OPENAI_API_BASE=$B d hi", 1,
      "4096 tokens (context_limit) and leave no room"},
     {"DOVRIK_CONFIG_PATH=gone d hi", 1, "gone, which is not there\n"},
+    {"export DOVRIK_CONFIG_PATH=. OPENAI_API_BASE=$B; d doctor || d models", 2, "cannot read"},
     {"printf 'provider = p\\n[provider p]\\napi_base = %s\\n' $B >c; DOVRIK_CONFIG_PATH=c "
      "OPENAI_API_BASE=http://h d hi",
      0, "OPENAI_API_BASE names http://h, but [provider p] comes first: prompts go to http://127"},

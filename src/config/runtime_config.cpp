@@ -105,6 +105,7 @@ void dovrik_startup_decide(dovrik_config_t* config) {
 
 bool dovrik_startup_has_endpoint(const dovrik_config_t* config,
                                  const dovrik_cli_options_t* options) {
+  if (!dovrik_startup_config_is_whole()) return false;
   if (*config->api_base) {
     const bool is_chosen = config->from.api_base != DOVRIK_ORIGIN_BUILT_IN;
     // Perhaps a shell variable that isn't set.
@@ -166,5 +167,7 @@ void dovrik_startup_forget_permissions() {
 bool dovrik_startup_config_is_whole() {
   size_t count;
   dovrik_startup_permissions(&count);
+  if (g_config_unread)
+    fprintf(stderr, "dovrik: cannot read the configuration file %s\n", dovrik_config_path());
   return !g_config_unread;
 }

@@ -35,5 +35,6 @@ const dovrik_perm_rule_t* dovrik_startup_permissions(size_t* count);
 // Frees them; the next use reads them again.
 void dovrik_startup_forget_permissions();
 
-// False when a part of the configuration file could not be read. Having no file is fine.
+// False, with a message, when a part of the configuration file could not be read. Having no file is
+// fine.
 bool dovrik_startup_config_is_whole();
