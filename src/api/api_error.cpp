@@ -35,6 +35,12 @@ struct phrase_t {
   const char* also = nullptr;  // must be in the body too
 };
 
+#define IN_SECTION " into its [provider …] section in ~/.config/dovrik/config"
+
+constexpr char no_tools[] =
+    "the server refuses tools, without which the model can only talk: choose another model with "
+    "/models, or write \"supports_tools = false\"" IN_SECTION;
+
 constexpr phrase_t phrases[] = {
     {"context_length_exceeded", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
     {"context length", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
@@ -62,6 +68,9 @@ constexpr phrase_t phrases[] = {
     {"model_not_found", DOVRIK_ERR_API_MODEL_UNAVAIL},
     {"model_not_supported", DOVRIK_ERR_API_MODEL_UNAVAIL, IN_CODE},
     {"unknown_model", DOVRIK_ERR_API_MODEL_UNAVAIL, IN_CODE},
+    {"only supported in v1/responses", DOVRIK_ERR_API_MODEL_UNAVAIL, IN_BODY,
+     "the server wants another kind of request for this model: write \"api_mode = "
+     "responses\"" IN_SECTION},
     {"model not found", DOVRIK_ERR_API_MODEL_UNAVAIL},
     {"model not supported", DOVRIK_ERR_API_MODEL_UNAVAIL},
     {"unknown model", DOVRIK_ERR_API_MODEL_UNAVAIL},
@@ -77,6 +86,7 @@ constexpr phrase_t phrases[] = {
     {"failed_generation", DOVRIK_ERR_API_SERVER, IN_BODY,
      "The model wrote a call of a tool that its server can't read. Ask again, or choose another "
      "model with --model; in a conversation, /models lists them."},
+    {"does not support tools", DOVRIK_ERR_API_INVALID_REQUEST, IN_BODY, no_tools},
     {" requires --", DOVRIK_ERR_API_INVALID_REQUEST, IN_BODY,
      "Start the server again with the flags that it names: it takes no tools without."},
 
@@ -268,8 +278,6 @@ void print_header(int code, int status, const char* body) {
   if (hint) dovrik_out_printf(stderr, "  hint: %s\n", hint);
 }
 
-#define IN_SECTION " into its [provider …] section in ~/.config/dovrik/config"
-
 // The first row whose code fits and whose second member is part of what the error is about.
 constexpr struct {
   int code;
@@ -283,9 +291,7 @@ constexpr struct {
      "false\"" IN_SECTION},
     {DOVRIK_ERR_API_INVALID_REQUEST, "tool_choice",
      "the server refuses tool_choice: write \"supports_tool_choice = false\"" IN_SECTION},
-    {DOVRIK_ERR_API_INVALID_REQUEST, "tool",
-     "the server refuses tools, without which the model can only talk: choose another model with "
-     "/models, or write \"supports_tools = false\"" IN_SECTION},
+    {DOVRIK_ERR_API_INVALID_REQUEST, "tool", no_tools},
     {DOVRIK_ERR_API_INVALID_REQUEST, "temperature",
      "the server refuses the temperature: leave --temperature out, or write "
      "\"supports_temperature = false\"" IN_SECTION},
@@ -295,8 +301,8 @@ constexpr struct {
     {DOVRIK_ERR_API_INVALID_REQUEST, "",
      "what the server says above is the reason; it may be the model's name (/models), or a prompt "
      "beyond the provider's limit (--minimal)"},
-    {DOVRIK_ERR_API_AUTH, "", "check the API key: /setup, or /config set api_key KEY"},
-    {DOVRIK_ERR_API_AUTH_EXPIRED, "", "renew the API key: /setup, or /config set api_key KEY"},
+    {DOVRIK_ERR_API_AUTH, "", "check the API key: /setup"},
+    {DOVRIK_ERR_API_AUTH_EXPIRED, "", "renew the API key: /setup"},
     {DOVRIK_ERR_API_MODEL_UNAVAIL, "", "check the model's name: /models, then /model NAME"},
     {DOVRIK_ERR_API_REQUEST, "/responses",
      "a server that has only chat completions needs \"api_mode = chat\": write it" IN_SECTION},

@@ -1089,6 +1089,13 @@ void reports() {
        R"({"error":{"code":"c","param":null}})", "SENT", 1, "  error detail: code=c\n", "SENT"},
       {"the name of a missing model", DOVRIK_ERR_API_MODEL_UNAVAIL, 404, "x", calls.c_str(), 1,
        "  requested model: m-1\n", "messages"},
+      {"the setting for a server that takes no tools, and names no parameter",
+       DOVRIK_ERR_API_INVALID_REQUEST, 400,
+       R"({"error":{"message":"gemma does not support tools","param":null}})", nullptr, 0,
+       "supports_tools = false", "--minimal"},
+      {"the setting for a model that takes responses alone", DOVRIK_ERR_API_MODEL_UNAVAIL, 404,
+       R"({"error":{"message":"This model is only supported in v1/responses","param":"model"}})",
+       nullptr, 0, "api_mode = responses", "--model"},
       {"an answer that would steer the terminal", DOVRIK_ERR_API_RATELIMIT, 429,
        "a\033[2Jb\xc2\x9b", nullptr, 0, "  ab\n", "server error"},
   };
@@ -1113,7 +1120,7 @@ void reports() {
 
 int test_api() {
   dovrik_worker_t* pool = dovrik_worker_alloc(1, 1, 1000);
-  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 17 + 13 + 1 + 1 + 1 + 4 + 1 + 6 + 1);
+  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 17 + 13 + 1 + 1 + 1 + 4 + 1 + 8 + 1);
   dovrik_api_set_sleep(note_delay);
   bodies();
   rejected_requests();

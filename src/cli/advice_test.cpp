@@ -35,12 +35,13 @@ bool works_in_section(const std::string& line) {
          memcmp(with, without, sizeof *with) != 0;
 }
 
-// "set KEY VALUE" or "get KEY"; a value in capitals stands for the user's own.
+// "set KEY VALUE" or "get KEY"; a value in capitals stands for the user's own. The conversation
+// takes no API key.
 bool works_for_config(std::istringstream* words) {
   std::string verb, key, value;
   *words >> verb >> key;
   const dovrik_config_key_t* row = dovrik_config_key_find(key.c_str());
-  if (!row || verb != "set") return row && verb == "get";
+  if (!row || row->sensitive || verb != "set") return row && verb == "get";
   *words >> value;
   dovrik_config_t config;
   dovrik_config_defaults(&config);
