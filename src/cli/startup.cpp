@@ -71,6 +71,8 @@ void load_lsp_tools(dovrik_init_tracker_t* tracker) {
   dovrik_init_tracker_begin(tracker, "LSP");
   dovrik_init_tracker_detail(tracker, "registering tools (lazy spawn)");
   dovrik_lsp_load_user_servers(nullptr);
+  if (const std::string fault = dovrik_lsp_disabled_fault(); !fault.empty())
+    g_rule_faults.push_back(dovrik_text_filtered(fault, false));
   if (dovrik_lsp_init() != 0)
     return dovrik_init_tracker_end(tracker, "LSP", DOVRIK_INIT_SKIPPED, "(not available)");
   if (const int rc = dovrik_lsp_tools_register(); rc < 0)

@@ -111,6 +111,14 @@ catalogue_t& catalogue() {
   return instance;
 }
 
+std::string program_of(const def_t& def) {
+  return def.command.substr(def.command.rfind('/') + 1);
+}
+
+bool is_off(const def_t& def) {
+  return dovrik_lsp_is_disabled(def.id.c_str()) || dovrik_lsp_is_disabled(program_of(def).c_str());
+}
+
 std::string extension_of(std::string_view path) {
   const size_t dot = path.rfind('.');
   std::string extension(dot == path.npos ? "" : path.substr(dot));
@@ -126,6 +134,20 @@ void dovrik_lsp_set_disabled(const char* ids) {
 
 int dovrik_lsp_is_disabled(const char* id) {
   return id && has_word(catalogue().disabled, id);
+}
+
+std::string dovrik_lsp_disabled_fault() {
+  words_t known;
+  std::string ids, strangers;
+  for (const def_t& def : catalogue().servers) {
+    known.insert(known.end(), {def.id, program_of(def)});
+    ids += " " + def.id;
+  }
+  for (const std::string& name : catalogue().disabled)
+    if (!has_word(known, name)) strangers += " " + name;
+  return strangers.empty()
+             ? ""
+             : "lsp_disable: no language server is called" + strangers + "; there are" + ids;
 }
 
 int dovrik_lsp_register_user(const dovrik_lsp_user_def_t* row) {
@@ -174,16 +196,14 @@ void dovrik_lsp_forget_servers() {
 std::vector<const def_t*> dovrik_lsp_available() {
   std::vector<const def_t*> defs;
   for (const def_t& def : catalogue().servers)
-    if (!dovrik_lsp_is_disabled(def.id.c_str()) &&
-        dovrik_tools_command_on_path(def.command.c_str()))
-      defs.push_back(&def);
+    if (!is_off(def) && dovrik_tools_command_on_path(def.command.c_str())) defs.push_back(&def);
   return defs;
 }
 
 const def_t* dovrik_lsp_route(std::string_view path) {
   const std::string extension = extension_of(path);
   for (const def_t& def : catalogue().servers)
-    if (!dovrik_lsp_is_disabled(def.id.c_str()) && has_word(def.extensions, extension)) return &def;
+    if (!is_off(def) && has_word(def.extensions, extension)) return &def;
   return nullptr;
 }
 

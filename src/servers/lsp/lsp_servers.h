@@ -20,9 +20,11 @@ struct dovrik_lsp_user_def_t {
   const char *id, *cmd, *extensions, *root_markers, *args;
 };
 
-// A list of ids with commas, in any case; NULL for none.
+// A list of ids or commands with commas, in any case; NULL for none.
 void dovrik_lsp_set_disabled(const char* ids);
 int dovrik_lsp_is_disabled(const char* id);
+// Says which words of the list are no server's; "" when there are none.
+std::string dovrik_lsp_disabled_fault();
 
 // 0; -22 without id, command or extensions, or for an id that is taken; -12 for the 17th.
 int dovrik_lsp_register_user(const dovrik_lsp_user_def_t* def);

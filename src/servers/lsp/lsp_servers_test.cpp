@@ -22,7 +22,7 @@ int add(const char* id, const char* extensions) {
 
 int test_lsp_servers() {
   using words_t = std::vector<std::string>;
-  dovrik_test_plan(7);
+  dovrik_test_plan(8);
   dovrik_test_ok(routed("a/Foo.TS") == "tsserver" && routed("a.c/Makefile").empty(),
                  "a file goes by its extension, in any case");
   dovrik_test_write_file(
@@ -38,6 +38,11 @@ int test_lsp_servers() {
   dovrik_lsp_set_disabled(" PyRight , clangds");
   dovrik_test_ok(builtin_wins && routed("a.py") == "gleam" && routed("a.c") == "clangd",
                  "a built-in server wins until it is disabled");
+  const std::string fault = dovrik_lsp_disabled_fault();
+  dovrik_lsp_set_disabled("pyright-langserver,gleam");
+  dovrik_test_ok(routed("a.py").empty() && dovrik_lsp_disabled_fault().empty() &&
+                     fault.find(" clangds; there are clangd ") != fault.npos,
+                 "its command stands for a server, and what is none is named");
   int rc = 0, count = 2;
   const bool refused = add("Clangd", ".x") == -EINVAL && add("n", " , ") == -EINVAL;
   while ((rc = add(std::to_string(count).c_str(), ".x")) == 0) count++;
