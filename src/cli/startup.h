@@ -15,8 +15,8 @@ bool dovrik_startup_confirm_project(const dovrik_cli_options_t* options, dovrik_
 // Names on standard error what in the configuration doesn't act as it reads.
 void dovrik_startup_report_config(const dovrik_config_t& config);
 
-// Names there the permission rules for tools that don't exist, and what has become of them: when
-// the tools are loaded, those that restrict go to the tool with the nearest name.
+// Names there the permission rules that do nothing, which shows once the tools are loaded: those
+// for tools that don't exist, and those behind another that always decides first.
 void dovrik_startup_report_rules();
 
 // Says where the network tools may go. An environment that switches the network off sets the
