@@ -81,6 +81,7 @@ constexpr struct {
     {"OPENAI_API_BASE=$B d session show | tail -2", 0, "\n  export <id> "},
     {"d fix the bug | tail -1", 0, "dovrik: duplicate prompt argument."},
     {"d selftest list >/dev/full", 70, "cannot write the output"},
+    {"DOVRIK_TEST_BIN=. d selftest grep_cmd", 2, "cannot run DOVRIK_TEST_BIN=."},
     {"echo 'permission.bahs.rm * = allow' >>~/.config/dovrik/config; OPENAI_API_BASE=$B d -p hi", 0,
      "no tool for the rules permission.bahs: they do nothing. Did you mean permission.bash?"},
     {"printf 'permission.bash.%s\\n' 'git * = allow' 'git clone* = deny' 'git push* = deny' "

@@ -3,6 +3,7 @@
 #include <pthread.h>
 #include <unistd.h>
 
+#include <climits>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -12,6 +13,7 @@
 #include "base/io_interrupt.h"
 #include "platform/session_tmpdir.h"
 #include "platform/signals.h"
+#include "selftest/shell.h"
 #include "selftest/tap.h"
 
 #define ROW(name, layer, kind) int dovrik_selftest_row_##name();
@@ -98,6 +100,19 @@ std::string program_path() {
   return dovrik_test_bin_path(path, sizeof path) == 0 ? path : "dovrik";
 }
 
+// Tests that start nothing of ours would go on with the installed namesakes of the commands, some
+// of which wait for ever. The path becomes absolute, for tests run in folders of their own.
+bool program_runs() {
+  const std::string named = getenv("DOVRIK_TEST_BIN") ?: "";
+  if (named.empty()) return true;
+  char path[PATH_MAX];
+  int code = -1;
+  if (realpath(named.c_str(), path) && setenv("DOVRIK_TEST_BIN", path, 1) == 0)
+    dovrik_test_shell("\"$DOVRIK_TEST_BIN\" --version", &code);
+  if (code != 0) fprintf(stderr, "dovrik selftest: cannot run DOVRIK_TEST_BIN=%s\n", named.c_str());
+  return code == 0;
+}
+
 // test_mcp is also the server that its cases talk to; words are "--mock-server" and its options.
 int run_mock_server(int count, char** words) {
   build_tables_of_tests();
@@ -159,6 +174,7 @@ int dovrik_selftest_main(int argc, char** argv, int index) {
     }
   }
   if (word && strcmp(word, "list") == 0) return dovrik_selftest_list();
+  if (!program_runs()) return 2;
   int result;
   if (word) {
     result = dovrik_selftest_run_one(word);
