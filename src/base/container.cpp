@@ -139,6 +139,10 @@ size_t dovrik_da_count(const dovrik_da_t* array) {
   return array ? array->count : 0;
 }
 
+size_t dovrik_da_capacity(const dovrik_da_t* array) {
+  return array ? array->capacity : 0;
+}
+
 dovrik_ht_t* dovrik_ht_alloc(size_t capacity) {
   auto* table = capacity <= max_bytes ? new (std::nothrow) dovrik_ht_t{} : nullptr;
   if (table && rehash(table, capacity ? std::bit_ceil(capacity) : 64)) return table;

@@ -22,6 +22,7 @@ void dovrik_da_sort(dovrik_da_t* array, int (*compare)(const void*, const void*)
 void* dovrik_da_get(const dovrik_da_t* array, size_t index);  // null when there is none
 void* dovrik_da_last(const dovrik_da_t* array);
 size_t dovrik_da_count(const dovrik_da_t* array);
+size_t dovrik_da_capacity(const dovrik_da_t* array);
 
 // ---- A table from texts, which it copies, to pointers, which stay the caller's and may be null.
 

@@ -18,7 +18,8 @@ void test_array() {
   dovrik_da_t* array = dovrik_da_alloc(sizeof(int), 1);
   for (int i = 64; i > 0; i--) dovrik_da_push(array, &i);
   dovrik_da_push(array, dovrik_da_get(array, 0));
-  dovrik_test_ok(dovrik_da_count(array) == 65 && at(array, 64) == 64 && !dovrik_da_get(array, 65),
+  dovrik_test_ok(dovrik_da_count(array) == 65 && dovrik_da_capacity(array) == 128 &&
+                     at(array, 64) == 64 && !dovrik_da_get(array, 65),
                  "an element of the array itself survives the growth that it causes");
   dovrik_da_pop(array);
   dovrik_da_push_zero(array);

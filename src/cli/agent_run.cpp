@@ -213,7 +213,9 @@ int dovrik_agent_run(dovrik_cli_options_t* options, dovrik_config_t* config) {
     return 1;
   }
   dovrik_http_pool_t* pool = make_pool(config);
+  dovrik_signals_set_session(session);
   const int rc = run(session, options, config, pool, removed);
+  dovrik_signals_set_session(nullptr);
   dovrik_session_free(session);  // its threads use the pool
   dovrik_http_pool_free(pool);
   return rc == 0 ? 0 : 1;

@@ -10,7 +10,9 @@
 int test_runtime() {
   dovrik_test_plan(2);
   dovrik_runtime_set_verbose(2);
+  dovrik_runtime_set_permission_mode(4);
   dovrik_test_ok(dovrik_runtime_set_dry_run(7) == 1 && dovrik_runtime_dry_run() == 1 &&
+                     dovrik_runtime_permission_mode() == 4 &&
                      !strcmp(dovrik_runtime_verbose_name(dovrik_runtime_verbose()), "debug"),
                  "settings read back");
 

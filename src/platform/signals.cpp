@@ -23,6 +23,7 @@ struct {
   dovrik_thread_t thread;
 } main_thread;
 
+std::atomic<void*> active_session;
 std::atomic<void (*)()> crash_hook;
 
 struct {
@@ -156,6 +157,14 @@ void dovrik_signals_install() {
 int dovrik_signals_interrupt_main() {
   dovrik_set_interrupted(1);
   return main_thread.recorded ? dovrik_thread_kill(main_thread.thread, SIGINT) : 0;
+}
+
+void dovrik_signals_set_session(void* session) {
+  active_session = session;
+}
+
+void* dovrik_signals_session() {
+  return active_session;
 }
 
 void dovrik_signals_set_crash_hook(void (*hook)()) {

@@ -16,6 +16,11 @@ void dovrik_signals_install();
 // main thread. 0 or a negative errno.
 int dovrik_signals_interrupt_main();
 
+// The active runtime session, for whoever has to find it from outside a call; NULL before the
+// session exists and after it is gone.
+void dovrik_signals_set_session(void* session);
+void* dovrik_signals_session();
+
 // Registers what a crash calls first, to give the terminal back as it was found (NULL: nothing).
 // The hook runs in the signal handler and must be async-signal-safe.
 void dovrik_signals_set_crash_hook(void (*hook)());

@@ -139,6 +139,12 @@ void dovrik_platform_timer_stop(dovrik_platform_timer_t* timer) {
   wait_for_callback(timer);
 }
 
+void dovrik_platform_timer_wait_idle(dovrik_platform_timer_t* timer) {
+  if (!timer) return;
+  dovrik_mutex_scope_t lock(timer->mutex);
+  wait_for_callback(timer);
+}
+
 void dovrik_platform_timer_free(dovrik_platform_timer_t* timer) {
   if (!timer) return;
   {

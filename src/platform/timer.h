@@ -15,8 +15,9 @@ dovrik_platform_timer_t* dovrik_platform_timer_new();
 int dovrik_platform_timer_start(dovrik_platform_timer_t* timer, int64_t period_ms,
                                 dovrik_platform_timer_fn fn, void* arg);
 
-// Neither of the next two may be called from the timer's own function. NULL is fine.
-void dovrik_platform_timer_stop(dovrik_platform_timer_t* timer);  // returns when no call runs
+// None of the next three may be called from the timer's own function. NULL is fine.
+void dovrik_platform_timer_stop(dovrik_platform_timer_t* timer);       // returns when no call runs
+void dovrik_platform_timer_wait_idle(dovrik_platform_timer_t* timer);  // so does this, and goes on
 void dovrik_platform_timer_free(dovrik_platform_timer_t* timer);
 
 // Whether the timer has fired since the flag was last taken; take also clears it.

@@ -30,7 +30,7 @@ bool soon(Condition holds) {
 }  // namespace
 
 int test_timer() {
-  dovrik_test_plan(7);
+  dovrik_test_plan(8);
   dovrik_platform_timer_t* timer = dovrik_platform_timer_new();
   dovrik_test_ok(dovrik_platform_timer_start(timer, 0, count, &ticks) == -1 && errno == EINVAL,
                  "a period of 0 is refused");
@@ -49,6 +49,9 @@ int test_timer() {
   ticks = 0;
   const int64_t start = dovrik_platform_monotonic_ms();
   dovrik_platform_timer_start(timer, 20, lag, nullptr);
+  soon([] { return ticks > 0; });
+  dovrik_platform_timer_wait_idle(timer);
+  dovrik_test_ok(dovrik_platform_monotonic_ms() - start >= 200, "a call that runs is waited for");
   soon([] { return ticks >= 3; });
   dovrik_platform_timer_stop(timer);
   const int64_t most = (dovrik_platform_monotonic_ms() - start - 200) / 20 + 2;
