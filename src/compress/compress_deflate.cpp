@@ -443,3 +443,15 @@ int dovrik_compress_deflate_decode(decoder_t* d, const void* in, size_t in_len, 
   if (rc < 0) return rc;
   return rc == finished ? 0 : rc == full ? DOVRIK_ERR_COMPRESS_FULL : DOVRIK_ERR_DEFLATE_DATA;
 }
+
+void dovrik_compress_deflate_decoder_get_bits(const decoder_t* d, uint32_t* bits, int* count) {
+  if (!d || !bits || !count) return;
+  *bits = static_cast<uint32_t>(d->bits.bits);
+  *count = static_cast<int>(d->bits.count);
+}
+
+void dovrik_compress_deflate_decoder_set_bits(decoder_t* d, uint32_t bits, int count) {
+  if (!d) return;
+  d->bits = {&d->input, bits, std::clamp(count, 0, 32)};
+  d->bits.bits = d->bits.peek(static_cast<int>(d->bits.count));
+}

@@ -47,3 +47,10 @@ void dovrik_compress_deflate_decoder_reset(dovrik_compress_deflate_decoder_t* de
 int dovrik_compress_deflate_decode(dovrik_compress_deflate_decoder_t* decoder, const void* in,
                                    size_t in_len, void* out, size_t out_cap, size_t* produced,
                                    size_t* position);
+
+// The bits taken from the input and not used yet, the next one lowest: at most 32. Set them after a
+// reset for a stream that begins within a byte.
+void dovrik_compress_deflate_decoder_get_bits(const dovrik_compress_deflate_decoder_t* decoder,
+                                              uint32_t* bits, int* count);
+void dovrik_compress_deflate_decoder_set_bits(dovrik_compress_deflate_decoder_t* decoder,
+                                              uint32_t bits, int count);

@@ -78,5 +78,19 @@ int test_compress_deflate() {
       in_steps(decoder, bytes("06 01 00 00 FF FF"), 1, 9).rc == DOVRIK_ERR_DEFLATE_DATA &&
           in_steps(decoder, bytes("1E 00"), 1, 9).rc == DOVRIK_ERR_DEFLATE_DATA,
       "damage is not forgotten when more input comes");
+
+  const std::string stream = bytes("4B 04 02 00");
+  char out[9];
+  size_t produced, position = 1;
+  uint32_t left;
+  int left_count;
+  dovrik_compress_deflate_decoder_reset(decoder);
+  dovrik_compress_deflate_decoder_set_bits(decoder, 0xF4B, 8);
+  const int rc = dovrik_compress_deflate_decode(decoder, stream.data(), stream.size(), out,
+                                                sizeof out, &produced, &position);
+  dovrik_compress_deflate_decoder_get_bits(decoder, &left, &left_count);
+  dovrik_test_ok(rc == 0 && std::string(out, produced) == "aaaa" && position == 4 && left == 0 &&
+                     left_count == 2,
+                 "bits that the caller has taken already come first");
   return dovrik_test_done();
 }

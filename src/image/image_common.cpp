@@ -186,6 +186,10 @@ int dovrik_image_cs_channels(int colorspace) {
   return row_of(spaces, colorspace).channels;
 }
 
+const char* dovrik_image_cs_name(int colorspace) {
+  return row_of(spaces, colorspace).name;
+}
+
 int dovrik_image_read_file(const char* path, dovrik_arena_t* arena, std::string_view* out,
                            size_t max) {
   if (!path || !arena || !out) return -EINVAL;

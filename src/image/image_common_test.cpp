@@ -74,7 +74,7 @@ samples_t resize(uint32_t width, uint32_t height, int method) {
 }  // namespace
 
 int test_image_common() {
-  dovrik_test_plan(std::size(spaces) + std::size(channel_changes) + std::size(filters) + 9);
+  dovrik_test_plan(std::size(spaces) + std::size(channel_changes) + std::size(filters) + 10);
   for (const auto& c : spaces)
     dovrik_test_ok(run(3, {128, 64, 192}, c.there) == c.converted &&
                        run(c.converted.size(), c.converted, c.back) == c.again,
@@ -123,5 +123,10 @@ int test_image_common() {
                      !dovrik_image_format_from_ext("dir.png/file") &&
                      !dovrik_image_format_from_ext("a.pngx"),
                  "extensions");
+  dovrik_test_ok(
+      dovrik_image_cs_from_name(dovrik_image_cs_name(DOVRIK_IMAGE_CS_INDEXED)) ==
+              DOVRIK_IMAGE_CS_INDEXED &&
+          dovrik_image_cs_name(DOVRIK_IMAGE_CS_INDEXED + 1) == std::string_view("unknown"),
+      "names of colour spaces");
   return dovrik_test_done();
 }

@@ -114,6 +114,20 @@ size_t dovrik_asn1_remaining(const reader_t* r) {
   return r && r->pos < end_of(r) ? end_of(r) - r->pos : 0;
 }
 
+const char* dovrik_asn1_tag_name(unsigned tag) {
+  static constexpr struct {
+    unsigned tag;
+    const char* name;
+  } names[] = {{1, "BOOLEAN"},          {2, "INTEGER"},    {3, "BIT STRING"},
+               {4, "OCTET STRING"},     {5, "NULL"},       {6, "OBJECT IDENTIFIER"},
+               {12, "UTF8String"},      {16, "SEQUENCE"},  {17, "SET"},
+               {19, "PrintableString"}, {22, "IA5String"}, {23, "UTCTime"},
+               {24, "GeneralizedTime"}};
+  for (const auto& row : names)
+    if (row.tag == tag) return row.name;
+  return "UNKNOWN";
+}
+
 int dovrik_asn1_get_integer(reader_t* r, int64_t* out) {
   header_t h;
   if (const int rc = out ? take(r, DOVRIK_ASN1_INTEGER, &h) : -EINVAL) return rc;

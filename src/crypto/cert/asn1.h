@@ -70,6 +70,8 @@ int dovrik_asn1_expect_tag(const dovrik_asn1_reader_t* r, int cls, int construct
 size_t dovrik_asn1_pos(const dovrik_asn1_reader_t* r);
 size_t dovrik_asn1_remaining(const dovrik_asn1_reader_t* r);
 
+const char* dovrik_asn1_tag_name(unsigned tag);  // of the universal class: "SEQUENCE" for 16
+
 // Getters move as dovrik_asn1_next does, but not when the element is of another type.
 int dovrik_asn1_get_integer(dovrik_asn1_reader_t* r, int64_t* out);
 int dovrik_asn1_get_integer_bignum(dovrik_asn1_reader_t* r, dovrik_bn_t* out);

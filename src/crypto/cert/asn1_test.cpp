@@ -98,7 +98,8 @@ int test_asn1() {
   int flag, unused;
   const auto passed = [&](int rc) { return rc == 0 && dovrik_asn1_skip(&r) == 0; };
   dovrik_test_ok(!dovrik_asn1_init(&r, outer, 327) && !dovrik_asn1_next(&r, &h) &&
-                     !dovrik_asn1_enter(&r) && dovrik_asn1_get_null(&r) == DOVRIK_ERR_ASN1_TAG &&
+                     !strcmp(dovrik_asn1_tag_name(h.tag), "SEQUENCE") && !dovrik_asn1_enter(&r) &&
+                     dovrik_asn1_get_null(&r) == DOVRIK_ERR_ASN1_TAG &&
                      passed(dovrik_asn1_get_boolean(&r, &flag)) && flag == 1 &&
                      passed(dovrik_asn1_get_null(&r)) &&
                      passed(dovrik_asn1_get_bit_string(&r, &bits, &len, &unused)) && len == 2 &&

@@ -298,6 +298,21 @@ void dovrik_tls_conn_init(conn_t* conn) {
   if (conn) *conn = {}, conn->fd = -1;
 }
 
+const char* dovrik_tls_conn_state_name(int state) {
+  static constexpr const char* names[] = {"IDLE",
+                                          "CLIENT_HELLO_SENT",
+                                          "SERVER_HELLO_RECV",
+                                          "CERTIFICATE_RECV",
+                                          "SERVER_HELLO_DONE_RECV",
+                                          "CLIENT_KEY_EXCHANGE_SENT",
+                                          "CHANGE_CIPHER_SPEC_SENT",
+                                          "FINISHED_SENT",
+                                          "ESTABLISHED",
+                                          "CLOSED",
+                                          "ERROR"};
+  return state >= 0 && state < std::ssize(names) ? names[state] : "UNKNOWN";
+}
+
 int dovrik_tls_conn_connect(conn_t* conn) {
   if (!conn || conn->fd < 0 || !conn->host || !conn->store || conn->state != DOVRIK_TLS_CONN_IDLE)
     return DOVRIK_ERR_TLS_CONN_STATE;

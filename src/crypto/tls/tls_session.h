@@ -45,6 +45,7 @@ struct dovrik_tls_conn_t {
 };
 
 void dovrik_tls_conn_init(dovrik_tls_conn_t* conn);
+const char* dovrik_tls_conn_state_name(int state);  // "ESTABLISHED"; "UNKNOWN" for what is none
 
 int dovrik_tls_conn_connect(dovrik_tls_conn_t* conn);
 

@@ -229,7 +229,8 @@ int test_tls_session() {
     recv(fds[1], &byte, 1, 0);
     dovrik_flag_set(&interrupted, 1);
   });
-  dovrik_test_ok(dovrik_tls_conn_connect(conn.get()) == DOVRIK_ERR_TLS_CONN_HANDSHAKE,
+  dovrik_test_ok(dovrik_tls_conn_connect(conn.get()) == DOVRIK_ERR_TLS_CONN_HANDSHAKE &&
+                     dovrik_tls_conn_state_name(conn->state) == std::string_view("ERROR"),
                  "an interrupt ends the wait for a silent server");
   silent.join();
   close(fds[0]), close(fds[1]);
