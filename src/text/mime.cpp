@@ -142,3 +142,9 @@ int dovrik_mime_classify(const char* mime) {
     if (c.whole ? type == c.prefix : type.starts_with(c.prefix)) return c.result;
   return DOVRIK_MIME_UNKNOWN;
 }
+
+const char* dovrik_mime_extension(const char* mime) {
+  for (const auto& e : extensions)
+    if (mime && strcmp(mime, e.mime) == 0) return e.extension;
+  return nullptr;
+}

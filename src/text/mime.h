@@ -28,3 +28,6 @@ const char* dovrik_mime_detect_path(const char* path);
 
 // A dovrik_mime_class_t.
 int dovrik_mime_classify(const char* mime);
+
+// The usual extension of a type, with its dot.
+const char* dovrik_mime_extension(const char* mime);

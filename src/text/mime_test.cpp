@@ -54,13 +54,14 @@ int test_mime() {
   static constexpr struct {
     const char* mime;
     int result;
+    const char* extension;
   } types[] = {
-      {"image/jpeg", DOVRIK_MIME_IMAGE},
-      {"application/pdf", DOVRIK_MIME_DOCUMENT},
-      {"application/vnd.oasis.opendocument.text", DOVRIK_MIME_DOCUMENT},
-      {"application/json", DOVRIK_MIME_UNKNOWN},
-      {"text/x-unknown", DOVRIK_MIME_TEXT},
-      {nullptr, DOVRIK_MIME_UNKNOWN},
+      {"image/jpeg", DOVRIK_MIME_IMAGE, ".jpg"},
+      {"application/pdf", DOVRIK_MIME_DOCUMENT, ".pdf"},
+      {"application/vnd.oasis.opendocument.text", DOVRIK_MIME_DOCUMENT, ".odt"},
+      {"application/json", DOVRIK_MIME_UNKNOWN, ".json"},
+      {"text/x-unknown", DOVRIK_MIME_TEXT, nullptr},
+      {nullptr, DOVRIK_MIME_UNKNOWN, nullptr},
   };
   dovrik_test_plan(static_cast<int>(std::size(contents) + std::size(files) + std::size(types) + 1));
   for (const auto& c : contents)
@@ -73,7 +74,9 @@ int test_mime() {
         dovrik_test_write_file(f.name, f.bytes) && same(dovrik_mime_detect_path(f.name), f.mime),
         f.name);
   for (const auto& t : types)
-    dovrik_test_ok(dovrik_mime_classify(t.mime) == t.result, t.mime ? t.mime : "no type");
+    dovrik_test_ok(dovrik_mime_classify(t.mime) == t.result &&
+                       same(dovrik_mime_extension(t.mime), t.extension),
+                   t.mime ? t.mime : "no type");
   dovrik_test_ok(
       same(dovrik_mime_detect_path("missing/slides.pptx"), dovrik_mime_from_extension("x.PPTX")) &&
           !dovrik_mime_from_extension("a.png/file") && !dovrik_mime_detect_path(""),

@@ -54,6 +54,14 @@ int dovrik_entropy_estimator_find(const char* name) {
   return -1;
 }
 
+double dovrik_entropy_estimate_one(const uint8_t* samples, size_t n, size_t k, int index,
+                                   dovrik_entropy_details_t* details) {
+  if (!samples || n < 2 || index < 0 || index >= DOVRIK_ENTROPY_ESTIMATORS) return 0;
+  dovrik_entropy_source_t source = {{samples, n}, alphabet_of(k)};
+  dovrik_entropy_details_t unseen;
+  return std::max(0.0, estimators[index].estimate(source, details ? *details : unseen));
+}
+
 int dovrik_entropy_assess(const uint8_t* samples, size_t n, size_t k,
                           const dovrik_entropy_options_t* options, dovrik_entropy_result_t* result,
                           dovrik_entropy_details_t* details) {

@@ -78,7 +78,11 @@ struct dovrik_entropy_details_t {
 // "multimmc" or "lz78y"; else -1.
 int dovrik_entropy_estimator_find(const char* name);
 
-// 0, -22, -4, or -1090 for fewer than 2 samples. `options` and `details` may be null.
+// One estimate in bits a sample; 0 for bad arguments. `details` may be null, here and below.
+double dovrik_entropy_estimate_one(const uint8_t* samples, size_t n, size_t k, int index,
+                                   dovrik_entropy_details_t* details);
+
+// 0, -22, -4, or -1090 for fewer than 2 samples. `options` may be null.
 int dovrik_entropy_assess(const uint8_t* samples, size_t n, size_t k,
                           const dovrik_entropy_options_t* options, dovrik_entropy_result_t* result,
                           dovrik_entropy_details_t* details);

@@ -75,6 +75,14 @@ void test_estimates() {
     dovrik_test_ok(dovrik_math_fabs(h - c.h) <= c.within,
                    (std::string(c.estimator) + " gives " + std::to_string(h)).c_str());
   }
+  dovrik_entropy_details_t details = {};
+  const auto alone = [&](const bytes_t& samples, size_t n, int index) {
+    return dovrik_entropy_estimate_one(samples.data(), n, 0, index, &details);
+  };
+  dovrik_test_ok(alone(bytes, bytes.size(), 0) > 7 && alone(same, same.size(), 0) < 0.001 &&
+                     details.mcv.p_hat == 1 && alone(bytes, 1, 0) == 0 &&
+                     alone(bytes, bytes.size(), DOVRIK_ENTROPY_ESTIMATORS) == 0,
+                 "one estimator runs alone");
   dovrik_entropy_result_t result;
   const dovrik_entropy_options_t no_iid = {.run_iid = false};
   dovrik_test_ok(
@@ -132,7 +140,7 @@ void test_restarts() {
 }  // namespace
 
 int test_entropy() {
-  dovrik_test_plan(26);
+  dovrik_test_plan(27);
   test_estimates();
   test_iid();
   test_restarts();
