@@ -1,8 +1,14 @@
+#include <fcntl.h>
+
+#include <csignal>
+#include <cstdlib>
 #include <iterator>
 
 #include "dns/dns_format.h"
 #include "dns/dns_testing.h"
 #include "net/netpolicy.h"
+#include "net/tls_server.h"
+#include "net/tls_testing.h"
 #include "selftest/tap.h"
 
 namespace {
@@ -48,10 +54,42 @@ constexpr struct {
     {"no..name.", {}, DOVRIK_ERR_DNS_FORMAT},
 };
 
+// The certificate of its server is for "localhost" and 127.0.0.1.
+void test_tls() {
+  signal(SIGPIPE, SIG_IGN);
+  setenv("DOVRIK_CA_BUNDLE", "cert.pem", 1);
+  dovrik_test_make_certificate("cert.pem", "key.pem");
+  dovrik_tls_srv_ctx_t* ctx = dovrik_tls_srv_ctx_new("cert.pem", "key.pem", nullptr, 0);
+  const std::string query = dovrik_dns_build_query(7, DOVRIK_DNS_RD, {"plain"});
+  dovrik_dns_msg_t msg;
+  dovrik_dns_message_parse(query, true, &msg);
+  const std::string reply = dovrik_test_reply(msg, 0);
+  const std::string framed = std::string{0, char(reply.size())} + reply;
+  {
+    const dovrik_loopback_t server([&](int fd) {
+      dovrik_tls_srv_session_t* session = dovrik_tls_srv_open(ctx, fcntl(fd, F_DUPFD_CLOEXEC, 0));
+      char data[64];
+      if (dovrik_tls_srv_read(session, data, sizeof data) > 0)
+        dovrik_tls_srv_write(session, framed.data(), framed.size());
+      dovrik_tls_srv_close(session);
+    });
+    const auto address = dovrik_socket_address_t::parse("127.0.0.1", server.port());
+    const auto ask = [&](const char* name, bool verify) {
+      return dovrik_dns_query_tls(*address, name, verify, query, &msg, 0);
+    };
+    dovrik_test_ok(ask("localhost", true) == 0 && ask(nullptr, true) == 0 &&
+                       ask("other.test", true) == DOVRIK_ERR_DNS_IO &&
+                       ask("other.test", false) == 0,
+                   "over TLS, the certificate must have the server's name");
+  }
+  dovrik_tls_srv_ctx_free(ctx);
+}
+
 }  // namespace
 
 int test_dns_resolv() {
-  dovrik_test_plan(std::size(cases) + 3);
+  dovrik_test_plan(std::size(cases) + 4);
+  test_tls();
   dovrik_test_write_file("conf",
                          "; a comment\nnameserver 127.0.0.2\nnameserver bad\nnameserver 127.0.0.1\n"
                          "search first second\noptions ndots:20 timeout:99 attempts:0\n");

@@ -89,6 +89,17 @@ int dovrik_dns_exchange(const dovrik_socket_address_t& server, const dovrik_dns_
   return tcp == DOVRIK_ERR_DNS_IO ? udp : tcp;  // that it takes no connections says least
 }
 
+int dovrik_dns_query_tls(const dovrik_socket_address_t& server, const char* server_name,
+                         bool verify, const std::string& query, dovrik_dns_msg_t* reply,
+                         int timeout_ms) {
+  return dovrik_dns_exchange(server,
+                             {.transport = DOVRIK_DNS_TLS,
+                              .timeout_ms = timeout_ms,
+                              .verify_tls = verify,
+                              .tls_name = server_name},
+                             query, reply);
+}
+
 dovrik_dns_stream_t::~dovrik_dns_stream_t() {
   dovrik_io_free(io_);
 }
@@ -100,10 +111,11 @@ int dovrik_dns_stream_t::open(const dovrik_socket_address_t& server,
   const int connected = connect_to(server, SOCK_STREAM, timeout_ms_);
   if (connected < 0) return code_of(connected);
   dovrik_fd_t fd(connected);
-  dovrik_io_t* io = route.transport != DOVRIK_DNS_TLS
-                        ? dovrik_io_plain_new(fd.get(), nullptr)
-                        : dovrik_tls_client_connect(fd.get(), server.text().c_str(),
-                                                    route.verify_tls, nullptr, nullptr, 0);
+  dovrik_io_t* io =
+      route.transport != DOVRIK_DNS_TLS
+          ? dovrik_io_plain_new(fd.get(), nullptr)
+          : dovrik_tls_client_connect(fd.get(), route.tls_name ?: server.text().c_str(),
+                                      route.verify_tls, nullptr, nullptr, 0);
   if (const int rc = dovrik_tls_result(io)) return code_of(rc);
   fd.release();
   io_ = io;

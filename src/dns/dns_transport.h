@@ -19,8 +19,9 @@ enum dovrik_dns_transport_t {
 struct dovrik_dns_route_t {
   dovrik_dns_transport_t transport = DOVRIK_DNS_UDP_THEN_TCP;
   int timeout_ms = 0;
-  bool ignore_tc = false;   // a truncated reply is good enough
-  bool verify_tls = false;  // the certificate must be for the server's address
+  bool ignore_tc = false;          // a truncated reply is good enough
+  bool verify_tls = false;         // the certificate must be for the server's address
+  const char* tls_name = nullptr;  // or for this name, where it is set
 };
 
 // Nobody who does not see a query can guess it. Negative when the system has no randomness.
@@ -29,6 +30,11 @@ int dovrik_dns_query_id();
 // The reply has the query's id and question. Datagrams without them are ignored.
 int dovrik_dns_exchange(const dovrik_socket_address_t& server, const dovrik_dns_route_t& route,
                         const std::string& query, dovrik_dns_msg_t* reply);
+
+// The same over TLS, from a server whose certificate must have that name when `verify` is set.
+int dovrik_dns_query_tls(const dovrik_socket_address_t& server, const char* server_name,
+                         bool verify, const std::string& query, dovrik_dns_msg_t* reply,
+                         int timeout_ms);
 
 // A connection that carries messages behind their length.
 class dovrik_dns_stream_t {
