@@ -240,3 +240,24 @@ void diag_ambiguous(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const c
         count, path);
   leave(out_msg, message, "needle is ambiguous");
 }
+
+void diag_unknown_key(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const char* label,
+                      const char* key, const char* const* valid, size_t n_valid,
+                      const char** out_msg) {
+  key = or_else(key, "");
+  std::vector<const char*> known;
+  std::string names;
+  for (size_t i = 0; i < n_valid; i++)
+    if (valid[i]) {
+      known.push_back(valid[i]);
+      names.append(names.empty() ? "" : ", ").append(valid[i]);
+    }
+  const int most = int(std::max<size_t>(2, strlen(key) / 3));  // more is no typing mistake
+  const auto* nearest =
+      dovrik_match_nearest(key, known, most, [](const char* name) { return name; });
+  std::string message = std::string(or_else(label, "(tool)")) + ": unknown argument '" + key + "'";
+  if (nearest) message.append("; did you mean '").append(*nearest).append("'?");
+  const std::string all = message + " (valid: " + names + ")";
+  dovrik_tools_progress_printf(ctx, "%s", nearest ? message.c_str() : all.c_str());
+  leave(out_msg, arena ? dovrik_arena_strdup(arena, all.c_str()) : nullptr, "unknown argument");
+}

@@ -16,7 +16,7 @@ void keep_line(const char* text, size_t length, int, void* user) {
 }  // namespace
 
 int test_tool_diag() {
-  dovrik_test_plan(9);
+  dovrik_test_plan(11);
   dovrik_arena_scope_t arena;
   std::string lines;
   dovrik_presenter_t presenter = {};
@@ -77,6 +77,18 @@ int test_tool_diag() {
                  16, &message);
   dovrik_test_ok(strstr(message, "matches 3 times") && strstr(message, "widen the context"),
                  "an ambiguous text is counted");
+
+  const char* const valid[] = {"file_path", "edits", "dry_run"};
+  diag_unknown_key(nullptr, arena, "multi_edit", "file_pat", valid, 3, &message);
+  dovrik_test_ok(strcmp(message,
+                        "multi_edit: unknown argument 'file_pat'; did you mean 'file_path'? "
+                        "(valid: file_path, edits, dry_run)") == 0,
+                 "the nearest argument name is suggested");
+  diag_unknown_key(nullptr, arena, nullptr, "completely_unrelated", valid, 2, &message);
+  dovrik_test_ok(strcmp(message,
+                        "(tool): unknown argument 'completely_unrelated' (valid: file_path, "
+                        "edits)") == 0,
+                 "a far one is not");
 
   dovrik_test_ok(edit_distance("path", "file_path") == 5 && edit_distance("kitten", "sitting") == 3,
                  "edit distance");

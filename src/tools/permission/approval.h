@@ -8,6 +8,9 @@
 // 'y' apply once, 'a' also for the rest of the session, 'e' edit, 'n' no. What the user types while
 // declining goes to the context's user note.
 int dovrik_tools_approval_pick(const char* prompt, dovrik_tool_ctx_t* ctx);
+// The same with 's' to skip this one. With both paths the diff can be shown again.
+int dovrik_tools_approval_pick_diff(const char* prompt, const char* old_path, const char* new_path,
+                                    dovrik_tool_ctx_t* ctx);
 
 // Writes the text to a new private file, which the caller removes: 0 with its path, or -1. Commands
 // in the sandbox can't reach it.

@@ -18,38 +18,40 @@ namespace {
 constexpr struct {
   const char* prompt;
   const char* answers;
-  int key;
+  int plain, with_diff;
 } lines[] = {
-    {"edit a? [Y/a]es/[n]o: ", "\n", 'y'},
-    {"forget Y? [y/a/N]: ", "\n", 'n'},
-    {"edit a? [Y/a]es/[n]o: ", "yes\n", 'y'},
-    {"edit a? [Y/a]es/[n]o: ", "a\n", 'a'},
-    {"edit a? [Y/a]es/[n]o: ", "E\n", 'e'},
-    {"edit a? [Y/a]es/[n]o: ", "no way at all\ny\n", 'n'},
-    {"edit a? [Y/a]es/[n]o: ", "x\ns\n", 'n'},
-    {"edit a? [Y/a]es/[n]o: ", "", 'n'},
+    {"edit a? [Y/a]es/[n]o: ", "\n", 'y', 'y'},
+    {"forget Y? [y/a/N]: ", "\n", 'n', 'n'},
+    {"edit a? [Y/a]es/[n]o: ", "yes\n", 'y', 'y'},
+    {"edit a? [Y/a]es/[n]o: ", "a\n", 'a', 'a'},
+    {"edit a? [Y/a]es/[n]o: ", "E\n", 'e', 'e'},
+    {"edit a? [Y/a]es/[n]o: ", "no way at all\ny\n", 'n', 'n'},
+    {"edit a? [Y/a]es/[n]o: ", "x\ns\n", 'n', 's'},
+    {"edit a? [Y/a]es/[n]o: ", "", 'n', 'n'},
 };
 
 // Answers typed lines; what is asked goes nowhere.
-int answer(const char* text, const char* prompt) {
+int answer(const char* text, bool with_diff, const char* prompt) {
   int ends[2];
   if (pipe(ends) != 0 || write(ends[1], text, strlen(text)) < 0) return -1;
   dup2(ends[0], STDIN_FILENO);
   close(ends[0]);
   close(ends[1]);
-  return dovrik_tools_approval_pick(prompt, nullptr);
+  return with_diff ? dovrik_tools_approval_pick_diff(prompt, nullptr, nullptr, nullptr)
+                   : dovrik_tools_approval_pick(prompt, nullptr);
 }
 
 void test_lines() {
   const int input = dup(STDIN_FILENO);
   for (const auto& c : lines)
-    dovrik_test_ok(answer(c.answers, c.prompt) == c.key,
+    dovrik_test_ok(answer(c.answers, false, c.prompt) == c.plain &&
+                       answer(c.answers, true, c.prompt) == c.with_diff,
                    std::string(c.answers).substr(0, 6).c_str());
   dup2(input, STDIN_FILENO);
   close(input);
 }
 
-// Declines with a note, then without one.
+// Declines with a note, then without one, and looks at the diff before agreeing.
 int ask_at_terminal() {
   char note[16] = "";
   dovrik_tool_ctx_t ctx = {};
@@ -63,7 +65,8 @@ int ask_at_terminal() {
       strcmp(note, "use tabs, pleas") != 0)
     return 1;
   *note = '\0';
-  return dovrik_tools_approval_pick("second?", &ctx) != 'n' || *note ? 2 : 0;
+  if (dovrik_tools_approval_pick("second?", &ctx) != 'n' || *note) return 2;
+  return dovrik_tools_approval_pick_diff("third?", "old", "new", &ctx) == 'y' ? 0 : 3;
 }
 
 void test_terminal() {
@@ -72,7 +75,12 @@ void test_terminal() {
   screen.type("jj\t\25use tabs, please\r");
   const bool second = screen.expect("second?") && screen.expect("1-4");
   screen.type("n");
-  dovrik_test_ok(first && second && screen.finish() == 0, "the list takes a note");
+  const bool third = screen.expect("third?") && screen.expect("1-6");
+  screen.type("d");
+  const bool again = screen.expect("+two") && screen.expect("third?") && screen.expect("1-6");
+  screen.type("y");
+  dovrik_test_ok(first && second && third && again && screen.finish() == 0,
+                 "the list takes a note and shows the diff");
 }
 
 void test_temp_file() {
@@ -89,6 +97,8 @@ void test_temp_file() {
 
 int test_approval() {
   dovrik_test_plan(std::size(lines) + 2);
+  dovrik_test_write_file("old", "one\n");
+  dovrik_test_write_file("new", "one\ntwo\n");
   {
     const dovrik_test_quiet_t quiet;
     test_lines();
