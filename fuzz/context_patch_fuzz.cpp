@@ -8,7 +8,7 @@ DOVRIK_FUZZ(input) {
   for (const auto& op : dovrik_context_patch_parse(patch).ops) {
     for (const std::string_view hunk : op.hunks) {
       const std::string before = text;
-      if (dovrik_context_patch_apply_hunk(&text, hunk, &block) != 0)
+      if (dovrik_tools_context_patch_apply_hunk(&text, hunk, &block) != 0)
         dovrik_fuzz_require(text == before);
     }
   }

@@ -150,7 +150,8 @@ dovrik_context_patch_t dovrik_context_patch_parse(string_view text) {
                                      : "");
 }
 
-int dovrik_context_patch_apply_hunk(std::string* text, string_view hunk, std::string* old_block) {
+int dovrik_tools_context_patch_apply_hunk(std::string* text, string_view hunk,
+                                          std::string* old_block) {
   std::string from, to;
   while (!hunk.empty()) {
     string_view line = dovrik_take_until(&hunk, '\n');

@@ -27,5 +27,5 @@ enum { DOVRIK_CONTEXT_HUNK_NOT_FOUND = -1, DOVRIK_CONTEXT_HUNK_AMBIGUOUS = -2 };
 // Replaces the one place that holds the hunk's old lines: whole lines, or where there are none
 // such, a part of a line. LF fits CR LF, and new lines end as those that they replace. 0, or one of
 // the codes above with what was looked for in *old_block.
-int dovrik_context_patch_apply_hunk(std::string* text, std::string_view hunk,
-                                    std::string* old_block);
+int dovrik_tools_context_patch_apply_hunk(std::string* text, std::string_view hunk,
+                                          std::string* old_block);

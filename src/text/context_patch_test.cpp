@@ -21,7 +21,7 @@ int test_context_patch() {
   dovrik_test_plan(std::size(cases));
   for (const auto& c : cases) {
     std::string text = c.text, block;
-    const int rc = dovrik_context_patch_apply_hunk(&text, c.hunk, &block);
+    const int rc = dovrik_tools_context_patch_apply_hunk(&text, c.hunk, &block);
     dovrik_test_ok((rc ? std::to_string(rc) : text) == c.result, c.what);
   }
   return dovrik_test_done();

@@ -205,7 +205,7 @@ class tree_draft_t {
       if (dovrik_tools_interrupted(call_.ctx)) return call_.answer(-1, "apply_patch: interrupted");
       if (op.hunks[i].find_first_not_of("\r\n") == std::string_view::npos) continue;
       std::string block;
-      const int rc = dovrik_context_patch_apply_hunk(text, op.hunks[i], &block);
+      const int rc = dovrik_tools_context_patch_apply_hunk(text, op.hunks[i], &block);
       if (rc == 0) continue;
       const char* sentence = nullptr;
       (rc == DOVRIK_CONTEXT_HUNK_AMBIGUOUS ? diag_ambiguous : diag_not_found)(
