@@ -121,7 +121,7 @@ int set(const dovrik_config_key_t* key, const char* value, dovrik_config_t* conf
     return usage_error;
   }
   int rc = dovrik_config_set_value(key, &fresh, value);
-  if (rc == 0) rc = dovrik_config_save_key(nullptr, key, &fresh);
+  if (rc == 0) rc = dovrik_run_config_save_key(key, &fresh);
   if (const int code = report_save("config", rc, key, value); code != 0) return code;
   print_value("saved: %s = %s\n", key, &fresh);
   return 0;
@@ -134,7 +134,7 @@ int unset(const dovrik_config_key_t* key, dovrik_config_t* config) {
   dovrik_config_reset_value(key, &fresh);
   const int rc = dovrik_config_is_endpoint_key(key->name)
                      ? dovrik_config_reset_and_save(nullptr, config, key->name)
-                     : dovrik_config_save_key(nullptr, key, &fresh);
+                     : dovrik_run_config_save_key(key, &fresh);
   if (const int code = report_save("config", rc, key, ""); code != 0) return code;
   print_value("reset: %s = %s\n", key, &fresh);
   return 0;

@@ -2,8 +2,8 @@
 //
 // The record is filled in this order, the later source winning: defaults, configuration file, the
 // project's settings, environment, active provider, command line. Only the first two ever reach the
-// file again: to save a change, set it on a record and hand that to dovrik_config_save_key. To whom
-// prompts go is decided in config_endpoint.h.
+// file again: to save a change, set it on a record and hand that to dovrik_run_config_save_key. To
+// whom prompts go is decided in config_endpoint.h.
 #pragma once
 
 #include <cstddef>

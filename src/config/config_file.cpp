@@ -94,8 +94,8 @@ int dovrik_config_save(const char* path, const dovrik_config_t* config) {
   return rc != 0 ? rc : edit.replace(dovrik_config_render(config, text));
 }
 
-int dovrik_config_save_key(const char* path, const dovrik_config_key_t* key,
-                           const dovrik_config_t* config) {
+int dovrik_run_config_save_key(const dovrik_config_key_t* key, const dovrik_config_t* config,
+                               const char* path) {
   dovrik_config_edit_t edit(or_default(path), true);
   std::string text;
   if (const int rc = edit.read(&text); rc != 0) return rc;

@@ -27,5 +27,5 @@ int dovrik_config_save(const char* path, const dovrik_config_t* config);
 
 // Saves the value that one key has in `config`, whatever the other fields hold, as one step that
 // loses no change of another running session. Results as for load and save.
-int dovrik_config_save_key(const char* path, const dovrik_config_key_t* key,
-                           const dovrik_config_t* config);
+int dovrik_run_config_save_key(const dovrik_config_key_t* key, const dovrik_config_t* config,
+                               const char* path = nullptr);

@@ -120,20 +120,20 @@ int test_config_file() {
   dovrik_config_defaults(&config);
   strcpy(config.api_base, "http://elsewhere");
   config.timeout_ms = 5;
-  dovrik_config_save_key("config", dovrik_config_key_find("timeout_ms"), &config);
+  dovrik_run_config_save_key(dovrik_config_key_find("timeout_ms"), &config, "config");
   dovrik_config_load_file("config", &loaded);
   dovrik_test_ok(loaded.timeout_ms == 5 && strcmp(loaded.api_base, "http://file") == 0,
                  "saving one key saves nothing else");
   const dovrik_config_key_t* ahead = dovrik_config_key_find("compact_double_buffer");
   const bool unset = !loaded.chose_double_buffer;
   dovrik_config_set_value(ahead, &config, "true");
-  dovrik_config_save_key("config", ahead, &config);
+  dovrik_run_config_save_key(ahead, &config, "config");
   dovrik_config_load_file("config", &loaded);
   dovrik_test_ok(unset && loaded.chose_double_buffer,
                  "a default stays a choice where that makes a difference");
 
   write("config", "[provider y]\nmodel = section\n" + read("config"));
-  dovrik_config_save_key("config", dovrik_config_key_find("mouse"), &config);
+  dovrik_run_config_save_key(dovrik_config_key_find("mouse"), &config, "config");
   dovrik_config_load_file("config", &loaded);
   dovrik_provider_t providers[2];
   size_t provider_count = 2;
@@ -162,7 +162,7 @@ int test_config_file() {
         const std::string command = std::to_string(i) + "-" + std::to_string(round);
         dovrik_config_append_permission("config", "bash", command.c_str(), 0);
         mine.max_rounds = round;
-        dovrik_config_save_key("config", dovrik_config_key_find("max_rounds"), &mine);
+        dovrik_run_config_save_key(dovrik_config_key_find("max_rounds"), &mine, "config");
       }
     });
   for (std::thread& session : sessions) session.join();

@@ -79,7 +79,7 @@ int dovrik_providers_save(const dovrik_provider_t& provider) {
 }
 
 int dovrik_providers_save_active(const dovrik_config_t* config) {
-  return dovrik_config_save_key(nullptr, dovrik_config_key_find("provider"), config);
+  return dovrik_run_config_save_key(dovrik_config_key_find("provider"), config);
 }
 
 int dovrik_providers_remove(dovrik_config_t* config, const char* name) {

@@ -186,7 +186,7 @@ void dovrik_setup_run(dovrik_config_t* config, bool interactive, bool first_run,
     if (!saved(dovrik_config_is_endpoint_key(key->name)
                    ? dovrik_config_set_and_save(nullptr, config, key->name,
                                                 value_of(key, &chosen).c_str())
-                   : dovrik_config_save_key(nullptr, key, &chosen)))
+                   : dovrik_run_config_save_key(key, &chosen)))
       return;
   dovrik_startup_reload_providers();
 

@@ -46,7 +46,7 @@ const char* note_for(setting_t key) {
 
 // Saves a key that was changed in the record, and lets it act.
 void dovrik_slash_config_report(setting_t key, const char* verb) {
-  if (dovrik_config_save_key(nullptr, key, config()) != 0)
+  if (dovrik_run_config_save_key(key, config()) != 0)
     dovrik_out_puts(stdout, "save failed\n");
   else
     dovrik_out_printf(stdout, "%s: %s = %s%s\n", verb, key->name, value_of(key).c_str(),
