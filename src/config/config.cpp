@@ -18,6 +18,9 @@ namespace {
 template <class Field>
 constexpr size_t string_size = std::is_array_v<Field> ? sizeof(Field) : 0;
 
+int (*hooks[16])(void* what);
+size_t hook_count;
+
 constexpr bool ALWAYS = true, CHANGED = false;
 
 // Behind the description stand the default, where it isn't 0, and the limits of a number.
@@ -367,6 +370,16 @@ void dovrik_config_keep_plain(const dovrik_config_key_t* key, dovrik_config_t* c
     config->plain.context_limit = config->context_limit;
   if (key->offset == offsetof(dovrik_config_t, context_bytes_per_token))
     config->plain.context_bytes_per_token = config->context_bytes_per_token;
+}
+
+void dovrik_config_hook_add(int (*hook)(void* what)) {
+  if (hook && hook_count < std::size(hooks)) hooks[hook_count++] = hook;
+}
+
+int dovrik_config_hooks_run(void* what) {
+  int taken = 0;
+  for (size_t i = 0; what && i < hook_count; i++) taken += hooks[i](what) == 0;
+  return taken;
 }
 
 const char* dovrik_config_strerror(int code) {

@@ -201,5 +201,10 @@ void dovrik_config_reset_value(const dovrik_config_key_t* key, dovrik_config_t* 
 void dovrik_config_copy_value(const dovrik_config_key_t* key, dovrik_config_t* to,
                               const dovrik_config_t* from);
 
+// Callbacks of the process, 16 at most: more and null are ignored. Run hands `what` to each in the
+// order of their adding, and returns how many of them answered 0.
+void dovrik_config_hook_add(int (*hook)(void* what));
+int dovrik_config_hooks_run(void* what);
+
 // The text of a DOVRIK_ERR_CONFIG_ code.
 const char* dovrik_config_strerror(int code);

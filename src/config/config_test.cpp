@@ -40,7 +40,7 @@ int test_config() {
     const char *key, *shown;
   } masks[] = {{"", "(empty)"}, {"sk-12345678", "***"}, {"sk-1234567890x", "sk-…890x"}};
 
-  dovrik_test_plan(static_cast<int>(std::size(values) + std::size(masks)) + 2);
+  dovrik_test_plan(static_cast<int>(std::size(values) + std::size(masks)) + 3);
   dovrik_config_t config;
   char text[4200];
   for (const auto& v : values) {
@@ -61,5 +61,12 @@ int test_config() {
   dovrik_test_ok(dovrik_config_format_value(api_key, &config, 0, text, 8) == -EOVERFLOW,
                  "a string that is cut says so");
   dovrik_test_ok(!dovrik_config_key_find("Model"), "keys are matched exactly");
+
+  for (int i = 0; i < 17; i++)
+    dovrik_config_hook_add([](void* calls) { return ++*static_cast<int*>(calls) % 2; });
+  int calls = 0;
+  dovrik_test_ok(
+      dovrik_config_hooks_run(&calls) == 8 && calls == 16 && dovrik_config_hooks_run(nullptr) == 0,
+      "sixteen hooks are called, and those that answer 0 counted");
   return dovrik_test_done();
 }
