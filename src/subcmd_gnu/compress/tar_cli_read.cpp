@@ -26,8 +26,8 @@ class pass_t {
   bool open() {
     int rc = input_.open(opts_.archive);
     if (!rc) rc = stream.open(input_.fd());
-    // What a failed download leaves for "| tar xz": compressed data is never empty.
-    if (!rc && opts_.compressions && stream.is_empty()) rc = DOVRIK_ERR_ARCHIVE_READ;
+    // What a full disk or a failed download leaves: a written archive is never empty.
+    if (!rc && stream.is_empty()) rc = DOVRIK_ERR_ARCHIVE_READ;
     return !rc || !dovrik_tar_cli_fail(archive_name(), rc);
   }
 

@@ -41,7 +41,8 @@ constexpr command_case_t cases[] = {
     ours("cf a --mode=u+x t", "", 2, "not supported"),
     ours("cf a --owner=alice:1000 --group=7 --mode=0640 --mtime=@2000 t; tar tvf a",
          "-rw-r----- 1000/7        4 1970-01-01 00:33 t\n"),
-    ours("xz", "", 1, "stdin: unexpected end of archive"),
+    ours("xz; echo $?; tar tf a; echo $?; tar df a; echo $?; tar rf a t; tar tf a", "1\n1\n1\nt\n",
+         0, "a: unexpected end of archive", ": > a"),
 
     // Creating
     {R"sh(cf a "$n"; tar tf a; tar xvf a -C x; test -f "x/$n")sh", "",
