@@ -44,10 +44,11 @@ std::string words_like_cells() {
          at(72, 688, "Nut") + at(110, 688, "3 of all") + at(180, 688, "9.99");
 }
 
+constexpr char resources[] =
+    "/Font<</F1 5 0 R/F2<</BaseFont/Courier>>/F3<</FontDescriptor<</Flags 1>>>>>>";
+
 document_t* convert(const std::string& content, dovrik_arena_t* arena) {
-  dovrik_test_write_file(
-      "a.pdf",
-      dovrik_pdf_test_file_t(content, "/Font<</F1 5 0 R/F2<</BaseFont/Courier>>>>").bytes());
+  dovrik_test_write_file("a.pdf", dovrik_pdf_test_file_t(content, resources).bytes());
   document_t* document = dovrik_pdf_document_new(arena);
   dovrik_pdf_converter_convert({.mode = dovrik_pdf_mode_t::STRUCTURE}, "a.pdf", arena, &document);
   return document;
@@ -113,6 +114,10 @@ std::vector<case_t> make_cases() {
        at(72, 700, "-a") + at(100, 700, "all of it") + at(72, 688, "-b") + at(100, 688, "brief") +
            at(72, 676, "--colour") + at(100, 664, "in colours"),
        "\\-a all of it\n\\-b brief\n\\-\\-colour\nin colours\n\n\n"},
+      {"the hidden text of a scan is code only by its look or the name of its font",
+       at(72, 700, "seen", "/F3 10") + "3 Tr " + at(72, 670, "hidden", "/F3 10") +
+           at(72, 640, "named", "/F2 10"),
+       "```\nseen\n```\nhidden\n\n\n```\nnamed\n```\n"},
   };
 }
 

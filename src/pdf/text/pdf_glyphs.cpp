@@ -71,6 +71,7 @@ struct state_t {
   matrix_t matrix;
   dovrik_pdf_font_t* font;
   double size = 12, char_spacing = 0, word_spacing = 0, stretch = 1, leading = 0, rise = 0;
+  bool is_hidden = false;
 };
 
 struct form_t {
@@ -224,6 +225,7 @@ class interpreter_t {
       case op_code("Tw"): state_.word_spacing = number(0, state_.word_spacing); break;
       case op_code("Tz"): state_.stretch = number(0, state_.stretch * 100) / 100; break;
       case op_code("TL"): state_.leading = number(0, state_.leading); break;
+      case op_code("Tr"): state_.is_hidden = number(0) == 3; break;
       case op_code("Ts"): state_.rise = number(0, state_.rise); break;
       case op_code("Tm"): start_line(matrix_operand(line_)); break;
       case op_code("T*"): move_line(0, -state_.leading); break;
@@ -333,6 +335,7 @@ class interpreter_t {
     const double sign = state_.size < 0 ? -1 : 1;
     s.scale = step * std::abs(state_.size);
     s.glyph.font = state_.font;
+    s.glyph.is_hidden = state_.is_hidden;
     s.glyph.dx = step > 0 ? sign * s.step_x / step : 1;
     s.glyph.dy = step > 0 ? sign * s.step_y / step : 0;
     // The height at right angles to the baseline, so that a slant adds nothing.

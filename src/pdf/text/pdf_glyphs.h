@@ -14,6 +14,7 @@ struct dovrik_pdf_glyph_t {
   double dx, dy;  // the direction of writing, of length 1
   double width;   // without the spacing after it
   double size;    // above 0
+  bool is_hidden;
 };
 
 class dovrik_pdf_glyph_sink_t {

@@ -114,7 +114,7 @@ class span_builder_t final : public dovrik_pdf_glyph_sink_t {
              g.dx,
              g.dy,
              name,
-             font_->flags(),
+             font_->flags(g.is_hidden),
              spaces_,
              spaces_ == 0,
              0,

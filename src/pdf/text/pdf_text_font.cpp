@@ -201,8 +201,10 @@ void dovrik_pdf_font_t::read_style() {
       dovrik_pdf_dict_get_int(doc_, descriptor_, "FontWeight") >= 600)
     flags_ |= DOVRIK_PDF_FONT_BOLD;
   if (bits & italic || named({"Ital", "Obli", "CMTI", "CMSL"})) flags_ |= DOVRIK_PDF_FONT_ITALIC;
-  if (bits & fixed_pitch || named({"Mono", "Courier", "MonL", "onsola", "CMTT", "SLTT", "SFTT"}))
+  if (named({"Mono", "Courier", "MonL", "onsola", "CMTT", "SLTT", "SFTT"}))
     flags_ |= DOVRIK_PDF_FONT_FIXED;
+  hidden_flags_ = flags_;
+  if (bits & fixed_pitch) flags_ |= DOVRIK_PDF_FONT_FIXED;
 }
 
 std::u32string dovrik_pdf_font_t::named_text(const glyph_names_t& names, uint8_t code) const {

@@ -36,7 +36,9 @@ class dovrik_pdf_font_t {
   const dovrik_pdf_char_t& take(std::string_view* bytes);
 
   const std::string& name() const { return name_; }
-  int32_t flags() const { return flags_; }  // DOVRIK_PDF_FONT_...
+  // DOVRIK_PDF_FONT_... The hidden text under a scan often has a font without shapes, which is
+  // marked as fixed whatever the text is: there only a name tells that.
+  int32_t flags(bool is_hidden) const { return is_hidden ? hidden_flags_ : flags_; }
   bool vertical() const { return vertical_; }
   double em() const { return em_; }  // the size of its letters for a font size of 1
 
@@ -60,7 +62,7 @@ class dovrik_pdf_font_t {
   dovrik_pdf_doc_t* doc_ = nullptr;
   dovrik_pdf_value_t descriptor_;
   std::string name_;
-  int32_t flags_ = 0;
+  int32_t flags_ = 0, hidden_flags_ = 0;
   double em_ = 1;
   dovrik_pdf_cmap_t to_unicode_;
   dovrik_pdf_ranges_t<double> widths_;  // by code, or by CID
