@@ -162,7 +162,11 @@ int dovrik_platform_run_isolated(dovrik_isolated_fn fn, void* arg, int timeout_m
 
 int dovrik_platform_proc_signal(int pid, int sig);   // signal 0 only probes
 int dovrik_platform_pgrp_signal(int pgrp, int sig);  // the whole group
-int dovrik_platform_proc_alive(int pid);             // 1 or 0; a zombie is not alive
+// Of `pid` and all that runs for it, whoever handles the signal. It would end the others, such as
+// the shell before a command or the `tee` beside it, and leave the command out of reach. Where
+// nobody handles it, those get it that have started no others.
+int dovrik_platform_command_signal(int pid, int sig);
+int dovrik_platform_proc_alive(int pid);  // 1 or 0; a zombie is not alive
 
 // Looks whether a child has ended, without waiting: 0 it runs, 1 it ended (*exit_code its status
 // and *signaled 0, or -1 and the signal), -EINVAL for pid <= 0, else a negative errno.
@@ -170,11 +174,12 @@ int dovrik_platform_proc_poll(int pid, int* exit_code, int* signaled);
 
 struct dovrik_platform_procinfo_t {
   uint64_t rss_bytes, vm_size_bytes;
-  int64_t utime_ms, stime_ms;
-  char state;  // as in /proc/<pid>/stat: R, S, D, Z, T, ...
+  int64_t utime_ms, stime_ms;  // with those of children that have ended
+  char state;                  // as in /proc/<pid>/stat: R, S, D, Z, T, ...
   int threads;
 };
 
+// The figures of a process and of all that runs for it, added up; the state is that of the busiest.
 // 0, -EINVAL, -ESRCH no such process, -EIO unreadable figures, -ENOSYS without /proc, or another
 // negative errno.
 int dovrik_platform_proc_info(int pid, dovrik_platform_procinfo_t* out);

@@ -209,8 +209,8 @@ int dovrik_bgproc_signal(int pid, int sig) {
   const auto* entry = find(pid);
   if (!entry || !is_alive(*entry)) return -ENOENT;
   // Many a shell stays between us and the command, and passes nothing on: the command would go on.
-  const bool ends = sig == SIGTERM || sig == SIGKILL || sig == SIGINT || sig == SIGQUIT;
-  if ((ends ? dovrik_platform_pgrp_signal(pid, sig) : dovrik_platform_proc_signal(pid, sig)) != 0)
+  const bool for_command = sig == SIGHUP || sig == SIGUSR1 || sig == SIGUSR2;
+  if ((for_command ? dovrik_platform_command_signal : dovrik_platform_pgrp_signal)(pid, sig) != 0)
     return -errno;
   reap();
   return 0;

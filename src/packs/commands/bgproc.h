@@ -42,7 +42,7 @@ size_t dovrik_bgproc_live_pids(int* out, size_t max);
 int dovrik_bgproc_snapshot(int pid, dovrik_bgproc_status_t* out);
 size_t dovrik_bgproc_snapshot_all(dovrik_bgproc_status_t* out, size_t max);
 
-// What ends a process goes to all that it has started in its group, other signals to itself alone.
+// SIGHUP, SIGUSR1 and SIGUSR2 go to the command behind its shell, others to all of its group.
 // 0, -22 for a signal that is not on offer, -2 when no such process is alive, else -errno.
 int dovrik_bgproc_signal(int pid, int sig);
 // Bytes written; -22, -2 as above, -60 without an input pipe, -32 when the process closed it, else

@@ -76,17 +76,28 @@ void test_life() {
                  "its output outlives it, its id is no target any more");
 }
 
-void test_end_behind_shell() {
-  const int pid = start(
-      R"(sh -c 'trap \"echo bye; exit\" TERM; echo ready; while :; do sleep 0.05; done'; echo on)");
-  const auto prints = [pid](const char* text) {
-    for (int i = 0; i < 250; i++, usleep(20'000))
-      if (contains(call("process_output", on(pid)), text)) return true;
-    return false;
-  };
-  const bool ready = prints("ready");
-  call("process_kill", on(pid));
-  dovrik_test_ok(ready && prints("bye"), "a command ends also where a shell stands before it");
+// Where no sandbox can be had, the second round is as the first.
+void test_behind_shell() {
+  for (const char* sandbox : {"off", "auto"}) {
+    setenv("DOVRIK_SANDBOX", sandbox, 1);
+    const int pid = start(R"(sh -c 'trap \"echo again\" HUP; trap \"echo bye >&2; exit\" TERM; )"
+                          "echo ready; while :; do :; done' | cat; echo on");
+    const auto prints = [pid](const char* text) {
+      for (int i = 0; i < 250; i++, usleep(20'000))
+        if (contains(call("process_output", on(pid)), text)) return true;
+      return false;
+    };
+    const bool ready = prints("ready");
+    dovrik_test_ok(ready && contains(call("process_status", on(pid)), "proc_state=R"),
+                   "a command is seen behind the shell that stands before it");
+    call("process_kill", on(pid, R"(,"signal":"SIGHUP")"));
+    dovrik_test_ok(prints("again"), "it gets signals there");
+    call("process_kill", on(pid));
+    dovrik_test_ok(contains(call("process_wait", on(pid)), R"("killed","signal":15)") &&
+                       (*sandbox == 'a' || prints("bye")),
+                   "and ends with the shell");
+  }
+  unsetenv("DOVRIK_SANDBOX");
 }
 
 void test_input() {
@@ -151,10 +162,10 @@ void test_limit() {
 }  // namespace
 
 int test_process_pack() {
-  dovrik_test_plan(19);
+  dovrik_test_plan(24);
   dovrik_tools_register_builtins();
   test_life();
-  test_end_behind_shell();
+  test_behind_shell();
   test_input();
   test_input_to_shell();
   test_strangers();
