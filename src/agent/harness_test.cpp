@@ -484,6 +484,17 @@ void test_additions() {
     refused.run("hi");
     dovrik_test_ok(refused.conversation().find("verify") == std::string::npos,
                    "nothing is verified after a call that was refused");
+    dovrik_tool_def_t* fail = dovrik_test_register_tool("fail", false, nullptr);
+    fail->handler = [](auto*, auto*, auto*, auto**, auto*) { return -1; };
+    std::string verified;
+    for (const auto state : {FS_WRITE, PROCESS}) {
+      fail->state = state;
+      dovrik_test_turn_t failed({call("fail", ""), {.text = "done"}});
+      failed.config.verify_command = "exit 3";
+      failed.run("hi");
+      verified += failed.conversation().find("[verify") == std::string::npos ? "n" : "y";
+    }
+    dovrik_test_ok(verified == "ny", "nor after a tool that failed; a command may have done half");
   }
   {
     dovrik_test_turn_t turn({call("write", "1"), call("echo", "2"), {.text = "done"}});
@@ -549,7 +560,7 @@ void test_small_windows() {
 }  // namespace
 
 int test_harness() {
-  dovrik_test_plan(46);
+  dovrik_test_plan(47);
   register_tools();
   test_turns();
   test_refused_calls();

@@ -123,8 +123,11 @@ void note_effects(dovrik_turn_t* turn, const dovrik_turn_call_t& call,
   const dovrik_turn_args_t args(call);
   const bool changes = may_change_files(call, args);
   if (changes && !is_preview(turn, args)) {
-    turn->changed_files = turn->work->changed = true;
-    dovrik_turn_note_own_work(turn, call.def->state != FS_WRITE);
+    const bool by_command = call.def->state != FS_WRITE;
+    // A command that fails may have changed files all the same.
+    if (!result.is_error || by_command || result.changed)
+      turn->changed_files = turn->work->changed = true;
+    dovrik_turn_note_own_work(turn, by_command);
   }
   if (result.is_error) return;
   note_files(turn, call, args);
