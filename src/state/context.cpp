@@ -191,17 +191,6 @@ void note_change(dovrik_context_t* context, size_t index) {
   if (index < context->upkeep.transcribed) context->upkeep.transcribed = 0;
 }
 
-// Drops the messages from `index` on.
-void drop_from(dovrik_context_t* context, size_t index) {
-  if (index >= context->messages.size()) return;
-  note_change(context, index);
-  assert(!context->upkeep.checkpoint || context->upkeep.checkpoint_end <= context->messages.size());
-  if (index <= context->upkeep.checkpoint_end) dovrik_context_drop_checkpoint(context);
-  release(std::span(context->messages).subspan(index));
-  context->messages.resize(index);
-  count_anew(context);
-}
-
 // A user message that is no summary.
 bool is_users(const dovrik_api_message_t& message) {
   return message.role == DOVRIK_API_ROLE_USER &&
@@ -216,7 +205,7 @@ dovrik_context_t* dovrik_context_new() {
 
 void dovrik_context_free(dovrik_context_t* context) {
   if (!context) return;
-  drop_from(context, 0);
+  dovrik_context_truncate(context, 0);
   free(context->system);
   delete context;
 }
@@ -318,20 +307,30 @@ dovrik_context_tools_t* dovrik_context_tools(dovrik_context_t* context) {
   return context ? &context->tools : nullptr;
 }
 
+void dovrik_context_truncate(dovrik_context_t* context, size_t index) {
+  if (index >= dovrik_context_message_count(context)) return;
+  note_change(context, index);
+  assert(!context->upkeep.checkpoint || context->upkeep.checkpoint_end <= context->messages.size());
+  if (index <= context->upkeep.checkpoint_end) dovrik_context_drop_checkpoint(context);
+  release(std::span(context->messages).subspan(index));
+  context->messages.resize(index);
+  count_anew(context);
+}
+
 void dovrik_context_drop_last_user(dovrik_context_t* context) {
   if (context && !context->messages.empty() && is_users(*context->messages.back().message))
-    drop_from(context, context->messages.size() - 1);
+    dovrik_context_truncate(context, context->messages.size() - 1);
 }
 
 void dovrik_context_undo(dovrik_context_t* context) {
   if (!context) return;
   for (size_t i = context->messages.size(); i-- > 0;)
-    if (is_users(*context->messages[i].message)) return drop_from(context, i);
+    if (is_users(*context->messages[i].message)) return dovrik_context_truncate(context, i);
 }
 
 void dovrik_context_clear(dovrik_context_t* context) {
   if (!context) return;
-  drop_from(context, 0);
+  dovrik_context_truncate(context, 0);
   context->total = context->turn_start = {};
   context->last_prompt = 0;
   context->rounds = 0;

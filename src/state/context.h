@@ -45,7 +45,8 @@ bool dovrik_context_has_note(const dovrik_context_t* context, const char* first_
 inline constexpr char DOVRIK_CONTEXT_SUMMARY_HEADING[] = "## Compaction Summary";
 
 void dovrik_context_drop_last_user(dovrik_context_t* context);  // only when it is the last message
-void dovrik_context_undo(dovrik_context_t* context);   // the last user message and all after it
+void dovrik_context_undo(dovrik_context_t* context);  // the last user message and all after it
+void dovrik_context_truncate(dovrik_context_t* context, size_t index);  // all from there on
 void dovrik_context_clear(dovrik_context_t* context);  // everything but the system prompt
 
 // A message as it is stored, valid until it is replaced or dropped; null beyond the last. And what

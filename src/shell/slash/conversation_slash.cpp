@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "agent/compact/compact_front.h"
+#include "agent/compact/file_snapshots.h"
 #include "api/api.h"
 #include "base/arena.h"
 #include "base/json.h"
@@ -66,26 +67,36 @@ bool take_back(const dovrik_api_tool_call_t& call) {
          !dovrik_tools_bash_is_simple_read(call.arguments);
 }
 
-// What the turn loop said in the user's place goes with its turn. What was summarised stays.
+bool is_snapshot(const message_t* message) {
+  return message->role == DOVRIK_API_ROLE_USER &&
+         std::string_view(message->content ?: "").starts_with(DOVRIK_SNAPSHOT_MARK);
+}
+
+// Where the last turn begins. What the turn loop said in the user's place goes with it, what was
+// summarised stays. Files that /compact restore has shown since go by themselves.
+size_t last_turn() {
+  const auto message = [](size_t i) { return dovrik_context_message(conversation(), i); };
+  const size_t count = dovrik_context_message_count(conversation());
+  size_t end = count;
+  while (end > 0 && is_snapshot(message(end - 1))) end--;
+  if (end < count) return end;
+  while (end > 0 && request(*message(end - 1)).empty() && !is_snapshot(message(end - 1))) end--;
+  // Of a turn that was summarised, a copy of the prompt may be left.
+  const bool is_prompt = end > 0 && request(*message(end - 1)).data() == message(end - 1)->content;
+  return is_prompt ? end - 1 : count;
+}
+
 int dovrik_slash_cmd_undo(const char*, void*) {
-  const size_t before = dovrik_context_message_count(conversation());
-  size_t kept = before;
-  while (kept > 0 && request(*dovrik_context_message(conversation(), kept - 1)).empty()) kept--;
+  const size_t before = dovrik_context_message_count(conversation()), first = last_turn();
   bool changed_files = false;
-  if (kept > 0) {
-    const message_t* prompt = dovrik_context_message(conversation(), kept - 1);
-    const bool is_copy = request(*prompt).data() != prompt->content;
-    for (size_t i = kept; !is_copy && i < before; i++) {
-      const message_t* message = dovrik_context_message(conversation(), i);
-      for (const auto& call : std::span(message->tool_calls, message->tool_call_count))
-        changed_files |= take_back(call);
-    }
-    while (!is_copy && dovrik_context_message_count(conversation()) >= kept)
-      dovrik_context_undo(conversation());
+  for (size_t i = first; i < before; i++) {
+    const message_t* message = dovrik_context_message(conversation(), i);
+    for (const auto& call : std::span(message->tool_calls, message->tool_call_count))
+      changed_files |= take_back(call);
   }
-  const bool undone = dovrik_context_message_count(conversation()) < before;
-  dovrik_out_puts(stdout, undone ? "Undone.\n" : "Nothing to undo.\n");
-  if (undone && changed_files) dovrik_out_puts(stdout, "Files that it changed stay as they are.\n");
+  dovrik_context_truncate(conversation(), first);
+  dovrik_out_puts(stdout, first < before ? "Undone.\n" : "Nothing to undo.\n");
+  if (changed_files) dovrik_out_puts(stdout, "Files that it changed stay as they are.\n");
   return 0;
 }
 

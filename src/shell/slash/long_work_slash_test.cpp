@@ -59,9 +59,16 @@ void test_compact() {
                  "a conversation that has outgrown the window can be compacted");
   dovrik_test_write_file("work.txt", "text");
   dovrik_context_note_file(repl.session->context, "work.txt", DOVRIK_NOTED_READ);
+  repl.run("and?");
+  const size_t count = dovrik_context_message_count(repl.session->context);
   dovrik_test_ok(has(repl.run("/compact restore"), "restored=1]") &&
                      has(repl.run("/compact restore"), "restored=0]"),
                  "files are restored once");
+  repl.run("/undo");
+  const size_t kept = dovrik_context_message_count(repl.session->context);
+  repl.run("/undo");
+  dovrik_test_ok(kept == count && dovrik_context_message_count(repl.session->context) == count - 2,
+                 "/undo takes them back before the last turn");
 }
 
 void test_context_report() {
@@ -139,7 +146,7 @@ void test_agents() {
 }  // namespace
 
 int test_long_work_slash() {
-  dovrik_test_plan(20);
+  dovrik_test_plan(21);
   dovrik_tools_register_builtins();
   test_compact();
   test_context_report();
