@@ -32,6 +32,7 @@
 #include "state/session_memory.h"
 #include "state/shared_memory.h"
 #include "state/transcript.h"
+#include "tools/files/read_paths.h"
 #include "tools/tool_registry.h"
 
 // --- Settings ---
@@ -296,7 +297,7 @@ bool only_suggests(const reply_t& reply) {
 
 int run_calls(dovrik_turn_t* turn, const reply_t& reply) {
   // Others may have worked while the model was thinking: see that before our own changes.
-  dovrik_context_refresh_files(turn->context, false);
+  dovrik_read_paths_look(turn->config->read_paths);
   for (const dovrik_turn_call_t& call : reply.calls)
     dovrik_tool_offer_note_call(turn->config, turn->context, call.def, call.call.arguments);
   if (const int rc = dovrik_turn_run_calls(turn, reply.calls); rc != DOVRIK_TURN_GOES_ON) return rc;
@@ -316,7 +317,7 @@ int run_round(dovrik_turn_t* turn) {
   dovrik_turn_run_change_hook(turn);
   if (const int rc = dovrik_attachments_deliver(turn->attachments, turn->context, &turn->caps))
     return rc;
-  dovrik_context_refresh_files(turn->context, false);
+  dovrik_read_paths_look(turn->config->read_paths);
 
   // Not before the attachments are in: they need room too.
   if (const int rc = dovrik_turn_make_room(turn); rc != DOVRIK_TURN_GOES_ON) return rc;
@@ -326,7 +327,7 @@ int run_round(dovrik_turn_t* turn) {
     if (rc == DOVRIK_ERR_API_INTERRUPTED) store_stopped(turn, reply.response.content ?: "");
     return rc;
   }
-  dovrik_context_note_told(turn->context);
+  dovrik_read_paths_note_told(turn->config->read_paths);
   if (turn->hooks.on_response) turn->hooks.on_response();
   read_calls(turn, arena, &reply);
   if (const int rc = store(turn, reply)) return rc;

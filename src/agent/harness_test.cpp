@@ -1,5 +1,8 @@
 #include "agent/harness.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <cstdio>
 #include <cstring>
 #include <thread>
@@ -317,35 +320,32 @@ void test_foreign_changes() {
     dovrik_test_write_file("meanwhile", "more");
     return std::string("ok");
   });
-  dovrik_context_t* context = nullptr;
-  dovrik_test_register_tool("run", false, [&context](auto&, auto*) {
-    dovrik_context_note_file(context, "meanwhile", DOVRIK_NOTED_REPLACED);  // as a move does
+  dovrik_test_register_tool("run", false, [](auto&, auto*) {
     dovrik_test_write_file("late", "more");
     return std::string("ok");
   })->state = PROCESS;
   dovrik_test_turn_t turn({call("wait", ""), call("run", ""), {.text = "yes"}});
-  context = turn.session->context;
   dovrik_read_paths_t* read = turn.config.read_paths = dovrik_read_paths_alloc();
-  for (const char* name : {"changed", "removed", "meanwhile", "late"}) {
+  const auto put = [](const char* name, int64_t seconds) {
+    const timespec times[] = {{seconds, 0}, {seconds, 0}};
     dovrik_test_write_file(name, "a");
-    dovrik_read_paths_record(read, name, 1);
-    dovrik_context_note_file(turn.session->context, name, DOVRIK_NOTED_READ);
+    utimensat(AT_FDCWD, name, times, 0);
+  };
+  for (const char* name : {"changed", "removed", "meanwhile", "late"}) {
+    put(name, 1);
+    dovrik_read_paths_record(read, name, 1'000'000'000);
   }
-  dovrik_test_write_file("changed", "more");
+  put("changed", 2);
   unlink("removed");
   turn.run("hi");
   const auto requests = turn.server.requests();
-  dovrik_test_ok(
-      requests[0].find(": changed, removed (gone)\"") != std::string::npos &&
-          requests[1].find(": changed, meanwhile\"") != std::string::npos &&
-          requests[2].find("ran, by it or by somebody else: late\"") != std::string::npos,
-      "the model learns which files somebody else has changed or removed");
-  size_t count;
-  const dovrik_context_file_t* files = dovrik_context_files(turn.session->context, &count);
-  dovrik_test_ok(count == 4 &&
-                     dovrik_read_paths_is_outdated(read, "meanwhile", files[2].mtime_ns) &&
-                     !dovrik_read_paths_is_outdated(read, "late", files[3].mtime_ns),
-                 "what a command of its own has made is not held for somebody else's");
+  const auto has = [&](size_t i, const char* text) {
+    return requests[i].find(text) != std::string::npos;
+  };
+  dovrik_test_ok(has(0, "/changed, ") && has(0, "/removed (gone)\"") && has(1, "/meanwhile, ") &&
+                     has(1, "/changed\"") && has(2, "/meanwhile, ") &&
+                     has(2, R"(/changed\n- Changed while a command ran)") && has(2, "/late\""),
+                 "the model learns which files somebody else has changed or removed");
   dovrik_read_paths_free(read);
 }
 
@@ -560,7 +560,7 @@ void test_small_windows() {
 }  // namespace
 
 int test_harness() {
-  dovrik_test_plan(47);
+  dovrik_test_plan(46);
   register_tools();
   test_turns();
   test_refused_calls();

@@ -55,7 +55,6 @@ struct dovrik_turn_t {
   bool suggested = false;        // one suggestion a turn is enough
   bool changed_files = false;    // in this round, perhaps
   std::string cut_results = {};  // names of the tools whose results were cut in the last round
-  std::string changed_by_commands = {};  // files, in the last round
 
   // The present request
   int presenter_mark = 0;
@@ -78,11 +77,6 @@ int dovrik_turn_run(dovrik_session_t* session, dovrik_harness_config_t* config,
                     const dovrik_harness_hooks_t* hooks, dovrik_turn_work_t* work);
 
 // Notes a file that a tool of this turn or of one of its subagents has changed.
-void dovrik_turn_note_change(dovrik_turn_t* turn, const std::string& path,
-                             dovrik_context_touch_t how = DOVRIK_NOTED_MODIFIED);
-
-// After a call of the agent: what it has changed is not news for the model. But a command may take
-// long, and others may have worked on the same files meanwhile.
-void dovrik_turn_note_own_work(dovrik_turn_t* turn, bool by_command);
+void dovrik_turn_note_change(dovrik_turn_t* turn, const std::string& path);
 
 bool dovrik_turn_interrupted(const dovrik_turn_t* turn);

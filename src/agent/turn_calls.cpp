@@ -19,6 +19,7 @@
 #include "state/transcript.h"
 #include "term/foreign_text.h"
 #include "tools/error_echo.h"
+#include "tools/files/read_paths.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_touches.h"
 #include "tools/tool_class.h"
@@ -91,14 +92,7 @@ bool is_preview(const dovrik_turn_t* turn, const dovrik_json_t* args) {
 }
 
 void note_files(dovrik_turn_t* turn, const dovrik_turn_call_t& call, const dovrik_json_t* args) {
-  const std::vector<dovrik_touch_t> touches = dovrik_tools_touches(call.def, args);
-  const auto keeps_some_of = [&touches](const std::string& file) {
-    return std::any_of(touches.begin(), touches.end(), [&file](const dovrik_touch_t& touch) {
-      return dovrik_touch_is_file(touch.kind) && !dovrik_touch_changes_file(touch.kind) &&
-             touch.what == file;
-    });
-  };
-  for (const dovrik_touch_t& touch : touches) {
+  for (const dovrik_touch_t& touch : dovrik_tools_touches(call.def, args)) {
     char path[DOVRIK_PATH_CAP];
     if (!dovrik_touch_is_file(touch.kind) ||
         dovrik_tools_path_normalize(touch.what.c_str(), path) != 0)
@@ -107,8 +101,7 @@ void note_files(dovrik_turn_t* turn, const dovrik_turn_call_t& call, const dovri
       dovrik_context_note_file(turn->context, path,
                                call.def->shows_file ? DOVRIK_NOTED_READ : DOVRIK_NOTED_LISTED);
     else if (!is_preview(turn, args))
-      dovrik_turn_note_change(
-          turn, path, keeps_some_of(touch.what) ? DOVRIK_NOTED_MODIFIED : DOVRIK_NOTED_REPLACED);
+      dovrik_turn_note_change(turn, path);
   }
 }
 
@@ -127,7 +120,8 @@ void note_effects(dovrik_turn_t* turn, const dovrik_turn_call_t& call,
     // A command that fails may have changed files all the same.
     if (!result.is_error || by_command || result.changed)
       turn->changed_files = turn->work->changed = true;
-    dovrik_turn_note_own_work(turn, by_command);
+    dovrik_read_paths_look(turn->config->read_paths,
+                           by_command ? DOVRIK_LOOK_COMMAND : DOVRIK_LOOK_TOOL);
   }
   if (result.is_error) return;
   note_files(turn, call, args);
@@ -176,7 +170,7 @@ int run_call(dovrik_turn_t* turn, const dovrik_turn_call_t& call, std::vector<st
                                   refusal->detail);
   } else {
     turn->call_id = call.call.id;
-    dovrik_context_refresh_files(turn->context, false);
+    dovrik_read_paths_look(turn->config->read_paths);
     elapsed_ms = dovrik_turn_dispatch(&call.call, &ctx, arena, &result);
     if (*note) notes->emplace_back(note);
   }
@@ -281,7 +275,6 @@ int dovrik_turn_answer(dovrik_turn_t* turn, const dovrik_turn_call_t& call, cons
 }
 
 int dovrik_turn_run_calls(dovrik_turn_t* turn, std::span<const dovrik_turn_call_t> calls) {
-  turn->changed_by_commands.clear();
   turn->cut_results.clear();
   std::vector<std::string> notes;
   size_t answered = 0;

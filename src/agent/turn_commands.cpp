@@ -11,6 +11,7 @@
 #include "platform/fswatch.h"
 #include "platform/program_run.h"
 #include "state/context.h"
+#include "tools/files/read_paths.h"
 #include "tools/permission/confinement.h"
 #include "tools/tools_hooks.h"
 
@@ -79,7 +80,8 @@ void dovrik_turn_run_change_hook(dovrik_turn_t* turn) {
 }
 
 void dovrik_turn_verify(dovrik_turn_t* turn) {
-  const char* command = turn->config->verify_command;
+  const dovrik_harness_config_t* config = turn->config;
+  const char* command = config->verify_command;
   if (!command || !*command || !turn->changed_files) return;
   turn->changed_files = false;
   dovrik_turn_info(turn, 0, ("Verifying: " + std::string(command)).c_str());
@@ -92,9 +94,9 @@ void dovrik_turn_verify(dovrik_turn_t* turn) {
     dovrik_turn_info(turn, 1, (std::string("Not verified: ") + error).c_str());
     return;
   }
-  dovrik_context_refresh_files(turn->context, false);
+  dovrik_read_paths_look(config->read_paths);
   const dovrik_program_result_t outcome = run_shell(std::move(program));
-  dovrik_turn_note_own_work(turn, true);
+  dovrik_read_paths_look(config->read_paths, DOVRIK_LOOK_COMMAND);
   if (!outcome.ended_jobs.empty())
     dovrik_turn_info(turn, 1, ("Left running, and ended: " + outcome.ended_jobs).c_str());
   if (outcome.status == DOVRIK_PROC_INTERRUPTED) return;

@@ -20,6 +20,7 @@
 #include "state/session.h"
 #include "state/shared_memory.h"
 #include "text/excerpt.h"
+#include "tools/files/read_paths.h"
 #include "tools/tool_registry.h"
 
 namespace {
@@ -27,15 +28,6 @@ namespace {
 using messages_t = std::span<dovrik_api_message_t>;
 
 // --- Reminders: what the model should know now, never stored with the conversation ---
-
-std::string stale_files(const dovrik_context_t* context) {
-  size_t count;
-  const dovrik_context_file_t* files = dovrik_context_files(context, &count);
-  std::string names;
-  for (const dovrik_context_file_t& file : std::span(files, count))
-    if (file.stale) dovrik_context_list_file(file, &names);
-  return names;
-}
 
 // What does not fit a small share of the room waits for the next round.
 void fetch_messages(dovrik_turn_t* turn) {
@@ -55,10 +47,11 @@ std::string reminders(const dovrik_turn_t* turn) {
   const auto remind = [&text](const std::string& line) { text += "\n- " + line; };
   if (turn->config->permission_mode == DOVRIK_PERMISSION_MODE_PLAN)
     remind("Plan mode is on: only read-only tools run. Change nothing.");
-  if (const std::string names = stale_files(turn->context); !names.empty())
+  const dovrik_read_paths_t* read = turn->config->read_paths;
+  if (const std::string names = dovrik_read_paths_changed(read, false); !names.empty())
     remind("Changed since you saw them, read them again before you rely on them: " + names);
-  if (!turn->changed_by_commands.empty())
-    remind("Changed while a command ran, by it or by somebody else: " + turn->changed_by_commands);
+  if (const std::string names = dovrik_read_paths_changed(read, true); !names.empty())
+    remind("Changed while a command ran, by it or by somebody else: " + names);
   if (!turn->cut_results.empty())
     remind("The last results of these tools were cut: " + turn->cut_results);
   return text;

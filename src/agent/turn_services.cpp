@@ -26,8 +26,6 @@ void todo_set(void* user, const char* content, const char* status, int index) {
 
 const dovrik_harness_services_t dovrik_turn_services = {
     .interrupted = interrupted,
-    .look_at_files =
-        [](void* user) { dovrik_context_refresh_files(session_of(user)->context, false); },
     .todo_clear = [](void* user) { dovrik_session_todo_clear(session_of(user)); },
     .todo_set = todo_set,
     .todo_count = [](void* user) { return dovrik_session_todo_count(session_of(user)); },

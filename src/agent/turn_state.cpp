@@ -8,7 +8,6 @@
 #include "state/context.h"
 #include "state/session.h"
 #include "text/excerpt.h"
-#include "tools/files/read_paths.h"
 
 namespace {
 
@@ -50,21 +49,10 @@ std::string dovrik_turn_work_t::shown_diffs() const {
   return diffs_cut ? diffs + "\n[the diffs are cut here; read the files for the rest]\n" : diffs;
 }
 
-void dovrik_turn_note_change(dovrik_turn_t* turn, const std::string& path,
-                             dovrik_context_touch_t how) {
-  dovrik_context_note_file(turn->context, path.c_str(), how);
+void dovrik_turn_note_change(dovrik_turn_t* turn, const std::string& path) {
+  dovrik_context_note_file(turn->context, path.c_str(), DOVRIK_NOTED_MODIFIED);
   turn->work->add_file(path);
   if (!turn->config->compact.locked) note_modified(dovrik_context_task_state(turn->context), path);
-}
-
-void dovrik_turn_note_own_work(dovrik_turn_t* turn, bool by_command) {
-  dovrik_read_paths_t* read = turn->config->read_paths;
-  for (const dovrik_context_file_t* file : dovrik_context_refresh_files(turn->context, true)) {
-    if (by_command) dovrik_context_list_file(*file, &turn->changed_by_commands);
-    // Whoever removes what it has made itself need not be shown it.
-    if (!file->stale && dovrik_read_paths_check(read, file->path, file->mtime_ns, nullptr) == -2)
-      dovrik_read_paths_record_lines(read, file->path, file->mtime_ns);
-  }
 }
 
 void dovrik_turn_note_objective(dovrik_turn_t* turn) {

@@ -1,7 +1,5 @@
 #include "state/context.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <cassert>
 #include <cerrno>
@@ -17,7 +15,6 @@
 
 #include "api/api.h"
 #include "base/arena.h"
-#include "base/clock.h"
 
 namespace {
 
@@ -646,17 +643,6 @@ void dovrik_context_reset_compact_fails(dovrik_context_t* context) {
 
 namespace {
 
-struct file_state_t {
-  int64_t size = -1, mtime_ns = -1;
-  bool operator==(const file_state_t&) const = default;
-};
-
-file_state_t look_at(const char* path) {
-  struct stat info;
-  if (stat(path, &info) != 0) return {};
-  return {info.st_size, dovrik_clock_ns(info.st_mtim)};
-}
-
 dovrik_context_file_t* file_entry(dovrik_context_t* context, const char* path) {
   auto& files = context->files;
   const auto known = std::find_if(files.begin(), files.end(), [path](const auto& file) {
@@ -678,16 +664,11 @@ void dovrik_context_note_file(dovrik_context_t* context, const char* path,
                               dovrik_context_touch_t how) {
   if (!context || !path || !*path || strlen(path) >= sizeof dovrik_context_file_t::path) return;
   dovrik_context_file_t* file = file_entry(context, path);
-  file->modified |= how == DOVRIK_NOTED_MODIFIED || how == DOVRIK_NOTED_REPLACED;
+  file->modified |= how == DOVRIK_NOTED_MODIFIED;
   file->read |= how == DOVRIK_NOTED_READ;
   file->listed |= how == DOVRIK_NOTED_LISTED;
   file->touches++;
-  if (how == DOVRIK_NOTED_MODIFIED || how == DOVRIK_NOTED_REPLACED)
-    file->first_line = file->line_count = 0;
-  if (how == DOVRIK_NOTED_READ || how == DOVRIK_NOTED_REPLACED) file->stale = false;
-  const file_state_t now = look_at(path);
-  file->size = now.size;
-  file->mtime_ns = now.mtime_ns;
+  if (how == DOVRIK_NOTED_MODIFIED) file->first_line = file->line_count = 0;
 }
 
 void dovrik_context_note_lines(dovrik_context_t* context, const char* path, int first, int count) {
@@ -703,30 +684,6 @@ const dovrik_context_file_t* dovrik_context_files(const dovrik_context_t* contex
 
 void dovrik_context_clear_files(dovrik_context_t* context) {
   if (context) context->files.clear();
-}
-
-void dovrik_context_list_file(const dovrik_context_file_t& file, std::string* list) {
-  list->append(list->empty() ? "" : ", ").append(file.path).append(file.size < 0 ? " (gone)" : "");
-}
-
-std::vector<const dovrik_context_file_t*> dovrik_context_refresh_files(dovrik_context_t* context,
-                                                                       bool own_changes) {
-  std::vector<const dovrik_context_file_t*> changed;
-  if (!context) return changed;
-  for (dovrik_context_file_t& file : context->files) {
-    const file_state_t now = look_at(file.path);
-    if (now == file_state_t{file.size, file.mtime_ns}) continue;
-    file.size = now.size;
-    file.mtime_ns = now.mtime_ns;
-    if (!file.read && !file.modified) continue;
-    file.stale = !own_changes || (file.stale && now.size >= 0);
-    changed.push_back(&file);
-  }
-  return changed;
-}
-
-void dovrik_context_note_told(dovrik_context_t* context) {
-  for (dovrik_context_file_t& file : context->files) file.stale &= file.size >= 0;
 }
 
 dovrik_task_state_t* dovrik_context_task_state(dovrik_context_t* context) {

@@ -173,39 +173,21 @@ struct dovrik_context_tools_t {
 };
 dovrik_context_tools_t* dovrik_context_tools(dovrik_context_t* context);  // null without a context
 
-// Files that tools touched, at most 32; those touched least make room.
+// Files that tools touched, at most 32; those touched least make room. What the model knows of a
+// file stands in tools/files/read_paths.h.
 struct dovrik_context_file_t {
   char path[1024];
   bool modified, read, listed;
-  bool stale;  // somebody else changed it since; ends when a tool reads it or replaces it whole
   int touches;
   int first_line, line_count;  // of the last change; 0: unknown
-  int64_t size, mtime_ns;      // as last noted or refreshed; -1: missing
 };
-enum dovrik_context_touch_t {
-  DOVRIK_NOTED_MODIFIED,
-  DOVRIK_NOTED_REPLACED,  // written as a whole, or removed
-  DOVRIK_NOTED_READ,
-  DOVRIK_NOTED_LISTED
-};
+enum dovrik_context_touch_t { DOVRIK_NOTED_MODIFIED, DOVRIK_NOTED_READ, DOVRIK_NOTED_LISTED };
 void dovrik_context_note_file(dovrik_context_t* context, const char* path,
                               dovrik_context_touch_t how);
 // Where in a noted file the last change was.
 void dovrik_context_note_lines(dovrik_context_t* context, const char* path, int first, int count);
 const dovrik_context_file_t* dovrik_context_files(const dovrik_context_t* context, size_t* count);
 void dovrik_context_clear_files(dovrik_context_t* context);
-
-// Adds a file to a list of them: "a.c, b.c (gone)".
-void dovrik_context_list_file(const dovrik_context_file_t& file, std::string* list);
-
-// Looks at the noted files on disk. What differs from the last look is stale, or, when a call of
-// the agent may be the cause, simply taken over. Returns what differs, until the next file is
-// noted.
-std::vector<const dovrik_context_file_t*> dovrik_context_refresh_files(dovrik_context_t* context,
-                                                                       bool own_changes);
-
-// The model has heard which files are stale. No reading could refresh those that are gone.
-void dovrik_context_note_told(dovrik_context_t* context);
 
 // What must survive every shortening of the conversation; saved with the session.
 struct dovrik_task_state_t {

@@ -153,25 +153,8 @@ void test_fill() {
 
 void test_files() {
   dovrik_context_t* context = dovrik_context_new();
-  const auto is_stale = [context] {
-    size_t count;
-    return dovrik_context_files(context, &count)->stale;
-  };
-  dovrik_test_write_file("noted", "1");
   dovrik_context_note_file(context, "noted", DOVRIK_NOTED_READ);
-  dovrik_test_write_file("noted", "of our own");
-  dovrik_context_refresh_files(context, true);
-  dovrik_context_refresh_files(context, false);
-  dovrik_test_ok(!is_stale(), "a change of our own leaves a file fresh");
-  dovrik_test_write_file("noted", "by somebody else");
-  dovrik_context_refresh_files(context, false);
-  dovrik_context_refresh_files(context, true);
-  dovrik_test_ok(is_stale(), "a change from outside is remembered");
   dovrik_context_note_file(context, "noted", DOVRIK_NOTED_MODIFIED);
-  dovrik_test_ok(is_stale(), "also when the file is edited elsewhere");
-  dovrik_context_note_file(context, "noted", DOVRIK_NOTED_READ);
-  dovrik_test_ok(!is_stale(), "until the file is read again");
-
   for (int i = 0; i < 40; i++)
     dovrik_context_note_file(context, ("file" + std::to_string(i)).c_str(), DOVRIK_NOTED_LISTED);
   size_t count;
@@ -183,7 +166,7 @@ void test_files() {
 }  // namespace
 
 int test_context() {
-  dovrik_test_plan(22);
+  dovrik_test_plan(18);
   test_sequences();
   test_removal();
   test_usage();

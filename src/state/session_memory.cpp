@@ -1,16 +1,13 @@
 #include "state/session_memory.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <cerrno>
-#include <cinttypes>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <string>
 #include <string_view>
 
-#include "base/clock.h"
 #include "base/split.h"
 #include "base/utf8.h"
 #include "platform/data_dir.h"
@@ -80,24 +77,16 @@ void read_todo(std::string_view line, dovrik_session_t* session) {
                               std::string(line.substr(row.box.size())).c_str(), row.status);
 }
 
-// How a file is told from a later version of itself, as " (12 bytes, 1700000000.000000001)".
-std::string version_of(const struct stat& file) {
-  char text[80];
-  snprintf(text, sizeof text, " (%" PRId64 " bytes, %" PRId64 ".%09ld)", int64_t{file.st_size},
-           int64_t{file.st_mtim.tv_sec}, file.st_mtim.tv_nsec);
-  return text;
-}
-
+// Each with the time of the state that is known, in nanoseconds.
 void append_files(std::string* out, const dovrik_read_paths_t* read) {
   const char* path;
   int64_t mtime_ns;
+  bool whole;
   std::string lines;
-  for (size_t i = 0; dovrik_read_paths_entry(read, i, &path, &mtime_ns) == 0; i++) {
-    struct stat now;
-    if (strchr(path, '\n') || stat(path, &now) != 0 || dovrik_clock_ns(now.st_mtim) != mtime_ns)
-      continue;
-    const bool whole = dovrik_read_paths_check(read, path, mtime_ns, nullptr) == 0;
-    lines.append("- ").append(path).append(version_of(now)).append(whole ? "\n" : " in part\n");
+  for (size_t i = 0; dovrik_read_paths_entry(read, i, &path, &mtime_ns, &whole) == 0; i++) {
+    if (strchr(path, '\n') || mtime_ns < 0) continue;
+    lines.append("- ").append(path).append(" (").append(std::to_string(mtime_ns));
+    lines.append(whole ? ")\n" : ") in part\n");
   }
   if (!lines.empty()) out->append("\n## ").append(read_title).append("\n").append(lines);
 }
@@ -106,13 +95,14 @@ void read_file_line(std::string_view line, dovrik_read_paths_t* read) {
   const size_t end = line.rfind(" (");
   if (!line.starts_with("- ") || end == line.npos || end < 2) return;
   const std::string path(line.substr(2, end - 2));
-  struct stat now;
-  if (stat(path.c_str(), &now) != 0) return;
-  const std::string version = version_of(now);
-  const int64_t mtime_ns = dovrik_clock_ns(now.st_mtim);
-  if (line.substr(end) == version)
+  // Older notes have "12 bytes, 1700000000.000000001".
+  std::string time(line.substr(end + 2));
+  time.erase(0, time.find(',') + 1);  // none: npos + 1 is 0
+  std::erase(time, '.');
+  const int64_t mtime_ns = strtoll(time.c_str(), nullptr, 10);
+  if (line.ends_with(')'))
     dovrik_read_paths_record(read, path.c_str(), mtime_ns);
-  else if (line.substr(end) == version + " in part")
+  else
     dovrik_read_paths_record_lines(read, path.c_str(), mtime_ns);
 }
 

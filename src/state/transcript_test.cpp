@@ -155,12 +155,13 @@ void test_resumed_work() {
   dovrik_read_paths_clear(read);
   dovrik_session_todo_clear(&session);
   dovrik_session_memory_resume("notes", &session, read);
+  dovrik_read_paths_look(read);
   dovrik_test_ok(session.todo_count == 2 && !strcmp(session.todo[0].status, "completed") &&
                      dovrik_session_todo_open(&session) == "\n- one two" &&
-                     dovrik_read_paths_check(read, "changed", 0, nullptr) == -1 &&
+                     dovrik_read_paths_changed(read, false).ends_with("/changed") &&
                      dovrik_read_paths_check(read, known, state(known), nullptr) == 0 &&
                      dovrik_read_paths_check(read, half_known, state(half_known), nullptr) == -2,
-                 "the todo list comes back, and what was read and has not changed");
+                 "the todo list comes back, and what was read in which state");
   dovrik_read_paths_free(read);
   dovrik_context_free(session.context);
 }

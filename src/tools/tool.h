@@ -222,8 +222,6 @@ struct dovrik_perm_ctx_t {
 // that the agent cannot do is NULL.
 struct dovrik_harness_services_t {
   bool (*interrupted)(void* session);
-  // See dovrik_tools_look_at_files.
-  void (*look_at_files)(void* session);
   void (*todo_clear)(void* session);
   void (*todo_set)(void* session, const char* content, const char* status, int index);
   int (*todo_count)(void* session);

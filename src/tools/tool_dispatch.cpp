@@ -20,6 +20,7 @@
 #include "base/strutils.h"
 #include "base/utf8.h"
 #include "tools/error_echo.h"
+#include "tools/files/read_paths.h"
 #include "tools/permission/sandbox_walls.h"
 #include "tools/permission/tool_gate.h"
 #include "tools/permission/tool_paths.h"
@@ -375,7 +376,8 @@ int road_t::ask_user(int decision, bool insist) {
   if (const int rc = precheck()) return rc;
   const dovrik_json_t* approved = args;
   const int answer = dovrik_tools_approval_gate(def, &approved, arena, ctx, decision, insist);
-  dovrik_tools_look_at_files(ctx);
+  // What the user has done meanwhile is not the call's work.
+  if (ctx) dovrik_read_paths_look(ctx->read_paths);
   switch (answer) {
     case DOVRIK_GATE_PROCEED:
       if (approved != args) note_edit(approved);

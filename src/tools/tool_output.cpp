@@ -243,11 +243,6 @@ void dovrik_tools_note_changed(dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, co
   *ctx->changed = entry;
 }
 
-void dovrik_tools_look_at_files(const dovrik_tool_ctx_t* ctx) {
-  if (ctx && ctx->services && ctx->services->look_at_files)
-    ctx->services->look_at_files(ctx->services_user);
-}
-
 bool dovrik_tools_interrupted(const dovrik_tool_ctx_t* ctx) {
   if (ctx && ctx->services && ctx->services_user)
     return ctx->services->interrupted(ctx->services_user);

@@ -42,10 +42,6 @@ void dovrik_tools_note_truncation(dovrik_tool_ctx_t* ctx, const char* kind, size
 // changed, also when the call then fails. `ctx` may be NULL.
 void dovrik_tools_note_changed(dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const char* path);
 
-// For after a question to the user, who may have worked on the files meanwhile: what has changed by
-// now is not the call's doing. `ctx` may be NULL.
-void dovrik_tools_look_at_files(const dovrik_tool_ctx_t* ctx);
-
 // Has the user interrupted the turn, or where there is none, the thread or the process?
 bool dovrik_tools_interrupted(const dovrik_tool_ctx_t* ctx);
 

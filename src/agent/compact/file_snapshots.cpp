@@ -50,7 +50,8 @@ std::optional<dovrik_snapshot_t> make(const std::string& path, const std::string
 }
 
 std::optional<dovrik_snapshot_t> take_start(const dovrik_context_file_t& file,
-                                            const struct stat& info, size_t bytes) {
+                                            const struct stat& info, size_t bytes,
+                                            const dovrik_read_paths_t*) {
   const std::string path = file.path;
   const dovrik_arena_scope_t arena;
   const size_t frame = frame_max + path.size();
@@ -59,9 +60,12 @@ std::optional<dovrik_snapshot_t> take_start(const dovrik_context_file_t& file,
 }
 
 std::optional<dovrik_snapshot_t> take_change(const dovrik_context_file_t& file,
-                                             const struct stat& info, size_t bytes) {
+                                             const struct stat& info, size_t bytes,
+                                             const dovrik_read_paths_t* read) {
   constexpr int around = 15;  // lines
-  if (!file.modified || file.stale || file.line_count == 0) return {};
+  if (!file.modified || file.line_count == 0 ||
+      dovrik_read_paths_is_outdated(read, file.path, dovrik_clock_ns(info.st_mtim)))
+    return {};
   const dovrik_arena_scope_t arena;
   std::string_view rest = dovrik_prompt_file_read(file.path, searched_max, arena) ?: "";
   const int first = std::max(1, file.first_line - around);
@@ -97,7 +101,7 @@ std::vector<dovrik_snapshot_t> take(const dovrik_context_t* context,
     if (bytes < 2 * (frame_max + strlen(file->path)) || lstat(file->path, &info) != 0 ||
         !S_ISREG(info.st_mode) || !may_show(config, file->path))
       continue;
-    std::optional<dovrik_snapshot_t> snapshot = take_file(*file, info, bytes);
+    std::optional<dovrik_snapshot_t> snapshot = take_file(*file, info, bytes, config->read_paths);
     if (!snapshot) continue;
     bytes -= snapshot->message.size();
     snapshots.push_back(std::move(*snapshot));

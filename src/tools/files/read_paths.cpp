@@ -1,10 +1,13 @@
 #include "tools/files/read_paths.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <new>
 
+#include "base/clock.h"
 #include "platform/thread.h"
 #include "tools/permission/tool_paths.h"
 
@@ -29,7 +32,7 @@ auto* find(auto* r, const char* path) {
 dovrik_read_path_t* obtain(dovrik_read_paths_t* r, const char* path) {
   if (auto* entry = find(r, path)) return entry;
   char* copy = strdup(path);
-  return copy ? &r->entries.emplace_back(dovrik_read_path_t{copy, 0}) : nullptr;
+  return copy ? &r->entries.emplace_back(dovrik_read_path_t{copy, 0, 0}) : nullptr;
 }
 
 // Adds the range to those known, and joins all that touch it.
@@ -76,7 +79,8 @@ void dovrik_read_paths_record_lines(dovrik_read_paths_t* r, const char* path, in
   dovrik_mutex_scope_t hold(r->lock);
   auto* entry = obtain(r, key.path);
   if (!entry) return;
-  if (entry->mtime_ns != mtime_ns) *entry = {entry->path, mtime_ns};
+  if (entry->mtime_ns != mtime_ns) *entry = {entry->path, mtime_ns, mtime_ns};
+  entry->seen_ns = mtime_ns;
   for (const auto& range : lines) join(&entry->lines, range);
   for (const auto& range : entry->lines) entry->whole |= range.first <= 1 && range.last >= total;
 }
@@ -87,18 +91,18 @@ void dovrik_read_paths_follow(dovrik_read_paths_t* r, const char* from, int64_t 
   const path_key_t old_key(from), key(to);
   dovrik_mutex_scope_t hold(r->lock);
   const auto* known = find(r, old_key.path);
-  if (!known) return;
-  const int64_t mtime_ns = known->mtime_ns == from_ns ? to_ns : known->mtime_ns;
-  const bool whole = known->whole;
+  const bool whole = known && known->whole;
+  const int64_t mtime_ns = known && known->mtime_ns != from_ns ? known->mtime_ns : to_ns;
   // Without the lines: they may have other numbers now.
-  if (auto* entry = obtain(r, key.path)) *entry = {entry->path, mtime_ns, whole};
+  if (auto* entry = known ? obtain(r, key.path) : find(r, key.path))
+    *entry = {entry->path, mtime_ns, to_ns, whole};
 }
 
 void dovrik_read_paths_note_cut(dovrik_read_paths_t* r, const char* path) {
   if (!r) return;
   const path_key_t key(path);
   dovrik_mutex_scope_t hold(r->lock);
-  if (auto* entry = find(r, key.path)) *entry = {entry->path, entry->mtime_ns};
+  if (auto* entry = find(r, key.path)) *entry = {entry->path, entry->mtime_ns, entry->seen_ns};
 }
 
 void dovrik_read_paths_forget(dovrik_read_paths_t* r, const char* path) {
@@ -124,6 +128,49 @@ int dovrik_read_paths_check(const dovrik_read_paths_t* r, const char* path, int6
   return entry ? -2 : -1;
 }
 
+void dovrik_read_paths_look(dovrik_read_paths_t* r, dovrik_look_t by) {
+  if (!r) return;
+  dovrik_mutex_scope_t hold(r->lock);
+  for (auto& entry : r->entries) {
+    struct stat file;
+    const int64_t now = stat(entry.path, &file) == 0 ? dovrik_clock_ns(file.st_mtim) : -1;
+    if (now == entry.seen_ns) continue;
+    const bool was_known = entry.seen_ns == entry.mtime_ns;
+    entry.seen_ns = now;
+    if (by == DOVRIK_LOOK_OTHERS) continue;
+    if (was_known || now < 0) entry = {entry.path, now, now};
+    entry.by_command = by == DOVRIK_LOOK_COMMAND;
+  }
+}
+
+std::string dovrik_read_paths_changed(const dovrik_read_paths_t* r, bool by_command) {
+  constexpr size_t named_max = 32;  // a change of branch concerns thousands
+  if (!r) return "";
+  dovrik_mutex_scope_t hold(r->lock);
+  std::vector<const dovrik_read_path_t*> files;
+  for (const auto& entry : r->entries)
+    if (by_command ? entry.by_command : entry.seen_ns != entry.mtime_ns) files.push_back(&entry);
+  std::stable_sort(files.begin(), files.end(),
+                   [](const auto* a, const auto* b) { return a->seen_ns > b->seen_ns; });
+  std::string list;
+  for (size_t i = 0; i < std::min(files.size(), named_max); i++)
+    list.append(i ? ", " : "")
+        .append(files[i]->path)
+        .append(files[i]->seen_ns < 0 ? " (gone)" : "");
+  if (files.size() > named_max)
+    list += " and " + std::to_string(files.size() - named_max) + " more";
+  return list;
+}
+
+void dovrik_read_paths_note_told(dovrik_read_paths_t* r) {
+  if (!r) return;
+  dovrik_mutex_scope_t hold(r->lock);
+  for (auto& entry : r->entries) {
+    entry.by_command = false;
+    if (entry.seen_ns < 0) entry.mtime_ns = entry.seen_ns;
+  }
+}
+
 bool dovrik_read_paths_is_outdated(const dovrik_read_paths_t* r, const char* path,
                                    int64_t mtime_ns) {
   if (!r) return false;
@@ -140,11 +187,12 @@ size_t dovrik_read_paths_count(const dovrik_read_paths_t* r) {
 }
 
 int dovrik_read_paths_entry(const dovrik_read_paths_t* r, size_t i, const char** path,
-                            int64_t* mtime_ns) {
+                            int64_t* mtime_ns, bool* whole) {
   if (!r) return -1;
   dovrik_mutex_scope_t hold(r->lock);
   if (i >= r->entries.size()) return -1;
   if (path) *path = r->entries[i].path;
   if (mtime_ns) *mtime_ns = r->entries[i].mtime_ns;
+  if (whole) *whole = r->entries[i].whole;
   return 0;
 }

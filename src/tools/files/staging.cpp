@@ -73,14 +73,14 @@ bool is_as_expected(const dovrik_tools_staged_t& file) {
 // whoever wrote a new one knows that.
 void keep_known(const dovrik_tools_staged_t& file, dovrik_read_paths_t* read) {
   const char *path = file.path.c_str(), *like = file.like.c_str();
-  struct stat now, old;
+  struct stat now, old = {};
   if (lstat(path, &now) != 0) return;
   const int64_t mtime_ns = dovrik_clock_ns(now.st_mtim);
   if (file.seen)
     dovrik_read_paths_follow(read, path, dovrik_clock_ns(file.seen->st_mtim), path, mtime_ns);
   else if (file.is_new && !*like)
     dovrik_read_paths_record(read, path, mtime_ns);
-  else if (file.is_new && lstat(like, &old) == 0)
+  else if (!*like || lstat(like, &old) == 0)
     dovrik_read_paths_follow(read, like, dovrik_clock_ns(old.st_mtim), path, mtime_ns);
 }
 

@@ -16,6 +16,7 @@
 #include "term/picker.h"
 #include "term/terminal.h"
 #include "tools/files/change_diff.h"
+#include "tools/files/read_paths.h"
 #include "tools/permission/tool_gate.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
@@ -93,7 +94,8 @@ int ask(const question_t& question, dovrik_tool_ctx_t* ctx) {
   const int key =
       dovrik_tools_can_pick() ? ask_with_picker(question, ctx) : ask_with_line(question);
   dovrik_term_raw_resume();
-  dovrik_tools_look_at_files(ctx);
+  // The user may have worked on the files meanwhile: that is not the call's doing.
+  if (ctx) dovrik_read_paths_look(ctx->read_paths);
   return key;
 }
 

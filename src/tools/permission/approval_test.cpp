@@ -12,6 +12,7 @@
 
 #include "selftest/pty.h"
 #include "selftest/tap.h"
+#include "tools/files/read_paths.h"
 
 namespace {
 
@@ -57,13 +58,13 @@ int ask_at_terminal() {
   dovrik_tool_ctx_t ctx = {};
   ctx.user_note = note;
   ctx.user_note_cap = sizeof note;
-  static bool looked;
-  dovrik_harness_services_t services = {};
-  services.look_at_files = [](void*) { looked = true; };
-  ctx.services = &services;
-  if (dovrik_tools_approval_pick("first?", &ctx) != 'n' || !looked ||
-      strcmp(note, "use tabs, pleas") != 0)
-    return 1;
+  ctx.read_paths = dovrik_read_paths_alloc();
+  dovrik_read_paths_record(ctx.read_paths, "removed meanwhile", 1);
+  const int first = dovrik_tools_approval_pick("first?", &ctx);
+  const bool looked = !dovrik_read_paths_changed(ctx.read_paths, false).empty();
+  dovrik_read_paths_free(ctx.read_paths);
+  ctx.read_paths = nullptr;
+  if (first != 'n' || !looked || strcmp(note, "use tabs, pleas") != 0) return 1;
   *note = '\0';
   if (dovrik_tools_approval_pick("second?", &ctx) != 'n' || *note) return 2;
   return dovrik_tools_approval_pick_diff("third?", "old", "new", &ctx) == 'y' ? 0 : 3;

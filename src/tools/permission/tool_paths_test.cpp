@@ -1,5 +1,6 @@
 #include "tools/permission/tool_paths.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -8,6 +9,7 @@
 #include <cstring>
 #include <string>
 
+#include "base/clock.h"
 #include "selftest/tap.h"
 #include "tools/files/file_access.h"
 #include "tools/files/read_paths.h"
@@ -162,10 +164,59 @@ void test_read_paths(const std::string& cwd) {
   dovrik_read_paths_free(r);
 }
 
+// Returns the new modification time: two writes may share a tick of the clock.
+int64_t change(const char* file) {
+  static long time = 1;
+  const timespec times[] = {{1, ++time}, {1, time}};
+  dovrik_test_write_file(file, "x");
+  utimensat(AT_FDCWD, file, times, 0);
+  return dovrik_clock_ns(times[1]);
+}
+
+void test_changed_files(const std::string& cwd) {
+  dovrik_read_paths_t* r = dovrik_read_paths_alloc();
+  constexpr int files = 34;
+  const auto rewrite_all = [&] {
+    for (int i = 0; i < files; i++) change(("f" + std::to_string(i)).c_str());
+  };
+  const auto theirs = [r] { return dovrik_read_paths_changed(r, false); };
+  const auto by_command = [r] { return dovrik_read_paths_changed(r, true); };
+  for (int i = 0; i < files; i++) {
+    const std::string name = "f" + std::to_string(i);
+    dovrik_read_paths_record(r, name.c_str(), change(name.c_str()));
+  }
+  rewrite_all();
+  dovrik_read_paths_look(r, DOVRIK_LOOK_COMMAND);
+  const std::string all = by_command();
+  dovrik_test_ok(all.starts_with(cwd + "/f33, " + cwd + "/f32, ") &&
+                     all.ends_with("/f2 and 2 more") && theirs().empty(),
+                 "what a command has changed is known, however much it is");
+  change("f7");
+  dovrik_read_paths_look(r);
+  rewrite_all();
+  dovrik_read_paths_look(r, DOVRIK_LOOK_TOOL);
+  dovrik_test_ok(theirs() == cwd + "/f7", "what others had changed before stays theirs");
+  const int64_t copied = change("f7");
+  dovrik_read_paths_follow(r, "unread", 0, "f7", copied);
+  dovrik_test_ok(theirs().empty() && !dovrik_read_paths_is_outdated(r, "f7", copied) &&
+                     dovrik_read_paths_check(r, "f7", copied, nullptr) == -2,
+                 "until the session puts an unread file in its place");
+  unlink("f1");
+  dovrik_read_paths_look(r, DOVRIK_LOOK_TOOL);
+  unlink("f2");
+  dovrik_read_paths_look(r);
+  const std::string gone = theirs();
+  dovrik_read_paths_note_told(r);
+  dovrik_test_ok(gone == cwd + "/f2 (gone)" && theirs().empty() && by_command().empty(),
+                 "that others have removed a file is told once");
+  for (int i = 0; i < files; i++) unlink(("f" + std::to_string(i)).c_str());
+  dovrik_read_paths_free(r);
+}
+
 }  // namespace
 
 int test_tool_paths() {
-  dovrik_test_plan(13 + 12 + 9 + 2 + 2);
+  dovrik_test_plan(13 + 12 + 9 + 2 + 6);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   unsetenv("DOVRIK_READ_ALLOW_SECRETS");
@@ -182,6 +233,7 @@ int test_tool_paths() {
   test_scope(cwd, home);
   test_settled(cwd);
   test_read_paths(cwd);
+  test_changed_files(cwd);
   for (const char* name : {"keys", "dangling", "circle", "environ"}) unlink(name);
   return dovrik_test_done();
 }
