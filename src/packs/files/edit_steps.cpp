@@ -56,7 +56,9 @@ int dovrik_edit_check_file(const dovrik_pack_call_t& call, const char* tool, con
         "would be rejected until read_file succeeds.\n";
     return 0;
   }
-  return call.answer(-1, "%s: %s: %s", tool, path, reason);
+  char hint[512] = "";
+  dovrik_read_paths_hint(call.ctx->read_paths, path, hint, sizeof hint);
+  return call.answer(-1, "%s: %s: %s (%s)", tool, path, reason, hint);
 }
 
 int dovrik_edit_draft_t::load(const dovrik_pack_call_t& call, const char* path) {

@@ -332,8 +332,8 @@ void test_reading_first() {
   const std::string edit = R"({"file_path":"./file","old_string":"a","new_string":"x")";
   const std::string refused = call("edit_file", edit + "}", &ctx);
   const std::string warned = call("edit_file", edit + R"(,"dry_run":true})", &ctx);
-  dovrik_test_ok(contains(refused, "read it first with read_file") && get("file") == "a b c" &&
-                     contains(warned, "[dry_run warning]"),
+  dovrik_test_ok(contains(refused, "with read_file (read_paths registry is empty)") &&
+                     get("file") == "a b c" && contains(warned, "[dry_run warning]"),
                  "a file must be read before it is edited");
   call("read_file", R"({"file_path":"file"})", &ctx);
   call("edit_file", edit + "}", &ctx);

@@ -3,9 +3,11 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <string_view>
 
 #include "base/clock.h"
 #include "platform/thread.h"
@@ -195,4 +197,24 @@ int dovrik_read_paths_entry(const dovrik_read_paths_t* r, size_t i, const char**
   if (mtime_ns) *mtime_ns = r->entries[i].mtime_ns;
   if (whole) *whole = r->entries[i].whole;
   return 0;
+}
+
+int dovrik_read_paths_hint(const dovrik_read_paths_t* r, const char* path, char* out, size_t cap) {
+  if (!out || cap == 0) return 0;
+  snprintf(out, cap, "read_paths registry is empty");
+  if (!r) return 1;
+  const path_key_t key(path ? path : "");
+  const std::string_view name = key.path;
+  const auto shared_end = [name](const auto& entry) {
+    const std::string_view other = entry.path;
+    return std::mismatch(name.rbegin(), name.rend(), other.rbegin(), other.rend()).first -
+           name.rbegin();
+  };
+  dovrik_mutex_scope_t hold(r->lock);
+  const auto closest =
+      std::max_element(r->entries.begin(), r->entries.end(),
+                       [&](const auto& a, const auto& b) { return shared_end(a) < shared_end(b); });
+  if (closest != r->entries.end())
+    snprintf(out, cap, "read_paths entries=%zu; closest=\"%s\"", r->entries.size(), closest->path);
+  return 1;
 }

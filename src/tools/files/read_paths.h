@@ -86,3 +86,6 @@ size_t dovrik_read_paths_count(const dovrik_read_paths_t* r);
 // NULL: is all of the file known?
 int dovrik_read_paths_entry(const dovrik_read_paths_t* r, size_t i, const char** path,
                             int64_t* mtime_ns, bool* whole = nullptr);
+
+// Names the known path that ends most like this one, for error texts. 1, or 0 without a buffer.
+int dovrik_read_paths_hint(const dovrik_read_paths_t* r, const char* path, char* out, size_t cap);

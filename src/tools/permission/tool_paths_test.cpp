@@ -157,7 +157,13 @@ void test_read_paths(const std::string& cwd) {
                      dovrik_read_paths_entry(r, 41, &path, nullptr) &&
                      dovrik_read_paths_entry(r, 40, &path, nullptr) == 0 && path == cwd + "/foo.c",
                  "its entries are normalised paths");
+  char hint[256], none[256];
+  dovrik_read_paths_hint(r, "/elsewhere/f17", hint, sizeof hint);
   dovrik_read_paths_clear(r);
+  dovrik_read_paths_hint(r, "x", none, sizeof none);
+  dovrik_test_ok(hint == "read_paths entries=41; closest=\"" + cwd + "/dir/f17\"" &&
+                     !strcmp(none, "read_paths registry is empty"),
+                 "the nearest name is found");
   dovrik_test_ok(
       dovrik_read_paths_count(r) == 0 && dovrik_read_paths_check(nullptr, "x", 1, nullptr) == 0,
       "an emptied registry, and none");
@@ -216,7 +222,7 @@ void test_changed_files(const std::string& cwd) {
 }  // namespace
 
 int test_tool_paths() {
-  dovrik_test_plan(13 + 12 + 9 + 2 + 6);
+  dovrik_test_plan(13 + 12 + 9 + 2 + 7);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   unsetenv("DOVRIK_READ_ALLOW_SECRETS");
