@@ -21,6 +21,17 @@ bool is_remote_name(std::string_view name) {
          });
 }
 
+// To git any other word is a path, and the repository there has hooks of its own.
+int need_remote(const call_t& call, bool is_fetch) {
+  const std::string name = *call.str("remote") ? call.str("remote") : "origin";
+  const dovrik_git_config_t config;
+  if (!config.error.empty()) return call.answer(-1, "%s", config.error.c_str());
+  const bool is_known = config.has("remote." + name + ".url") ||
+                        (is_fetch && config.has("remotes." + name));  // a group
+  return is_known ? 0
+                  : call.answer(DOVRIK_ERR_TOOL_SCHEMA, "no remote is called '%s'", name.c_str());
+}
+
 bool is_plan(const dovrik_tool_ctx_t* ctx) {
   return ctx && ctx->perm.mode == DOVRIK_PERMISSION_MODE_PLAN;
 }
@@ -110,7 +121,12 @@ bool is_dry_run(const call_t& call) {
   return call.dry_run() || (call.ctx && call.ctx->dry_run);
 }
 
+int precheck_fetch(const call_t& call) {
+  return call.flag("all") ? 0 : need_remote(call, true);
+}
+
 int dovrik_tool_git_fetch(const call_t& call) {
+  if (const int rc = precheck_fetch(call)) return rc;
   command_t git(call, "git_fetch", {"fetch"});
   if (is_dry_run(call)) git.add("--dry-run");
   git.flags({{"all", "--all"},
@@ -159,7 +175,12 @@ std::string published(const call_t& call) {
   return log.code == 0 ? log.text : "";
 }
 
+int precheck_push(const call_t& call) {
+  return need_remote(call, false);
+}
+
 int dovrik_tool_git_push(const call_t& call) {
+  if (const int rc = precheck_push(call)) return rc;
   command_t git(call, "git_push", {"push"});
   git.flags({{"dry_run", "--dry-run"}, {"force", "--force"}});
   if (!call.flag("force")) git.flags({{"force_with_lease", "--force-with-lease"}});
@@ -251,6 +272,7 @@ constexpr dovrik_tool_def_t dovrik_git_fetch = {
     .only_reads = only_adds,
     .check_permission = dovrik_tool_git_fetch_check,
     .risk_level = DOVRIK_RISK_WRITE,
+    .precheck = dovrik_pack_handler<precheck_fetch>,
     .permission_group = "read",
 };
 
@@ -286,6 +308,7 @@ constexpr dovrik_tool_def_t dovrik_git_push = {
     .is_destructive = true,
     .check_permission = dovrik_tool_git_push_check,
     .risk_level = DOVRIK_RISK_WRITE,
+    .precheck = dovrik_pack_handler<precheck_push>,
     .preview = dovrik_vcs_preview<published>,
     .permission_group = "edit",
     .restraining_group = "git",

@@ -41,6 +41,7 @@ struct dovrik_git_config_t {
   std::string error;  // why it could not be read
 
   dovrik_git_config_t();
+  bool has(const std::string& key) const { return user.count(key) || repository.count(key); }
   // Would reaching a remote start a program that the repository names? True when that is unknown.
   bool names_transport_program() const;
 };

@@ -240,6 +240,7 @@ void test_remembering() {
                      !denied("git_branch", R"({"op":"create","name":"b"})") &&
                      denied("git_branch", R"({"op":"delete","name":"a","force":true})"),
                  "one to create branches deletes none");
+  dovrik_test_write_file(".gitconfig", "[remote \"origin\"]\nurl = x\n");
   type("s\nn\n");
   call("git_push", R"({"dry_run":true})");
   dovrik_test_ok(denied("git_push", "{}"), "one to preview a push pushes nothing");
