@@ -1,7 +1,6 @@
 #include "platform/session_tmpdir.h"
 
 #include <fcntl.h>
-#include <fts.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -47,10 +46,12 @@ dovrik_fd_t lock_folder(const char* path) {
 }
 
 // Also where one folder of a file system is mounted on another, which device numbers don't show.
-bool is_mount_point(const char* path) {
+bool is_mount_point(int folder, int parent) {
+  struct stat own, outer;
   struct statx st;
-  return statx(AT_FDCWD, path, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT, 0, &st) == 0 &&
-         st.stx_attributes & STATX_ATTR_MOUNT_ROOT;
+  return fstat(folder, &own) != 0 || fstat(parent, &outer) != 0 || own.st_dev != outer.st_dev ||
+         (statx(folder, "", AT_EMPTY_PATH, 0, &st) == 0 &&
+          st.stx_attributes & STATX_ATTR_MOUNT_ROOT);
 }
 
 bool make_own_dir() {
@@ -72,6 +73,18 @@ bool make_own_dir() {
     return true;
   }
   return false;
+}
+
+// By open folders: a command that still runs may put a link in the place of one at any time.
+void remove_entry(int parent, const char* name, int depth) {
+  constexpr int max_depth = 500;  // each level keeps a folder open
+  if (dovrik_is_interrupted() || depth > max_depth || unlinkat(parent, name, 0) == 0) return;
+  dovrik_platform_dir_t folder(
+      openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  if (folder && depth > 0 && is_mount_point(folder.fd(), parent)) return;
+  for (const std::string& entry : folder.names())
+    remove_entry(folder.fd(), entry.c_str(), depth + 1);
+  unlinkat(parent, name, AT_REMOVEDIR);
 }
 
 }  // namespace
@@ -122,15 +135,5 @@ void dovrik_platform_session_tmpdir_forget() {
 }
 
 void dovrik_platform_remove_tree(const char* path, int) {
-  char* const tops[] = {const_cast<char*>(path), nullptr};
-  FTS* tree = fts_open(tops, FTS_PHYSICAL | FTS_NOCHDIR | FTS_XDEV, nullptr);
-  if (!tree) return;
-  while (FTSENT* entry = fts_read(tree)) {
-    if (dovrik_is_interrupted()) break;
-    if (entry->fts_info != FTS_D)
-      remove(entry->fts_path);
-    else if (entry->fts_level > 0 && is_mount_point(entry->fts_path))
-      fts_set(tree, entry, FTS_SKIP);
-  }
-  fts_close(tree);
+  remove_entry(AT_FDCWD, path, 0);
 }

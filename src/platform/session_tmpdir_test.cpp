@@ -1,6 +1,8 @@
 #include "platform/session_tmpdir.h"
 
+#include <fcntl.h>
 #include <sched.h>
+#include <signal.h>
 #include <sys/file.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
@@ -12,10 +14,13 @@
 
 #include "base/env.h"
 #include "base/io_interrupt.h"
+#include "platform/dir.h"
 #include "platform/shim.h"
 #include "selftest/tap.h"
 
 namespace {
+
+constexpr int exchanged_files = 500;
 
 bool exists(const std::string& path) {
   struct stat st;
@@ -52,6 +57,24 @@ int remove_around_mount(const std::string& folder, const std::string& file) {
   return WEXITSTATUS(status);
 }
 
+// Removes a folder while somebody keeps putting a link to another one in its place and back. Files
+// of the same names are in both: how many does the other one still have?
+int keep_of_exchanged(const std::string& root) {
+  const std::string tree = root + "/tree", folder = tree + "/folder", kept = root + "/kept";
+  for (const std::string& path : {tree, folder, kept}) mkdir(path.c_str(), 0700);
+  for (const std::string& path : {folder, kept})
+    for (int i = 0; i < exchanged_files; i++)
+      fclose(fopen((path + "/" + std::to_string(i)).c_str(), "w"));
+  const std::string link = root + "/link";
+  if (symlink(kept.c_str(), link.c_str()) != 0) return -1;
+  const pid_t pid = fork();
+  while (pid == 0) renameat2(AT_FDCWD, folder.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE);
+  dovrik_platform_remove_tree(tree.c_str(), 0);
+  kill(pid, SIGKILL);
+  waitpid(pid, nullptr, 0);
+  return int(dovrik_platform_dir_t(kept).names().size());
+}
+
 int ended_pid() {
   const pid_t pid = fork();
   if (pid == 0) _exit(0);
@@ -68,7 +91,7 @@ int test_session_tmpdir() {
   if (dovrik_test_mkdtemp(root, sizeof root, "tmpdir") != 0) return 1;
   dovrik_env_set("TMPDIR", root);
   const std::string base = root + ("/dovrik-" + std::to_string(getuid()) + "-");
-  dovrik_test_plan(8);
+  dovrik_test_plan(9);
 
   // What somebody else may have put there: a file, and a link to a folder of the user.
   fclose(fopen((base + "0").c_str(), "w"));
@@ -123,6 +146,9 @@ int test_session_tmpdir() {
     dovrik_test_skip("what is mounted in a folder outlives it", "no right to mount");
   else
     dovrik_test_ok(mounted == 0, "what is mounted in a folder outlives it");
+
+  dovrik_test_ok(keep_of_exchanged(root) == exchanged_files,
+                 "a link that turns up meanwhile leads nowhere");
 
   dovrik_env_set("TMPDIR", tmpdir.empty() ? nullptr : tmpdir.c_str());
   dovrik_test_rm_rf(root);
