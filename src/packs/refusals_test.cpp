@@ -44,6 +44,8 @@ constexpr struct {
      "lines permission.parallel = allow and permission.bash.ls a = allow"},
     {"", plan, "write_file", R"({"file_path":"a","content":""})", "Plan mode changes nothing"},
     {"", ask, "read_file", R"({"file_path":"~/.ssh/id_rsa"})", "No rule and no approval allows"},
+    {"permission.edit = allow\n", ask, "write_file", R"({"file_path":"a.env.js","content":""})",
+     "allows this: by its name, a.env.js holds credentials."},
     {"permission.bash.ls = never\n", DOVRIK_PERMISSION_MODE_BYPASS, "bash", R"({"command":"ls"})",
      "refuses what it would ask about"},
 };

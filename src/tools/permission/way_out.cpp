@@ -10,8 +10,10 @@
 #include "net/url.h"
 #include "tools/permission/bash_policy.h"
 #include "tools/permission/rule_book.h"
+#include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_permission.h"
 #include "tools/permission/tool_touches.h"
+#include "tools/permission/touch_verdict.h"
 #include "tools/tool_output.h"
 
 namespace {
@@ -49,6 +51,7 @@ class case_t {
   }
   std::vector<rules_t> candidates() const;
   std::string rules_that_allow() const;
+  std::string credential_file() const;
 
   const dovrik_tool_def_t* def_;
   const dovrik_json_t* args_;
@@ -106,6 +109,19 @@ std::string case_t::rules_that_allow() const {
   return "";
 }
 
+// One that the call may not touch because of its name; "" for none.
+std::string case_t::credential_file() const {
+  for (const dovrik_touch_t& touch : dovrik_tools_touches(def_, args_)) {
+    if (!dovrik_touch_is_file(touch.kind)) continue;
+    const bool is_one =
+        dovrik_touch_changes(touch.kind)
+            ? dovrik_tools_path_entry_scope(dovrik_touch_place(touch).c_str(), nullptr) == DENY
+            : dovrik_tools_path_is_secret(touch.what.c_str());
+    if (is_one) return touch.what;
+  }
+  return "";
+}
+
 std::string case_t::refusal(bool* is_ban) const {
   dovrik_perm_ctx_t plain = ctx_.perm;
   plain.mode = DOVRIK_PERMISSION_MODE_ASK;
@@ -117,7 +133,12 @@ std::string case_t::refusal(bool* is_ban) const {
     const std::string way = rules_that_allow();
     return way.empty() ? "The user's configuration refuses what it would ask about." : way + ".";
   }
-  if (decide(plain, rules_, 0) == DENY) return "No rule and no approval allows this.";
+  if (decide(plain, rules_, 0) == DENY) {
+    const std::string file = credential_file();
+    return "No rule and no approval allows this" +
+           (file.empty() ? "."
+                         : ": by its name, " + file + " holds credentials.  Leave it to the user.");
+  }
   *is_ban = true;
   // The first rule with which it is refused.
   size_t low = 0, high = rules_.size() - 1;
