@@ -61,12 +61,12 @@ std::string scheme_of(const std::string& url) {
 int admit_servers(const call_t& call, const std::string& tool) {
   for (const auto& [kind, url] : dovrik_tools_touches(dovrik_tools_find(tool.c_str()), call.args)) {
     if (kind != DOVRIK_TOUCH_FETCH) continue;
-    const std::string scheme = scheme_of(url);
-    if (scheme != "http" && scheme != "https" && scheme != "svn")
-      return call.answer(DENY, "%s: %s:// would start a program; use http, https or svn",
-                         tool.c_str(), scheme.c_str());
     dovrik_url_t parsed;
-    const std::string as_http = "http" + url.substr(scheme.size());
+    std::string as_http = "http" + url.substr(url.find(':'));
+    constexpr size_t begin = std::string_view("http://").size();
+    const size_t end = as_http.find_first_of("@/", begin);
+    // The policy asks for the host, svn for the user's name before it, too.
+    if (end != url.npos && as_http[end] == '@') as_http.erase(begin, end + 1 - begin);
     if (const int rc = dovrik_web_check(call, tool.c_str(), as_http, &parsed)) return rc;
   }
   return 0;

@@ -50,7 +50,11 @@ constexpr dovrik_pack_case_t work[] = {
     {"no private address", "", "svn_info", R"({"path":"http://127.0.0.1:1/x"})", "!private"},
     {"nor by svn's own protocol", "", "svn_diff", R"({"old":"svn://[::1]/a","new":"f"})",
      "!private"},
-    {"no program", "", "svn_log", R"({"path":"svn+ssh://h/x"})", "!would start a program"},
+    {"a server over ssh, with a user's name",
+     "mkdir -p ~/.subversion; echo 'echo $* >../asked' >../ssh;"
+     "printf '[tunnels]\nssh = sh ../ssh\n' >~/.subversion/config",
+     "svn_log", R"({"path":"svn+ssh://me@1.1.1.1/x"})", "[exit code: 1]",
+     "grep -q 'me@1.1.1.1 svnserve' ../asked"},
     {"a repository on this machine", "", "svn_info", R"({"path":"file:///nowhere"})",
      "[exit code: 1]"},
     {"cleanup", "", "svn_cleanup", "{}", "-exit code", "", DOVRIK_PERMISSION_MODE_PLAN},
