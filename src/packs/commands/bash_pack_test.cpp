@@ -221,7 +221,7 @@ void test_editors() {
 // What would run outside later, by git or from PATH.
 void test_sandboxed_repository() {
   constexpr const char* setup = R"sh(mkdir project && cd project && git init -q . &&
-      mkdir -p venv/bin scripts/hooks etc deps/a deps/empty && git init -q deps/a &&
+      mkdir -p venv/bin scripts/hooks etc/here deps/a deps/empty && git init -q deps/a &&
       touch etc/git scripts/check && ln -s ../../scripts/check .git/hooks/pre-push &&
       git config core.hooksPath scripts/hooks && git config include.path ../etc/git &&
       git config -f deps/a/.git/config core.hooksPath missing/hooks &&
@@ -243,6 +243,14 @@ void test_sandboxed_repository() {
     dovrik_test_skip(name, "bubblewrap does not work here");
   else
     dovrik_test_ok(content == "fine\n\n[exit code: 0]", name);
+  constexpr const char* above = "nor a repository between the working folder and the root";
+  const std::string made = chdir("etc/here") == 0
+                               ? call(R"({"command":"git init -q . || echo no","workdir":".."})")
+                               : "";
+  if (contains(content, "bwrap is not available or usable"))
+    dovrik_test_skip(above, "bubblewrap does not work here");
+  else
+    dovrik_test_ok(contains(made, "no\n"), above);
   unsetenv("DOVRIK_SANDBOX");
   dovrik_tools_project_forget();
 }
@@ -250,7 +258,7 @@ void test_sandboxed_repository() {
 }  // namespace
 
 int test_bash_pack() {
-  dovrik_test_plan(2 + std::size(runs) + 20);
+  dovrik_test_plan(2 + std::size(runs) + 21);
   dovrik_tools_register_builtins();
   for (const char* name : {"GH_TOKEN", "OPENAI_API_KEY", "DOVRIK_API_KEY"})
     setenv(name, "s3cret", 1);

@@ -119,6 +119,11 @@ bool dovrik_sandbox_guarded_places(const paths_t& writable, const paths_t& by_ch
   char real[DOVRIK_PATH_CAP];
   for (const char* folder : {dovrik_tools_project_root(), "."})
     if (folder && realpath(folder, real)) homes.emplace_back(real);
+  // Git and svn go up from here, and stop at the first folder that satisfies them.
+  if (homes.size() == 2 && lies_in(homes[1], {homes[0]}))
+    for (std::string folder = homes[1]; folder.size() > homes[0].size();
+         folder.resize(folder.rfind('/')))
+      homes.push_back(folder);
   paths_t folders = homes, places;
   folders.insert(folders.end(), writable.begin(), writable.end());
   std::set<std::string> trees;

@@ -20,9 +20,9 @@ struct dovrik_sandbox_guard_t {
 // The mounts to put over the `writable` folders (real paths as well). A .git that the user has made
 // writable `by_choice` stays writable but for its hooks and config.
 //
-// A folder that is missing in the working directory or the project's root gets an empty one to
-// mount on, until the program ends. False when one of .git, .dovrik and .svn can't be guarded: a
-// mount does not keep a link from being replaced.
+// A folder that is missing in the working directory, the project's root or between them gets an
+// empty one to mount on, until the program ends. False when one of .git, .dovrik and .svn can't be
+// guarded: a mount does not keep a link from being replaced.
 bool dovrik_sandbox_guarded_places(const std::vector<std::string>& writable,
                                    const std::vector<std::string>& by_choice,
                                    dovrik_sandbox_guard_t* out);
