@@ -470,18 +470,19 @@ constexpr struct {
     {"r/a.log", "no"},        {"r/keep.log", "yes"},      {"r/out/x", "no"},
     {"r/sub/out", "yes"},     {"r/sub/deep/gen/x", "no"}, {"r/sub/gen", "yes"},
     {"r/sub/b.tmp", "no"},    {"r/b.tmp", "yes"},         {"r/doc/a/b/x.html", "no"},
-    {"r/inner/a.log", "yes"}, {"r/secret", "no"},
+    {"r/inner/a.log", "yes"}, {"r/secret", "no"},         {"r/none/a.log", "no"},
 };
 
 void test_ignored_files() {
   for (const char* name :
        {"r", "r/.git", "r/.git/info", "r/out", "r/sub", "r/sub/deep", "r/sub/deep/gen", "r/doc",
-        "r/doc/a", "r/doc/a/b", "r/inner", "r/inner/.git"})
+        "r/doc/a", "r/doc/a/b", "r/inner", "r/inner/.git", "r/none", "r/none/.git"})
     mkdir(name, 0755);
   for (const auto& file : ignored) put(file.path, "TARGET\n");
   put("r/.gitignore", "# *\n*.log\n!keep.log\nout/\n/sub/**/gen/\ndoc/**/*.html\n");
   put("r/sub/.gitignore", "*.tmp \r\n");
   put("r/.git/info/exclude", "secret");
+  for (const char* head : {"r/.git/HEAD", "r/inner/.git/HEAD"}) put(head, "");
   const std::string all =
       call("search_files", R"({"path":"r","pattern":"TARGET","files_with_matches":true})");
   std::string wrong;

@@ -21,6 +21,7 @@
 #include "text/regex.h"
 #include "tools/files/file_access.h"
 #include "tools/files/file_search.h"
+#include "tools/permission/git_places.h"
 #include "tools/permission/tool_permission.h"
 #include "tools/tool_output.h"
 #include "tools/tool_results.h"
@@ -118,13 +119,14 @@ class rg_output_t {
 };
 
 // A file pattern with "/" counts from the root of the search, for ripgrep from the working
-// directory.
+// directory. It also takes an empty .git, as the sandbox leaves one here, for a repository.
 bool rg_can_do(const request_t& request) {
   const char* off = getenv("DOVRIK_SEARCH_FILES_NO_RG");
   if (off && *off && strchr("tT1", *off)) return false;
   const auto& what = request.what;
   return what.mode == DOVRIK_SEARCH_LINES && what.before == what.after &&
          !(what.file_pattern && strchr(what.file_pattern, '/')) &&
+         (access(".git", F_OK) != 0 || dovrik_git_has_repository(".")) &&
          dovrik_tools_command_on_path("rg");
 }
 

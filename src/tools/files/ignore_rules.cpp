@@ -1,12 +1,11 @@
 #include "tools/files/ignore_rules.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 
 #include "base/buffer.h"
 #include "base/fnmatch.h"
 #include "tools/files/file_access.h"
+#include "tools/permission/git_places.h"
 
 namespace {
 
@@ -56,7 +55,7 @@ dovrik_ignore_rules_t::dovrik_ignore_rules_t(const std::string& folder) {
 void dovrik_ignore_rules_t::enter(const std::string& folder) {
   levels_.push_back({rules_.size(), first_, in_repository_});
   const size_t length = folder.size() + !folder.ends_with('/');
-  if (access((folder + "/.git").c_str(), F_OK) == 0) {
+  if (dovrik_git_has_repository(folder)) {
     in_repository_ = true;
     first_ = rules_.size();
     read(folder + "/.git/info/exclude", length);

@@ -152,6 +152,13 @@ void for_each_setting(F fn) {
 
 }  // namespace
 
+bool dovrik_git_has_repository(const std::string& folder) {
+  const std::string git = folder + "/.git";
+  struct stat status;
+  return lstat((git + "/HEAD").c_str(), &status) == 0 ||
+         (lstat(git.c_str(), &status) == 0 && lstat((git + "/.").c_str(), &status) != 0);
+}
+
 std::string dovrik_git_shared_folder(const std::string& root) {
   return repository_t(root).common;
 }

@@ -16,6 +16,10 @@ struct dovrik_git_place_t {
 // files that it or the user's includes, and .gitmodules.
 std::vector<dovrik_git_place_t> dovrik_git_obeyed_places(const std::string& root);
 
+// Does the folder have a .git that git takes for one? An empty folder is none; the sandbox leaves
+// such a one where there is no repository.
+bool dovrik_git_has_repository(const std::string& folder);
+
 // What all working trees of the repository share: `root`/.git, unless that is a file.
 std::string dovrik_git_shared_folder(const std::string& root);
 

@@ -313,8 +313,7 @@ bool dovrik_tools_path_runs_later(const char* real) {
 
 bool dovrik_tools_path_in_repository(std::string_view real) {
   for (std::string folder(real); folder.size() > 1; folder.resize(folder.rfind('/'))) {
-    const std::string git = folder + "/.git";  // an empty folder is none to git
-    if (exists(git + "/HEAD") || (exists(git) && !exists(git + "/."))) return false;
+    if (dovrik_git_has_repository(folder)) return false;
     if (exists(folder + "/HEAD")) return true;
   }
   return false;
