@@ -1,6 +1,6 @@
 #include "packs/builtins.h"
 
-#include "tools/tool_output.h"
+#include "tools/permission/tool_paths.h"
 #include "tools/tool_registry.h"
 
 int dovrik_tools_register_results();
@@ -82,7 +82,7 @@ int dovrik_tools_register_builtins() {
   if (dovrik_tools_count()) return 0;
   int total = 0;
   for (const auto& family : families) {
-    if (family.program && !dovrik_tools_command_on_path(family.program)) continue;
+    if (family.program && dovrik_tools_outer_program(family.program).empty()) continue;
     const int count = family.add();
     if (count < 0) return count;
     total += count;

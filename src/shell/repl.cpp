@@ -180,7 +180,7 @@ bool open_session(dovrik_repl_state_t* state) {
       dovrik_out_printf(stdout, "Resumed session '%s'. /last shows its last answer.\n", id);
   }
   if (!*session->id) dovrik_repl_session_new();
-  dovrik_session_change_baseline();
+  dovrik_session_change_baseline(state->config->sandbox);
   const dovrik_arena_scope_t arena;
   const char* payload = dovrik_hook_payload_session_start(arena, session->id, state->config->model);
   if (dovrik_repl_session_hook(state->config->hook_session_start, payload) != 1) return true;

@@ -50,10 +50,12 @@ int add_line(const char* text, size_t length, void* user) {
 }
 
 // False when git could not tell.
-bool changed_files(changes_t* out) {
-  const auto ask = [out](dovrik_vcs_words_t words) {
+bool changed_files(int sandbox, changes_t* out) {
+  dovrik_tool_ctx_t ctx = {};
+  ctx.sandbox = sandbox;
+  const auto ask = [&ctx, out](dovrik_vcs_words_t words) {
     words.insert(words.begin(), {"-c", "core.quotePath=false"});
-    return dovrik_git_read_lines(words, timeout_ms, add_line, out);
+    return dovrik_git_read_lines(&ctx, words, timeout_ms, add_line, out);
   };
   return ask({"diff", "--numstat", "--no-relative", "--no-ext-diff", "--no-textconv",
               "--ignore-submodules=dirty", "HEAD"}) &&
@@ -66,8 +68,9 @@ class baseline_t {
  public:
   ~baseline_t() { finish(); }
 
-  void start() {
+  void start(int sandbox) {
     finish();
+    sandbox_ = sandbox;
     files_.clear();
     complete_ = false;
     dovrik_flag_set(&cancelled_, 0);
@@ -82,6 +85,7 @@ class baseline_t {
   }
 
   bool complete() const { return complete_; }
+  int sandbox() const { return sandbox_; }
   bool has(const std::string& path, const change_t& change) const {
     const auto found = files_.find(path);
     return found != files_.end() && found->second == change;
@@ -91,11 +95,12 @@ class baseline_t {
   static void* run(void* arg) {
     auto* self = static_cast<baseline_t*>(arg);
     const dovrik_interrupt_scope_t bound(&self->cancelled_);
-    self->complete_ = changed_files(&self->files_);
+    self->complete_ = changed_files(self->sandbox_, &self->files_);
     return nullptr;
   }
 
   changes_t files_;
+  int sandbox_ = 0;
   bool complete_ = false;
   bool running_ = false;
   int cancelled_ = 0;
@@ -106,8 +111,8 @@ baseline_t g_baseline;
 
 }  // namespace
 
-void dovrik_session_change_baseline() {
-  if (dovrik_tools_project_root()) g_baseline.start();
+void dovrik_session_change_baseline(int sandbox) {
+  if (dovrik_tools_project_root()) g_baseline.start(sandbox);
 }
 
 void dovrik_session_change_summary() {
@@ -115,7 +120,7 @@ void dovrik_session_change_summary() {
   // The Ctrl-C that ended the session is not meant for this.
   const dovrik_interrupt_scope_t unbound(nullptr);
   changes_t now;
-  if (!g_baseline.complete() || !changed_files(&now)) return;
+  if (!g_baseline.complete() || !changed_files(g_baseline.sandbox(), &now)) return;
   std::erase_if(now, [](const auto& file) { return g_baseline.has(file.first, file.second); });
   if (now.empty()) return;
   dovrik_out_puts(stdout, "Changes in this session:\n");

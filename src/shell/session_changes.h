@@ -2,5 +2,6 @@
 // when the session began. Without git or a work tree nothing happens.
 #pragma once
 
-void dovrik_session_change_baseline();
+// `sandbox` is the configured mode.
+void dovrik_session_change_baseline(int sandbox);
 void dovrik_session_change_summary();  // on standard output

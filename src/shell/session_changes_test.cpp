@@ -46,7 +46,7 @@ int test_session_changes() {
   std::string told;
   for (int wait_ms = 100; told != changes && wait_ms < 10000; wait_ms *= 2) {
     run("echo a >kept; echo b >again; rm -f added");
-    dovrik_session_change_baseline();
+    dovrik_session_change_baseline(DOVRIK_SANDBOX_OFF);
     dovrik_time_sleep_ms(wait_ms);
     run("echo b >>kept; echo c >again; touch added");
     told = summary();

@@ -113,16 +113,19 @@ void test_wrapper() {
   unsetenv("DOVRIK_BASH_WRAP");
 }
 
-// A stand-in for the sandbox program that tells how it was called.
+// A stand-in for the sandbox program that tells how it was called. In the project it would be none.
 void test_sandbox_arguments() {
-  FILE* script = fopen("bwrap", "w");
+  char programs[PATH_MAX];
+  dovrik_test_mkdtemp(programs, sizeof programs, "programs");
+  const std::string stand_in = std::string(programs) + "/bwrap";
+  FILE* script = fopen(stand_in.c_str(), "w");
   fputs("#!/bin/sh\nwhile [ $1 != -- ]; do printf '%s ' $1; shift; done; shift; exec \"$@\"\n",
         script);
   fclose(script);
-  chmod("bwrap", 0700);
+  chmod(stand_in.c_str(), 0700);
   char here[PATH_MAX];
   const std::string path = getenv("PATH"), folder = realpath(".", here);
-  setenv("PATH", (folder + ":" + path).c_str(), 1);
+  setenv("PATH", (std::string(programs) + ":" + path).c_str(), 1);
   setenv("DOVRIK_SANDBOX", "On", 1);
   const std::string content =
       call(R"json({"command":"echo sandboxed","env":{"PS4":"$(x)","LD_PRELOAD":"x"}})json");
@@ -147,7 +150,7 @@ void test_sandbox_arguments() {
                  "system folders never become writable");
   unsetenv("DOVRIK_SANDBOX_BIND_RW");
   setenv("PATH", path.c_str(), 1);
-  unlink("bwrap");
+  dovrik_test_rm_rf(programs);
 }
 
 void test_sandbox() {

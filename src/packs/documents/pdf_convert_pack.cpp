@@ -14,6 +14,7 @@
 #include "platform/fileio.h"
 #include "platform/session_tmpdir.h"
 #include "platform/shim.h"
+#include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
 
 namespace {
@@ -30,7 +31,9 @@ int dovrik_tool_pdf_convert(const dovrik_pack_call_t& call) {
   };
   const char *format = word("format", "markdown"), *mode = word("mode", "text_only");
   const char* range = word("page_range", nullptr);
-  dovrik_pdf_converter_options_t options = {.api = call.ctx ? call.ctx->api : nullptr};
+  const std::string pdftoppm = dovrik_tools_outer_program("pdftoppm");
+  dovrik_pdf_converter_options_t options = {.api = call.ctx ? call.ctx->api : nullptr,
+                                            .pdftoppm = pdftoppm.c_str()};
   const dovrik_pdf_export_fn exporter = dovrik_pdf_converter_exporter(format);
   if (!exporter)
     return call.answer(DOVRIK_ERR_TOOL_SCHEMA, "pdf_convert: invalid format '%s'", format);

@@ -564,13 +564,15 @@ void test_ripgrep() {
 
 void test_greedy_ripgrep() {
   const std::string path = getenv("PATH");
-  mkdir("greedy", 0755);
-  put("greedy/rg", "#!/bin/sh\nulimit -d >limit\nkill -ABRT $$\n", 0755);
-  setenv("PATH", (here("@/greedy:") + path).c_str(), 1);
+  char folder[4096];  // not in the project, where none would count
+  dovrik_test_mkdtemp(folder, sizeof folder, "greedy");
+  put(std::string(folder) + "/rg", "#!/bin/sh\nulimit -d >limit\nkill -ABRT $$\n", 0755);
+  setenv("PATH", (std::string(folder) + ":" + path).c_str(), 1);
   dovrik_test_ok(contains(call("search_files", R"({"path":"s/text","pattern":"TARGET two"})"),
                           "4:TARGET two") &&
                      get("limit") == "1048576\n",
                  "where ripgrep takes too much memory, the search is made without it");
+  dovrik_test_rm_rf(folder);
   setenv("PATH", path.c_str(), 1);
 }
 

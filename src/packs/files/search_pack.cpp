@@ -22,6 +22,7 @@
 #include "tools/files/file_access.h"
 #include "tools/files/file_search.h"
 #include "tools/permission/git_places.h"
+#include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_permission.h"
 #include "tools/tool_output.h"
 #include "tools/tool_results.h"
@@ -127,17 +128,17 @@ bool rg_can_do(const request_t& request) {
   return what.mode == DOVRIK_SEARCH_LINES && what.before == what.after &&
          !(what.file_pattern && strchr(what.file_pattern, '/')) &&
          (access(".git", F_OK) != 0 || dovrik_git_has_repository(".")) &&
-         dovrik_tools_command_on_path("rg");
+         !dovrik_tools_outer_program("rg").empty();
 }
 
 // Returns how the search ended, or -1 when ripgrep did not do it.
 int run_rg(const request_t& request, const dovrik_tool_ctx_t* ctx, dovrik_buffer_t* out,
            int* matches) {
   // It reads ignore files whole, and in a tree from elsewhere one may be a link to /dev/zero.
-  constexpr char within_a_gigabyte[] = "ulimit -c 0; ulimit -d 1048576; exec rg \"$@\"";
+  constexpr char within_a_gigabyte[] = "ulimit -c 0; ulimit -d 1048576; exec \"$0\" \"$@\"";
   // The user's own settings for it would change what is found and how it is written.
   std::vector<std::string> words = {
-      "/bin/sh",     "-c",           within_a_gigabyte, "sh",
+      "/bin/sh",     "-c",           within_a_gigabyte, dovrik_tools_outer_program("rg"),
       "--no-config", "--no-heading", "--line-number",   "--color=never",
       "--null"};
   if (!request.what.recursive) words.push_back("--max-depth=1");

@@ -9,6 +9,7 @@
 
 #include "base/arena.h"
 #include "base/fnmatch.h"
+#include "base/shell_word.h"
 #include "base/split.h"
 #include "base/strutils.h"
 #include "packs/vcs/git_run.h"
@@ -125,7 +126,11 @@ const char* dovrik_git_confined_t::install(const dovrik_tool_ctx_t* ctx, dovrik_
   dovrik_confinement_t needs = {.workdir = places.top.c_str(), .is_prefix = true};
   if (has_walls) guard(places, &needs);
   if (const char* error = dovrik_confine(&program, ctx, arena, needs)) return error;
+  // Outside, git gets only a part of PATH. What runs inside has all of it.
+  const bool is_sandbox = dovrik_sandbox_now(ctx).is_on;
+  const std::string path = getenv("PATH") ?: "";
   if (trust == DOVRIK_GIT_ENCLOSED) {
+    if (is_sandbox) program.words.insert(program.words.end(), {"env", "PATH=" + path});
     words->insert(words->begin(), program.words.begin(), program.words.end());
     return nullptr;
   }
@@ -133,6 +138,12 @@ const char* dovrik_git_confined_t::install(const dovrik_tool_ctx_t* ctx, dovrik_
   if (!tokens.empty()) line.text("env ");
   for (const std::string& token : tokens) line.text("-u "), line.value(token), line.text(" ");
   for (const std::string& word : program.words) line.value(word), line.text(" ");
+  if (is_sandbox) {
+    line.text("env PATH=\"$inner\" ");
+    // What git has put in front of it stays.
+    inner_path_ = "outer=" + dovrik_shell_quote(dovrik_tools_outer_path()) +
+                  "\ninner=${PATH%\"$outer\"}" + dovrik_shell_quote(path) + "\n";
+  }
   prefix_ = line.written();
 
   // Not in the scratch folder, where commands can write.
@@ -179,7 +190,7 @@ bool dovrik_git_confined_t::write_script(const std::string& name, const std::str
   script.text("#!/bin/sh\n");
   script.text(parameters ? "GIT_CONFIG_PARAMETERS=" : "unset GIT_CONFIG_PARAMETERS");
   if (parameters) script.value(parameters);
-  script.text("\nexec " + prefix_ + command + " \"$@\"\n");
+  script.text("\n" + inner_path_ + "exec " + prefix_ + command + " \"$@\"\n");
   const std::string path = folder_ + "/" + name;
   const dovrik_fd_t file(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0700));
   if (!file) return false;

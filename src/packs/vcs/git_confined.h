@@ -36,6 +36,7 @@ class dovrik_git_confined_t {
   bool confine_settings(const places_t& places, std::vector<std::string>* options);
 
   std::string prefix_;             // of a command line, what confines it
+  std::string inner_path_;         // lines that find out PATH for it
   std::string folder_;             // of the scripts
   std::vector<std::string> made_;  // files to remove
   std::string head_path_, head_;   // what git knows the repository by

@@ -36,7 +36,7 @@ bool may_read(const call_t& call, const std::string& name) {
 
 int answer_with_hunks(const command_t& git) {
   if (git.error()) return git.error();
-  dovrik_vcs_output_t output = dovrik_git_run(git.words());
+  dovrik_vcs_output_t output = dovrik_git_run(git.call.ctx, git.words());
   const dovrik_secret_snapshot_t secrets;
   const dovrik_hunks_form_t form = git.call.flag("graph")       ? DOVRIK_HUNKS_GIT_GRAPH
                                    : git.call.flag("word_diff") ? DOVRIK_HUNKS_GIT_WORDS
@@ -68,7 +68,8 @@ void screen_revision(command_t* git, const std::string& revision) {
     return;
   }
   if (revision.empty() || revision == "HEAD" || revision.starts_with('-')) return;
-  const auto blob = dovrik_git_run({"rev-parse", "-q", "--verify", revision + "^{blob}"});
+  const auto blob =
+      dovrik_git_run(git->call.ctx, {"rev-parse", "-q", "--verify", revision + "^{blob}"});
   if (blob.code == 0)
     git->refuse("'" + revision + "' is the content of a file; name that, as in HEAD:PATH", DENY);
 }

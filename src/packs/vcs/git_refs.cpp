@@ -20,8 +20,8 @@ std::string op_of(const dovrik_json_t* args, const char* fallback) {
 // A model that has made a branch, or found it there, goes on as if it were on it.
 int tell_place(const call_t& call) {
   const std::string made = std::string("refs/heads/") + call.str("name");
-  if (dovrik_git_run({"show-ref", "--verify", "--quiet", made}).code != 0) return 0;
-  std::string branch = dovrik_git_run({"branch", "--show-current"}).text;
+  if (dovrik_git_run(call.ctx, {"show-ref", "--verify", "--quiet", made}).code != 0) return 0;
+  std::string branch = dovrik_git_run(call.ctx, {"branch", "--show-current"}).text;
   while (branch.ends_with('\n')) branch.pop_back();
   const char* said = *call.out_text;
   return call.answer(0, "%s%sYou are on %s. op=switch goes to another branch.", said,

@@ -171,7 +171,7 @@ std::string published(const call_t& call) {
     words.push_back(names_branch ? branch : "HEAD");
   const std::string known = std::string("--remotes=") + (*remote ? remote : "origin");
   words.insert(words.end(), {"--not", known, "--"});
-  const auto log = dovrik_git_run(words, 10000);
+  const auto log = dovrik_git_run(call.ctx, words, 10000);
   return log.code == 0 ? log.text : "";
 }
 

@@ -181,13 +181,14 @@ bool dovrik_git_config_t::names_transport_program() const {
   return !error.empty();
 }
 
-dovrik_vcs_output_t dovrik_git_run(const dovrik_vcs_words_t& words, int timeout_ms) {
-  return invocation_t(words, DOVRIK_GIT_READING, nullptr, timeout_ms).run();
+dovrik_vcs_output_t dovrik_git_run(const dovrik_tool_ctx_t* ctx, const dovrik_vcs_words_t& words,
+                                   int timeout_ms) {
+  return invocation_t(words, DOVRIK_GIT_READING, ctx, timeout_ms).run();
 }
 
-bool dovrik_git_read_lines(const dovrik_vcs_words_t& words, int timeout_ms,
-                           dovrik_proc_line_fn each, void* user) {
-  invocation_t git(words, DOVRIK_GIT_READING, nullptr, timeout_ms);
+bool dovrik_git_read_lines(const dovrik_tool_ctx_t* ctx, const dovrik_vcs_words_t& words,
+                           int timeout_ms, dovrik_proc_line_fn each, void* user) {
+  invocation_t git(words, DOVRIK_GIT_READING, ctx, timeout_ms);
   git.program.line_fn = each;
   git.program.user = user;
   git.program.drops_errors = true;

@@ -18,13 +18,15 @@ enum dovrik_git_trust_t {
   DOVRIK_GIT_CONNECTING,  // those that reach a remote may run: the caller has seen to them
 };
 
-// Runs a reading command. As all of these, it fails in a repository that puts its work tree outside
-// the project.
-dovrik_vcs_output_t dovrik_git_run(const dovrik_vcs_words_t& words, int timeout_ms = 60000);
+// Runs a reading command. `ctx` tells whether there is a sandbox; it may be NULL for one that looks
+// at no file and no signature. As all of these, it fails in a repository that puts its work tree
+// outside the project.
+dovrik_vcs_output_t dovrik_git_run(const dovrik_tool_ctx_t* ctx, const dovrik_vcs_words_t& words,
+                                   int timeout_ms = 60000);
 
 // Hands each line of a reading command to `each`. False when it was refused or failed.
-bool dovrik_git_read_lines(const dovrik_vcs_words_t& words, int timeout_ms,
-                           dovrik_proc_line_fn each, void* user);
+bool dovrik_git_read_lines(const dovrik_tool_ctx_t* ctx, const dovrik_vcs_words_t& words,
+                           int timeout_ms, dovrik_proc_line_fn each, void* user);
 
 // Runs the command unless it was refused, and makes the outcome its call's result.
 int dovrik_git_answer(const dovrik_vcs_command_t& command, dovrik_git_trust_t trust,

@@ -34,15 +34,15 @@ int dovrik_tool_git_add(const call_t& call) {
 }
 
 // How much differs, by file. Git must not look into submodules, whose configuration it would obey.
-std::string differences(dovrik_vcs_words_t words) {
+std::string differences(const call_t& call, dovrik_vcs_words_t words) {
   words.insert(words.begin(), {"diff", "--stat", "--ignore-submodules=dirty"});
-  const auto git = dovrik_git_run(words, 10000);
+  const auto git = dovrik_git_run(call.ctx, words, 10000);
   return git.code == 0 ? git.text : "";
 }
 
 std::string committed(const call_t& call) {
-  const std::string tracked = call.flag("all") ? differences({"HEAD"}) : "";
-  return tracked.empty() ? differences({"--cached"}) : tracked;
+  const std::string tracked = call.flag("all") ? differences(call, {"HEAD"}) : "";
+  return tracked.empty() ? differences(call, {"--cached"}) : tracked;
 }
 
 int dovrik_tool_git_commit(const call_t& call) {
@@ -71,7 +71,7 @@ std::string overwritten(const call_t& call) {
   const char* ref = call.str("ref");
   dovrik_vcs_words_t words = {*ref && *ref != '-' ? ref : "HEAD", "--"};
   for (std::string& path : dovrik_vcs_paths(call.args, "path")) words.push_back(std::move(path));
-  return differences(std::move(words));
+  return differences(call, std::move(words));
 }
 
 int dovrik_tool_git_checkout(const call_t& call) {
@@ -98,7 +98,7 @@ const char* loss_of(const char* mode) {
 
 std::string discarded(const call_t& call) {
   const char* loss = loss_of(call.str("mode"));
-  return loss ? differences({loss}) : "";
+  return loss ? differences(call, {loss}) : "";
 }
 
 int dovrik_tool_git_reset(const call_t& call) {
@@ -146,12 +146,12 @@ int dovrik_tool_git_merge(const call_t& call) {
   return dovrik_git_answer(git, DOVRIK_GIT_TRUSTED);
 }
 
-int dovrik_tool_git_merge_check(const dovrik_json_t* args, const dovrik_tool_ctx_t*) {
+int dovrik_tool_git_merge_check(const dovrik_json_t* args, const dovrik_tool_ctx_t* ctx) {
   const char* branch = dovrik_tools_arg_str(args, "branch");
   if (*branch == '-' || strchr(branch, ':')) return DENY;
   if (merge_step(args)) return ASK;
   // The full name is the same also beside a tag called "main". Exit code 1: on no branch.
-  const auto head = dovrik_git_run({"symbolic-ref", "-q", "HEAD"}, 10000);
+  const auto head = dovrik_git_run(ctx, {"symbolic-ref", "-q", "HEAD"}, 10000);
   if (head.code == 1) return ASK;
   const std::string name = head.text.substr(0, head.text.find('\n'));
   return name.starts_with("refs/") && !dovrik_git_is_protected_branch(name.c_str()) ? ASK

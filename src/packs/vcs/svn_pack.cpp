@@ -72,12 +72,12 @@ int admit_servers(const call_t& call, const std::string& tool) {
   return 0;
 }
 
-dovrik_vcs_output_t run_as_written(words_t words, int timeout_ms) {
+dovrik_vcs_output_t run_as_written(const dovrik_tool_ctx_t* ctx, words_t words, int timeout_ms) {
   words.insert(words.begin(), {"svn", "--non-interactive", "--no-auth-cache"});
   dovrik_program_t program = dovrik_vcs_program(std::move(words), timeout_ms);
   const dovrik_arena_scope_t arena;
   if (const char* error =
-          dovrik_confine(&program, nullptr, arena, {.is_harmless = true, .logs_in = true}))
+          dovrik_confine(&program, ctx, arena, {.is_harmless = true, .logs_in = true}))
     return {-1, error};
   return dovrik_vcs_run("svn", program, "--limit");
 }
@@ -106,8 +106,8 @@ std::string target_of(const std::string& written) {
   if (lstat(written.c_str(), &status) == 0) return written + "@";
   const std::string revision = written.substr(at + 1);
   if (revision.empty()) return written;  // svn's own way to write it
-  const bool is_file =
-      !is_revision(revision) || run_as_written({"info", "--", written + "@"}, local_ms).code == 0;
+  const bool is_file = !is_revision(revision) ||
+                       run_as_written(nullptr, {"info", "--", written + "@"}, local_ms).code == 0;
   return is_file ? written + "@" : written;
 }
 
@@ -125,7 +125,7 @@ bool takes_revision(const words_t& words, size_t target) {
   return asks_server;
 }
 
-dovrik_vcs_output_t dovrik_svn_run(words_t words, int timeout_ms) {
+dovrik_vcs_output_t dovrik_svn_run(const dovrik_tool_ctx_t* ctx, words_t words, int timeout_ms) {
   bool are_targets = false;
   for (size_t i = 0; i < words.size(); i++) {
     std::string& word = words[i];
@@ -137,13 +137,13 @@ dovrik_vcs_output_t dovrik_svn_run(words_t words, int timeout_ms) {
     }
     are_targets |= word == "--";
   }
-  return run_as_written(std::move(words), timeout_ms);
+  return run_as_written(ctx, std::move(words), timeout_ms);
 }
 
 int answer(const command_t& svn, int timeout_ms) {
   if (svn.error()) return svn.error();
   if (const int rc = admit_servers(svn.call, "svn_" + svn.words()[0])) return rc;
-  dovrik_vcs_output_t output = dovrik_svn_run(svn.words(), timeout_ms);
+  dovrik_vcs_output_t output = dovrik_svn_run(svn.call.ctx, svn.words(), timeout_ms);
   const dovrik_secret_snapshot_t secrets;
   output.text =
       dovrik_vcs_without_secret_hunks(output.text, DOVRIK_HUNKS_SVN, [&](const auto& name) {
@@ -167,7 +167,7 @@ std::string counted(const call_t& call, const char* key) {
 std::string state_of(const call_t& call, const char* key, const std::string& title,
                      bool always = false) {
   const std::string status =
-      dovrik_svn_run(command_t(call, "", {"status"}).paths(key).words(), local_ms).text;
+      dovrik_svn_run(call.ctx, command_t(call, "", {"status"}).paths(key).words(), local_ms).text;
   return always || !status.empty() ? "[SVN — " + title + "]\n" + status : "";
 }
 
@@ -225,7 +225,7 @@ bool lies_in_own_copy(const std::string& path) {
       return false;
     return !dovrik_tools_path_in_project(real) ||
            access((std::string(root) + "/.git").c_str(), F_OK) != 0 ||
-           dovrik_git_run({"ls-files", "--", folder + "/.svn"}).text.empty();
+           dovrik_git_run(nullptr, {"ls-files", "--", folder + "/.svn"}).text.empty();
   }
   return true;  // in none: svn says so
 }
@@ -240,7 +240,8 @@ void list_servers(const dovrik_json_t* args, const char* key, dovrik_touches_t* 
     if (file.empty() || dovrik_tools_path_normalize(file.c_str(), real) != 0 ||
         (lies_in_own_copy(real) && lies_in_own_copy(dovrik_tools_path_as_written(file.c_str()))))
       continue;
-    std::string url = run_as_written({"info", "--show-item=url", "--", file + "@"}, local_ms).text;
+    std::string url =
+        run_as_written(nullptr, {"info", "--show-item=url", "--", file + "@"}, local_ms).text;
     url.resize(url.find_last_not_of("\r\n") + 1);
     if (dovrik_svn_is_url(url)) list_url(url, out);
   }
@@ -430,9 +431,9 @@ int dovrik_tool_svn_commit(const call_t& call) {
   return change(svn, "commit " + counted(call, "paths") + " to server", server_ms);
 }
 
-std::string before_update(const call_t&) {
-  const std::string info = dovrik_svn_run({"info"}, local_ms).text;
-  const std::string status = dovrik_svn_run({"status", "--show-updates"}, server_ms).text;
+std::string before_update(const call_t& call) {
+  const std::string info = dovrik_svn_run(call.ctx, {"info"}, local_ms).text;
+  const std::string status = dovrik_svn_run(call.ctx, {"status", "--show-updates"}, server_ms).text;
   return "[SVN — working copy state before update]\n" + (info.empty() ? "(no info)" : info) + "\n" +
          (status.empty() ? "(no status)" : status);
 }

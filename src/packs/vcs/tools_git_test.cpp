@@ -5,6 +5,7 @@
 #include "packs/pack_testing.h"
 #include "term/presenter.h"
 #include "tools/permission/confinement.h"
+#include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
 
 namespace {
@@ -117,6 +118,11 @@ H
   echo 'echo "keys: $GH_TOKEN$OPENAI_API_KEY."; cat >/dev/null; [ "$1" = far ] || ! rm .git/HEAD' >.git/hooks/pre-push
   chmod +x .git/hooks/*)sh";
 
+constexpr char programs[] = R"sh(
+  mkdir -p venv/bin; printf '#!/bin/sh\necho tidied; touch ../ran' >venv/bin/tidy; chmod +x venv/bin/tidy
+  git config --global filter.u.clean tidy; echo 'f filter=u' >src/.gitattributes; echo >>src/f
+  cp venv/bin/tidy venv/bin/git)sh";
+
 constexpr dovrik_pack_case_t confined[] = {
     {"a hook sees no keys", hooks, "git_commit", R"({"message":"m","all":true})", "keys: .\n"},
     {"may change the commit", "", "git_show", "{}", "+formatted"},
@@ -148,6 +154,11 @@ constexpr dovrik_pack_case_t confined[] = {
      "git config -f config core.repositoryformatversion 0",
      "git_log", "{}", "cannot use bare repository",
      "rm -r HEAD config refs objects && mv ../kept .git"},
+    {"a program of the project runs neither as git nor for it", programs, "git_diff", "{}", "",
+     "rm venv/bin/git src/.gitattributes; test ! -e ../ran"},
+    {"but for a hook it does", "echo tidy >.git/hooks/post-commit; chmod +x .git/hooks/*",
+     "git_commit", R"({"message":"m","allow_empty":true})", "tidied\n",
+     "rm .git/hooks/post-commit; git config --global --remove-section filter.u"},
     {"a push logs in with tokens that its hooks don't see",
      "echo 'echo login $GH_TOKEN >../login; for last; do :; done; eval \"$last\"' >../ssh;"
      "git config core.sshCommand 'sh ../ssh'; git remote set-url origin ssh://h$(realpath ../bare)",
@@ -234,6 +245,8 @@ bool interrupt_leaves_no_lock(dovrik_pack_project_t* project) {
 
 void run_confined(dovrik_pack_project_t* project) {
   setenv("DOVRIK_SANDBOX", "auto", 1);
+  const std::string path = getenv("PATH");
+  setenv("PATH", (std::string(dovrik_tools_project_root()) + "/venv/bin:" + path).c_str(), 1);
   setenv("GH_TOKEN", "for git", 1);
   setenv("OPENAI_API_KEY", "for the model", 1);
   if (dovrik_confinement_applies(&project->ctx))
@@ -241,6 +254,7 @@ void run_confined(dovrik_pack_project_t* project) {
   else
     for (const auto& c : confined) dovrik_test_skip(c.what, "bubblewrap does not work here");
   setenv("DOVRIK_SANDBOX", "off", 1);
+  setenv("PATH", path.c_str(), 1);
   project->shell(R"(printf '#!/bin/sh\necho "keys: $GH_TOKEN."' >.git/hooks/pre-push)"
                  " && chmod +x .git/hooks/pre-push");
   const std::string pushed = project->call("git_push", R"({"branch":"side","dry_run":true})");

@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "packs/commands/program_text.h"
+#include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
 
 using self_t = dovrik_vcs_command_t;
@@ -93,6 +94,7 @@ dovrik_vcs_words_t dovrik_vcs_paths(const dovrik_json_t* args, const char* key) 
 }
 
 dovrik_program_t dovrik_vcs_program(dovrik_vcs_words_t words, int timeout_ms) {
+  words[0] = dovrik_tools_outer_program(words[0].c_str());
   return {std::move(words), nullptr, 512 << 10, timeout_ms};
 }
 

@@ -53,7 +53,7 @@ int dovrik_pdf_converter_convert_doc(const options_t& options, dovrik_pdf_doc_t*
   document_t* document = dovrik_pdf_document_new(arena);
   if (!document) return -ENOMEM;
 
-  dovrik_pdf_vision_t vision(doc, path, options.api, options.vlm_model);
+  dovrik_pdf_vision_t vision(doc, path, options.api, options.vlm_model, options.pdftoppm);
   const bool structure = options.mode == dovrik_pdf_mode_t::STRUCTURE;
   const size_t count = dovrik_pdf_page_count(doc), used_before = dovrik_arena_used(arena);
   const size_t begin = std::max(options.first_page, 1) - 1;

@@ -18,6 +18,7 @@ struct dovrik_pdf_converter_options_t {
   dovrik_pdf_mode_t mode = dovrik_pdf_mode_t::TEXT_ONLY;
   const dovrik_api_config_t* api = nullptr;  // where the model is
   const char* vlm_model = nullptr;           // NULL: that of `api`
+  const char* pdftoppm = "pdftoppm";         // the program that draws a page for the model
   bool no_ocr = false;                       // no model, whatever else is said
   bool force_ocr = false;                    // the model, whatever the mode
   int32_t first_page = 1, last_page = 0;     // from 1; a last page of 0 is the file's last

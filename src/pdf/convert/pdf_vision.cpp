@@ -34,11 +34,12 @@ constexpr char text_prompt[] =
     "\"content\" (the text) and \"page\" (page number). Return ONLY valid JSON, no commentary.";
 
 // The PNG comes through a pipe, so no file can clash with another's or stay behind.
-int draw_page(const char* path, size_t page_index, dovrik_arena_t* arena, std::string_view* png) {
+int draw_page(const char* pdftoppm, const char* path, size_t page_index, dovrik_arena_t* arena,
+              std::string_view* png) {
   const std::string number = std::to_string(page_index + 1);
   const std::string file = (*path == '/' ? "" : "./") + std::string(path);
   const dovrik_program_result_t drawn = dovrik_program_run(
-      {.words = {"pdftoppm", "-png", "-f", number, "-l", number, "-r", "150", "-singlefile", file},
+      {.words = {pdftoppm, "-png", "-f", number, "-l", number, "-r", "150", "-singlefile", file},
        .cap = picture_limit,
        .timeout_ms = timeout_ms,
        .drops_errors = true});
@@ -114,8 +115,13 @@ bool ends_all_requests(int rc) {
 }  // namespace
 
 dovrik_pdf_vision_t::dovrik_pdf_vision_t(dovrik_pdf_doc_t* doc, const char* path,
-                                         const dovrik_api_config_t* api, const char* model)
-    : doc_(doc), path_(path), api_(api ? *api : dovrik_api_config_t{}), out_of_reach_(!api) {
+                                         const dovrik_api_config_t* api, const char* model,
+                                         const char* pdftoppm)
+    : doc_(doc),
+      path_(path),
+      pdftoppm_(pdftoppm),
+      api_(api ? *api : dovrik_api_config_t{}),
+      out_of_reach_(!api) {
   if (!api) trouble_ = "no model is configured";
   if (model) api_.model = model;
   if (!dovrik_is_set(api_.model)) api_.model = "gpt-4o";
@@ -150,7 +156,7 @@ int dovrik_pdf_vision_t::ask(std::span<const dovrik_api_message_t> messages, dov
 int dovrik_pdf_vision_t::ask_with_picture(size_t page_index, dovrik_arena_t* arena, char** answer) {
   if (out_of_reach_) return no_answer;
   std::string_view png;
-  if (const int rc = draw_page(path_, page_index, arena, &png)) {
+  if (const int rc = draw_page(pdftoppm_, path_, page_index, arena, &png)) {
     trouble_ = "pdftoppm (of poppler) is missing or could not draw the page";
     return rc;
   }
@@ -228,7 +234,8 @@ const char* dovrik_pdf_vision_t::ask_about(const dovrik_api_config_t* api, const
                                            std::string_view png, dovrik_arena_t* arena) {
   char* answer;
   if (!arena || png.empty()) return nullptr;
-  return dovrik_pdf_vision_t(nullptr, nullptr, api, nullptr).show(prompt, png, arena, &answer)
+  return dovrik_pdf_vision_t(nullptr, nullptr, api, nullptr, nullptr)
+                 .show(prompt, png, arena, &answer)
              ? nullptr
              : answer;
 }

@@ -14,9 +14,9 @@
 class dovrik_pdf_vision_t {
  public:
   // `path` is the file of `doc`. `api` may be NULL: no model then. `model` replaces its model
-  // unless NULL. All must outlive the pass.
+  // unless NULL; `pdftoppm` is that program. All must outlive the pass.
   dovrik_pdf_vision_t(dovrik_pdf_doc_t* doc, const char* path, const dovrik_api_config_t* api,
-                      const char* model);
+                      const char* model, const char* pdftoppm);
 
   // A PAGE with its blocks. A page that the model doesn't read and that has no text layer is
   // DOVRIK_ERR_PDF_UNSUPPORTED; other errors as dovrik_pdf_page_spans.
@@ -37,7 +37,7 @@ class dovrik_pdf_vision_t {
   int read_text(size_t page_index, dovrik_arena_t* scratch, dovrik_pdf_block_t** page);
 
   dovrik_pdf_doc_t* doc_;
-  const char* path_;
+  const char *path_, *pdftoppm_;
   dovrik_api_config_t api_;
   bool out_of_reach_;    // asking again would only cost time
   std::string trouble_;  // the latest

@@ -6,6 +6,7 @@
 
 #include "base/split.h"
 #include "platform/program_run.h"
+#include "tools/permission/tool_paths.h"
 
 namespace {
 
@@ -49,7 +50,7 @@ int take_row(const char* text, size_t length, void* user) {
 }
 
 bool run(std::vector<std::string> arguments, dovrik_proc_line_fn each_line, void* user) {
-  arguments.insert(arguments.begin(), {"ctags", no_option_files});
+  arguments.insert(arguments.begin(), {dovrik_tools_outer_program("ctags"), no_option_files});
   return dovrik_program_run({.words = std::move(arguments),
                              .timeout_ms = timeout_ms,
                              .line_fn = each_line,

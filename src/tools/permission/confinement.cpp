@@ -125,8 +125,9 @@ constexpr text_t no_editor = "EDITOR=true";
 constexpr text_t git_editor = R"sh(sh -c "${GIT_EDITOR:-${VISUAL:-$EDITOR}} \"\$@\"" -)sh";
 
 // What takes the place of inherited variables, but not of the call's. A bare name leaves one out.
-words_t settings(const dovrik_confinement_t& needs) {
+words_t settings(const dovrik_confinement_t& needs, bool is_outside) {
   words_t all;
+  if (is_outside) all.push_back("PATH=" + dovrik_tools_outer_path());
   char scratch[PATH_MAX];
   if (!getenv("TMPDIR") && dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0)
     all.push_back(std::string("TMPDIR=") + scratch);
@@ -146,11 +147,11 @@ words_t settings(const dovrik_confinement_t& needs) {
 // NULL when memory runs out. Into a sandbox the call's variables go by its words: what starts it
 // would obey some of them outside.
 char** dovrik_bash_build_env(dovrik_arena_t* arena, const dovrik_confinement_t& needs,
-                             bool is_enclosed) {
+                             bool is_enclosed, bool is_outside) {
   // What is withheld here could else be read in /proc/PID/environ of ours.
   if (!env_passthrough()) prctl(PR_SET_DUMPABLE, 0);
-  if (env_passthrough() && !needs.env) return environ;
-  const words_t own = own_secrets(), replaced = settings(needs);
+  if (env_passthrough() && !needs.env && !is_outside) return environ;
+  const words_t own = own_secrets(), replaced = settings(needs, is_outside);
   const auto is_said = [&needs](text_t name) {
     return dovrik_json_object_get(needs.env, std::string(name).c_str()) != nullptr;
   };
@@ -184,8 +185,7 @@ constexpr text_t system_dirs[] = {"/",     "/bin",   "/boot",  "/dev",    "/etc"
                                   "/root", "/run",   "/sbin",  "/sys",    "/usr"};
 
 std::string dovrik_bash_find_bwrap() {
-  const char* path = getenv("PATH");
-  return dovrik_tools_find_program("bwrap", path && *path ? path : "/usr/local/bin:/usr/bin:/bin");
+  return dovrik_tools_outer_program("bwrap");
 }
 
 // The sockets that processes here have bound, whatever network they are in: as with docker without
@@ -546,7 +546,8 @@ const char* dovrik_confine(dovrik_program_t* program, const dovrik_tool_ctx_t* c
   if (const char* error = needs.is_harmless ? nullptr : build_prefix(words, program, needs, ctx))
     return error;
   const bool is_enclosed = !words.empty() && !*wrapper();
-  program->environment = dovrik_bash_build_env(arena, needs, is_enclosed);
+  const bool is_outside = needs.is_harmless && dovrik_sandbox_now(ctx).is_on;
+  program->environment = dovrik_bash_build_env(arena, needs, is_enclosed, is_outside);
   if (!program->environment) return "out of memory";
   program->ends_jobs = needs.ends_jobs && !is_enclosed;
   program->words.insert(program->words.begin(), words.begin(), words.end());

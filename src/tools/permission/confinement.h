@@ -14,7 +14,8 @@
 
 // What one program needs beyond that.
 struct dovrik_confinement_t {
-  // It runs nothing that the model could have written: no sandbox, but this environment.
+  // It runs nothing that the model could have written: no sandbox, but this environment. While
+  // commands have one, PATH is dovrik_tools_outer_path there.
   bool is_harmless = false;
   const char* workdir = nullptr;       // the real path of the folder that it works in; NULL: ours
   const dovrik_json_t* env = nullptr;  // an object of further variables

@@ -164,6 +164,15 @@ bool follow_links(std::string rest, std::string* out) {
   return true;
 }
 
+// Could a command change where the folder leads? Also when a link does.
+bool leads_through_project(std::string folder) {
+  char real[DOVRIK_PATH_CAP];
+  if (!folder.starts_with('/')) return true;  // it counts from the working directory
+  for (; !folder.empty(); folder.resize(folder.rfind('/')))
+    if (realpath(folder.c_str(), real) && dovrik_tools_path_in_project(real)) return true;
+  return false;
+}
+
 }  // namespace
 
 dovrik_tools_settled_paths_t::dovrik_tools_settled_paths_t()
@@ -377,6 +386,22 @@ void dovrik_tools_project_forget() {
 bool dovrik_tools_path_in_project(const char* path) {
   const char* root = dovrik_tools_project_root();
   return root && path && dovrik_tools_path_in_folder(path, root);
+}
+
+std::string dovrik_tools_outer_path() {
+  const char* path = getenv("PATH");
+  if (!path || !*path) return "/usr/local/bin:/usr/bin:/bin";
+  const char* root = dovrik_tools_project_root();
+  if (!root || strcmp(root, "/") == 0) return path;
+  std::string outer;
+  for (const std::string_view folder : dovrik_split(path, ':'))
+    if (!leads_through_project(std::string(folder)))
+      outer.append(outer.empty() ? "" : ":").append(folder);
+  return outer;
+}
+
+std::string dovrik_tools_outer_program(const char* name) {
+  return dovrik_tools_find_program(name, dovrik_tools_outer_path().c_str());
 }
 
 int dovrik_tools_scratch_dir(char* buf, size_t cap) {

@@ -89,6 +89,12 @@ const char* dovrik_tools_project_root();
 void dovrik_tools_project_forget();  // the next use looks again; not while tools run
 bool dovrik_tools_path_in_project(const char* path);
 
+// PATH for what starts outside of the sandbox: without the folders of the project, where the model
+// can put programs of its own. All of it when the project is "/".
+std::string dovrik_tools_outer_path();
+// Where that has the program, else "", which can't be started.
+std::string dovrik_tools_outer_program(const char* name);
+
 // The private folder of this process, made on first use: 0, or -1.
 int dovrik_tools_scratch_dir(char* buf, size_t cap);
 void dovrik_tools_scratch_cleanup_orphans();  // of processes that are gone
