@@ -25,6 +25,10 @@ struct source_t {
   std::string path, name;
 };
 
+bool is_same(const struct stat& a, const struct stat& b) {
+  return a.st_dev == b.st_dev && a.st_ino == b.st_ino;
+}
+
 const format_t* writable_format_of(std::string_view path) {
   const format_t* format = dovrik_archive_format_from_path(path);
   return format && format->name ? format : nullptr;
@@ -77,8 +81,10 @@ int read_source_argument(const call_t& call, std::vector<const char*>* written) 
   return 0;
 }
 
-// A link is packed as what it leads to, under its own name.
-int check_source(const call_t& call, const char* written, source_t* source) {
+// A link is packed as what it leads to, under its own name. `old` is the archive that will be
+// replaced.
+int check_source(const call_t& call, const char* written, const struct stat& old,
+                 source_t* source) {
   if (const int rc = dovrik_archive_resolve(call, tool, "source", written,
                                             dovrik_tools_path_check_proc, &source->path))
     return rc;
@@ -92,19 +98,24 @@ int check_source(const call_t& call, const char* written, source_t* source) {
     return call.answer(
         -1, "archive_create: %s is not a regular file or directory (skipping FIFO/device/socket)",
         path);
+  if (is_same(info, old))
+    return call.answer(DOVRIK_ERR_TOOL_SCHEMA,
+                       "archive_create: %s is the archive itself; leave it out of 'source', or "
+                       "choose another archive_path",
+                       path);
   char entry[DOVRIK_PATH_CAP];
   const char* named = dovrik_tools_path_normalize_entry(written, entry) == 0 ? entry : path;
   source->name = named[1] ? strrchr(named, '/') + 1 : ".";
   return 0;
 }
 
-int read_sources(const call_t& call, std::vector<source_t>* sources) {
+int read_sources(const call_t& call, const struct stat& old, std::vector<source_t>* sources) {
   std::vector<const char*> written;
   if (const int rc = read_source_argument(call, &written)) return rc;
   std::set<std::string> names;
   for (const char* path : written) {
     source_t& source = sources->emplace_back();
-    if (const int rc = check_source(call, path, &source)) return rc;
+    if (const int rc = check_source(call, path, old, &source)) return rc;
     if (!names.insert(source.name).second)
       return call.answer(DOVRIK_ERR_TOOL_SCHEMA, "archive_create: two sources are named '%s'",
                          source.name.c_str());
@@ -112,7 +123,6 @@ int read_sources(const call_t& call, std::vector<source_t>* sources) {
   return 0;
 }
 
-// `old` is the archive that will be replaced.
 int write_archive(const call_t& call, const format_t& format, int fd, const struct stat& old,
                   const std::vector<source_t>& sources, dovrik_archive_left_out_t* unreadable,
                   dovrik_archive_left_out_t* unsupported) {
@@ -139,7 +149,7 @@ int write_archive(const call_t& call, const format_t& format, int fd, const stru
               dovrik_tools_perm_may_read(call.ctx, item.path.c_str(), source.path.c_str()),
               item.name))
         return dovrik_archive_walk_prune;
-      if (item.info.st_dev == old.st_dev && item.info.st_ino == old.st_ino) return 0;
+      if (is_same(item.info, old)) return 0;
       const int rc =
           is_zip ? dovrik_zip_writer_add_item(&zip, item) : dovrik_tar_add_item(&tar, item);
       return unsupported->unless(rc != DOVRIK_ERR_ARCHIVE_METHOD, item.name) ? rc : 0;
@@ -180,7 +190,7 @@ int dovrik_tool_archive_create(const call_t& call) {
                        call.dry_run() ? "[dry_run] " : "", target);
   if (const int rc = exists ? check_replaceable(call, target, info) : 0) return rc;
   std::vector<source_t> sources;
-  if (const int rc = read_sources(call, &sources)) return rc;
+  if (const int rc = read_sources(call, info, &sources)) return rc;
   const char* plural = sources.size() == 1 ? "" : "s";
   if (call.dry_run())
     return call.answer(
