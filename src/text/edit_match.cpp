@@ -253,8 +253,9 @@ class search_t {
   int choose(span_t* match, int* count);
 
   const char* message = nullptr;
-  int score = 0;      // of the chosen match
-  bool crlf = false;  // line feeds of the replacement may have to become CR LF
+  size_t starts[3] = {};  // of the first matches that choose() has seen
+  int score = 0;          // of the chosen match
+  bool crlf = false;      // line feeds of the replacement may have to become CR LF
 
  private:
   int fail(int code, const char* text) {
@@ -465,6 +466,7 @@ int search_t::choose(span_t* match, int* count) {
     if (rc == 0) break;
     // Places that are less like the needle don't make the best one ambiguous.
     if (best && picks_[next_pick_ - 1].distance > picks_[best_pick_].distance) continue;
+    if (seen < int(std::size(starts))) starts[seen] = next_match.start;
     if (seen < INT_MAX) seen++;
     const bool chosen = best ? next_pick_ - 1 == best_pick_ : seen == wanted;
     if (chosen) {
@@ -836,6 +838,7 @@ int dovrik_match_find(dovrik_arena_t* arena, const char* text, size_t text_len, 
   if (rc == 0) rc = search.choose(&match, &result->count);
   result->message = search.message;
   if (rc < 0) return rc;
+  std::copy(std::begin(search.starts), std::end(search.starts), result->starts);
   result->score = search.score;
   if (rc == 0) return 0;
   result->found = true;

@@ -48,6 +48,7 @@ struct dovrik_match_result_t {
   // Matches in the region. Without nth_occurrence a regular expression stops at the first one, and
   // fuzzy mode counts only those that are as good as the best.
   int count;
+  size_t starts[3];     // where the first of them begin in the text
   const char* message;  // why the search failed or could not find anything, or NULL
   int score;            // fuzzy mode: likeness of the best place, per cent
 };

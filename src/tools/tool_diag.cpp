@@ -184,12 +184,13 @@ void diag_not_found(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const c
   match_t best;
   std::string mistake;
   if (needle_len && haystack_len) {
+    best = closest_match({needle, needle_len}, {haystack, haystack_len});
     std::string_view place;
-    mistake = explain(noun, {needle, needle_len}, {haystack, haystack_len}, &place);
-    // All letters are there.
-    best = place.empty() ? closest_match({needle, needle_len}, {haystack, haystack_len})
-                         : match_t{std::min(squeezed(place).size(), needle_len - 1),
-                                   static_cast<size_t>(place.data() - haystack)};
+    if (best.length < needle_len)
+      mistake = explain(noun, {needle, needle_len}, {haystack, haystack_len}, &place);
+    if (!place.empty())  // all letters are there
+      best = {std::min(squeezed(place).size(), needle_len - 1),
+              static_cast<size_t>(place.data() - haystack)};
   }
   const size_t percent = needle_len ? best.length * 100 / needle_len : 0;
   const size_t line = line_of_offset(haystack, haystack_len, best.offset);

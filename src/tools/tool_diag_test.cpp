@@ -16,7 +16,7 @@ void keep_line(const char* text, size_t length, int, void* user) {
 }  // namespace
 
 int test_tool_diag() {
-  dovrik_test_plan(11);
+  dovrik_test_plan(12);
   dovrik_arena_scope_t arena;
   std::string lines;
   dovrik_presenter_t presenter = {};
@@ -57,6 +57,8 @@ int test_tool_diag() {
               .ends_with("at line 4). The lines of 'old_string' begin with line numbers, which are "
                          "not in the file: leave them out"),
       "other white space and copied line numbers are named");
+  dovrik_test_ok(says("a\tb", "1\na\tb").ends_with("(closest match: 100% at line 2)"),
+                 "nothing is wrong with a text that is there");
 
   const std::string quotes = "x\nputs(\"it\u2019s\\n\");\nreturn count;\n";
   dovrik_test_ok(

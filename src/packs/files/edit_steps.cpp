@@ -2,7 +2,9 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <span>
 
 #include "base/arena.h"
 #include "base/clock.h"
@@ -89,8 +91,20 @@ dovrik_edit_draft_t::outcome_t dovrik_edit_draft_t::apply(const dovrik_json_t* e
     return match_failed;
   }
   matches = result.count;
-  if (!result.found) return not_found;
-  if (matches > 1 && !all && location.nth_occurrence == 0) return ambiguous;
+  if (!result.found) {
+    if (mode != DOVRIK_MATCH_REGEX && dovrik_json_object_get(edit, "location") &&
+        dovrik_match_find(scratch, now.data(), now.size(), from.data(), from.size(), mode, &options,
+                          nullptr, &result) == 0)
+      elsewhere_ = now.substr(result.offset, result.length);
+    return not_found;
+  }
+  if (matches > 1 && !all && location.nth_occurrence == 0) {
+    message.clear();
+    for (const size_t start : std::span(result.starts).first(std::min(matches, 3)))
+      message.append(message.empty() ? "" : ", ")
+          .append(std::to_string(line_of_offset(now.data(), now.size(), start)));
+    return ambiguous;
+  }
   dovrik_match_out_t next = {};
   const int count =
       dovrik_match_replace(scratch, now.data(), now.size(), from.data(), from.size(), to.data(),
@@ -111,11 +125,13 @@ dovrik_edit_draft_t::outcome_t dovrik_edit_draft_t::apply(const dovrik_json_t* e
 const char* dovrik_edit_draft_t::nearest_miss(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena,
                                               const std::string& label, const char* path,
                                               const dovrik_json_t* edit) const {
-  const std::string_view from = dovrik_pack_text(edit, "old_string");
+  const std::string_view from =
+      elsewhere_.empty() ? dovrik_pack_text(edit, "old_string") : elsewhere_;
   const char* sentence = nullptr;
   diag_not_found(ctx, arena, label.c_str(), "old_string", path, from.data(), from.size(),
                  text().data(), text().size(), &sentence);
-  return sentence;
+  if (elsewhere_.empty()) return sentence;
+  return dovrik_arena_sprintf(arena, "%s. It stands there, but 'location' leaves it out", sentence);
 }
 
 bool dovrik_edit_show_change(const dovrik_tool_ctx_t* ctx, const char* path,

@@ -40,7 +40,7 @@ class dovrik_edit_draft_t {
   int replacements = 0;
   // Of the last step:
   int matches = 0, code = 0;
-  std::string message;
+  std::string message;  // why it failed; the first lines of an ambiguous text
 
   ~dovrik_edit_draft_t() { free(edited_.data); }
 
@@ -61,6 +61,7 @@ class dovrik_edit_draft_t {
 
  private:
   dovrik_match_out_t edited_ = {};
+  std::string_view elsewhere_;  // the edit's text, where only its location leaves it out
 };
 
 // For previews: shows the user the diff between the file and a text. False when it can't.

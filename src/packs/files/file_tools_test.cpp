@@ -224,7 +224,13 @@ constexpr edit_t edits[] = {
     {"one\r\ntwo\r\n", R"("old_string":"one\ntwo\n","new_string":"1\n2\n3\n")", "1\r\n2\r\n3\r\n",
      "replaced 1 occurrence(s) in @/file"},
     {"one\ntwo", R"("old_string":"two","new_string":"2")", "one\n2", "replaced 1"},
-    {"a a a", R"("old_string":"a","new_string":"b")", nullptr, "@/file: pattern appears 3 times"},
+    {"x\na a\n\na\na", R"("old_string":"a","new_string":"b")", nullptr,
+     "@/file: pattern appears 4 times; use replace_all=true, make it unique, or set "
+     "location.nth_occurrence (first in lines 2, 2, 4)"},
+    {"1\n2\r\na\r\nb\r\n", R"("old_string":"a\nb","new_string":"","location":{"line_end":2})",
+     nullptr,
+     "edit_file (location): 'old_string' not found in @/file (closest match: 100% at line 3). It "
+     "stands there, but 'location' leaves it out"},
     {"a a a", R"("old_string":"a","new_string":"b","replace_all":true)", "b b b", "replaced 3"},
     {"a a a", R"("old_string":"a","new_string":"","location":{"nth_occurrence":2})", "a  a",
      "replaced 1"},
