@@ -129,9 +129,10 @@ int dovrik_repl_session_load(const char* id) {
   if (strcmp(id, session()->id) != 0) forget_empty_session();
   // The conversation may not fit beside longer descriptions of the tools.
   dovrik_repl_state_t* state = dovrik_repl_current;
-  if (*header.schema_mode && !state->options->tool_schema_mode)
-    dovrik_utf8_copy(state->acting.tool_schema_mode, sizeof state->acting.tool_schema_mode,
-                     header.schema_mode);
+  if (!state->options->tool_schema_mode)
+    strcpy(state->acting.tool_schema_mode, strcmp(header.schema_mode, "compact") == 0
+                                               ? "compact"
+                                               : state->config->tool_schema_mode);
   state->turn_config.tool_schema_mode = state->acting.tool_schema_mode;
   if (strcmp(state->acting.tool_schema_mode, header.schema_mode) != 0)
     *dovrik_context_tools(loaded) = {};

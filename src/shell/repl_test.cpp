@@ -88,13 +88,18 @@ std::string test_saving(const dovrik_model_server_t& server) {
     unlink((dovrik_data_dir("sessions") + "/" + old + ".lock").c_str());
     unlink((dovrik_data_dir("sessions") + "/" + old + ".memory.md").c_str());
   }
+  const size_t full = server.requests().back().size();
+  configure("tool_schema_mode = compact\n");
   talk_t third(server, "--system MINE --session " + id);
   went = third.expect("[gc: 1 session removed (>7d old)]") && third.expect("Resumed session") &&
          third.turn("three") && third.leave() &&
          has(third.output, "To go on: dovrik --session " + id);
-  dovrik_test_ok(
-      went && has(server.requests().back(), "\"MINE\"") && has(server.requests().back(), "re: one"),
-      "a session comes back, spared by the clean-up, with this run's system prompt");
+  dovrik_test_ok(went && has(server.requests().back(), "\"MINE\"") &&
+                     has(server.requests().back(), "re: one") &&
+                     server.requests().back().size() < full / 2,
+                 "a session comes back, spared by the clean-up, with this run's system prompt and "
+                 "short tools");
+  configure("");
   return id;
 }
 
