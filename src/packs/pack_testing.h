@@ -12,6 +12,7 @@
 #include "packs/builtins.h"
 #include "selftest/shell.h"
 #include "selftest/tap.h"
+#include "term/presenter.h"
 #include "tools/permission/tool_permission.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_testing.h"
@@ -73,6 +74,23 @@ class dovrik_pack_project_t {
     dovrik_tool_ctx_t own = ctx;
     own.perm.mode = mode;
     return dovrik_tools_check_permission(dovrik_tools_find(tool), args, &own);
+  }
+
+  // What the user sees before the question.
+  std::string shown_first(const char* tool, const char* arguments) {
+    std::string shown;
+    dovrik_presenter_t screen = {};
+    screen.user = &shown;
+    screen.tool_line = [](const char* text, size_t length, int, void* user) {
+      static_cast<std::string*>(user)->append(text, length) += '\n';
+    };
+    dovrik_tool_ctx_t own = ctx;
+    own.presenter = &screen;
+    const dovrik_arena_scope_t arena;
+    dovrik_json_t* args = nullptr;
+    dovrik_json_parse(arguments, arena, &args);
+    dovrik_tools_find(tool)->preview(args, arena, &own);
+    return shown;
   }
 
   // One assertion a case, in order and in the same folder. `is FILE FORMAT` compares a file with

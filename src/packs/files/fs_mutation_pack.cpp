@@ -171,9 +171,11 @@ struct transfer_t {
 };
 
 void show_transfer(const call_t& call, const char* tool) {
-  if (*call.str("source") && *call.str("destination"))
-    dovrik_tools_progress_printf(call.ctx, "%s: %s → %s", tool, call.str("source"),
-                                 call.str("destination"));
+  const transfer_t transfer = {call};
+  const char *from = transfer.from.written, *to = transfer.to.written;
+  if (*from && *to)
+    dovrik_tools_progress_printf(call.ctx, "%s: %s → %s%s", tool, from, to,
+                                 transfer.overwrite_note());
 }
 
 void dovrik_tool_move_file_preview(const call_t& call) {

@@ -56,9 +56,15 @@ constexpr dovrik_pack_case_t cases[] = {
 }  // namespace
 
 int test_fs_mutation_pack() {
-  dovrik_test_plan(std::size(cases) + 1);
+  dovrik_test_plan(std::size(cases) + 2);
   dovrik_pack_project_t project;
   project.run(cases);
+  dovrik_test_ok(
+      project.shown_first("copy_file", R"({"source":"f","destination":"g","overwrite":true})") ==
+              "copy_file: f → g (would overwrite existing)\n" &&
+          project.shown_first("move_file", R"({"source":"f","destination":"n"})") ==
+              "move_file: f → n\n",
+      "who is asked hears that a file would be lost");
 
   // At the end of input every question is answered with no.
   const dovrik_test_quiet_t quiet;

@@ -3,7 +3,6 @@
 
 #include "base/io_interrupt.h"
 #include "packs/pack_testing.h"
-#include "term/presenter.h"
 #include "tools/permission/confinement.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
@@ -265,23 +264,6 @@ void run_confined(dovrik_pack_project_t* project) {
       "rm .git/hooks/pre-*; git reset -q; git config --remove-section filter.t; seq 200000 >src/f");
 }
 
-// What the user sees before the question.
-std::string shown_first(dovrik_pack_project_t* project, const char* tool, const char* arguments) {
-  std::string shown;
-  dovrik_presenter_t screen = {};
-  screen.user = &shown;
-  screen.tool_line = [](const char* text, size_t length, int, void* user) {
-    static_cast<std::string*>(user)->append(text, length) += '\n';
-  };
-  dovrik_tool_ctx_t ctx = project->ctx;
-  ctx.presenter = &screen;
-  const dovrik_arena_scope_t arena;
-  dovrik_json_t* args = nullptr;
-  dovrik_json_parse(arguments, arena, &args);
-  dovrik_tools_find(tool)->preview(args, arena, &ctx);
-  return shown;
-}
-
 void test_questions() {
   dovrik_pack_project_t project(
       "git init -qb main; git config user.name T; git config user.email t@t; mkdir src;"
@@ -299,7 +281,7 @@ void test_questions() {
       {"git_reset", R"({"mode":"hard"})", " src/f  | 1 +", "unpublished"},
   };
   for (const auto& c : cases) {
-    const std::string shown = shown_first(&project, c.tool, c.arguments);
+    const std::string shown = project.shown_first(c.tool, c.arguments);
     const bool good = shown.find(c.shows) != shown.npos && shown.find(c.hides) == shown.npos;
     if (!good) fprintf(stderr, "%s\n", shown.c_str());
     dovrik_test_ok(good, (std::string("a question shows what is at stake: ") + c.tool).c_str());
