@@ -114,8 +114,8 @@ int dovrik_repl_review_approve(const char* tool, const char* arguments, void* us
 
   char summary[256];
   dovrik_tools_arg_summary(summary, sizeof summary, arguments ? arguments : "{}");
-  const std::string what = std::string("REVIEW mode is active. `") + (tool ? tool : "(unknown)") +
-                           "` may change something.";
+  const std::string what =
+      std::string("REVIEW mode is active. `") + (tool ? tool : "(unknown)") + "` is not read-only.";
   const std::string ask = std::string("Disable REVIEW mode and run this tool? Args: ") + summary;
   const std::string shown = dovrik_text_spelled_out(ask);
   const char* const header[] = {what.c_str(), shown.c_str()};

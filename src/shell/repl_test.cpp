@@ -212,6 +212,9 @@ void test_previews(const dovrik_model_server_t& server) {
   dovrik_test_ok(shows(R"("a\rb \u001b]c\u0007\r\n")", "│ a<U+000D>b <U+001B>]c<U+0007>\n") &&
                      shows(R"("\u001b[8md \u202ee\r\n")", "│ +<U+001B>[8md <U+202E>e<U+000D>\n"),
                  "a preview hides nothing of what is to be written");
+  talk_t review(server, "--review");
+  dovrik_test_ok(review.say(R"(write "r")", "`write_file` is not read-only."),
+                 "a review asks before a change");
 }
 
 void test_mirror(const dovrik_model_server_t& server) {
@@ -250,7 +253,7 @@ void test_screen(const dovrik_model_server_t& server) {
 }  // namespace
 
 int test_repl() {
-  dovrik_test_plan(16);
+  dovrik_test_plan(17);
   const dovrik_model_server_t server(reply);
   test_leftovers(server, test_saving(server));
   test_endpoint(server);
