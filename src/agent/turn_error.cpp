@@ -12,7 +12,8 @@ constexpr struct {
   const char* text;
 } errors[] = {
     {DOVRIK_ERR_TLS_HANDSHAKE, "TLS handshake failed (check server SSL config)"},
-    {DOVRIK_ERR_TLS_VERIFY, "The TLS connection failed (the reason stands above)"},
+    {DOVRIK_ERR_TLS_VERIFY,
+     "The TLS connection failed (mostly an untrusted certificate, or a server without TLS)"},
     {DOVRIK_ERR_TLS_IO, "TLS I/O error"},
     {DOVRIK_ERR_HTTP_CONNECT, "Cannot connect to API server (check host/port/firewall)"},
     {DOVRIK_ERR_HTTP_DNS, "Cannot resolve hostname (DNS)"},
