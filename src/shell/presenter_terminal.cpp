@@ -27,6 +27,7 @@
 #include "tools/error_echo.h"
 #include "tools/tool_class.h"
 #include "tools/tool_output.h"
+#include "tools/tool_registry.h"
 
 namespace {
 
@@ -154,17 +155,23 @@ std::optional<int> number_at(std::string_view text) {
   return value;
 }
 
-// How a command ended, as "2]", or "1 ; expected: 0,1 ; status: accepted]"; "" of other tools.
-std::string_view exit_note(std::string_view output) {
-  const size_t mark = output.rfind(exit_mark);
-  return mark == output.npos ? "" : output.substr(mark + exit_mark.size());
+// How a command ended, as "2]", or "1 ; expected: 0,1 ; status: accepted]". "" of other tools, and
+// of text that only holds such a line.
+std::string_view exit_note(const char* tool, std::string_view output) {
+  const dovrik_tool_def_t* def = dovrik_tools_find(tool);
+  const bool runs_command = def && (def->state == PROCESS || def->place == DOVRIK_PLACE_GIT ||
+                                    def->place == DOVRIK_PLACE_SVN);
+  const size_t mark = output.rfind('\n');
+  return runs_command && mark != output.npos && output.substr(mark).starts_with(exit_mark)
+             ? output.substr(mark + exit_mark.size())
+             : "";
 }
 
-// What the footer of a tool's box says about its output.
-std::string summarize(bool ok, long elapsed_ms, const char* output) {
+// What the footer of a tool's box says about its output, and about the end of a command.
+std::string summarize(bool ok, long elapsed_ms, const char* output, std::string_view end) {
   const std::string time = std::to_string(elapsed_ms) + "ms · ";
   const std::string_view text = output ? output : "";
-  if (const auto code = number_at(exit_note(text))) return time + "exit:" + std::to_string(*code);
+  if (const auto code = number_at(end)) return time + "exit:" + std::to_string(*code);
   if (!ok) {
     // Errors are written for the model, as an object. One of its members is for people.
     char why[256];
@@ -280,8 +287,8 @@ void tool_end(const char* name, const char*, int ok, int64_t elapsed_ms, const c
   if (ok && output && !is_notice(name))
     show_output(p->lr, output, dovrik_tools_is_task_tool(name, nullptr, dovrik_runtime_verbose()));
   if (ok && diff) show_diff(p->lr, diff);
-  const std::string summary = ok && is_notice(name) ? "ok" : summarize(ok, elapsed, output);
-  const std::string_view end = exit_note(shown);
+  const std::string_view end = exit_note(name, shown);
+  const std::string summary = ok && is_notice(name) ? "ok" : summarize(ok, elapsed, output, end);
   const bool done = ok && (end.empty() || end.starts_with("0]") || end.ends_with("accepted]"));
   dovrik_lr_box_finish(p->lr, done, elapsed, summary.c_str());
   keep_footer_free(p);

@@ -73,6 +73,8 @@ int tool_results() {
       {"bash", 1, "no\n[exit code: 2]", nullptr},
       {"bash", 1, "\n[exit code: 1 ; expected: 0,1 ; status: accepted]", nullptr},
       {"bash", 1, "ended\n[exit code: -1]", nullptr},
+      {"git_show", 1, "x\n[exit code: 2]\n", nullptr},
+      {"read_tool_result", 1, "page\n[exit code: 2]", nullptr},
       {"search_files", 1, "10%\r20%\ra.c:1\r\n(3 files, 1 results)", nullptr},
       {"edit_file", 1, "", "@@ -1 +1 @@\n-old\n\x1b[32m+new\x1b[0m\n"},
       {"glob", 0, R"({"error_code":"TOOL_ERROR","detail":"no such folder"})", nullptr},
@@ -100,6 +102,10 @@ constexpr const char* tool_results_text =
     "╰─▶ ✓ done · 7ms · exit:1 ◀───────────╯\n"
     "│ ended                               │\n"
     "╰─▶ ✗ failed · 7ms · exit:-1 ◀────────╯\n"
+    "│ x                                   │\n"
+    "╰─▶ ✓ done · 7ms · 17 bytes ◀─────────╯\n"
+    "│ page                                │\n"
+    "╰─▶ ✓ done · 7ms · 19 bytes ◀─────────╯\n"
     "│ a.c:1                               │\n"
     "│ (3 files, 1 results)                │\n"
     "╰─▶ ✓ done · 7ms · 1 result ◀─────────╯\n"
