@@ -239,12 +239,12 @@ void show_output(dovrik_lr_t* lr, std::string_view text, bool whole) {
   });
 }
 
-// The kind of a diff line. Lines that come coloured lose their escape sequences.
+// The kind of a diff line. Lines that come coloured lose their escape sequences; what ends the
+// colour of a line may stand before the next one.
 int diff_kind(std::string_view* line) {
-  if (line->starts_with("\x1b[")) {
-    const size_t end = line->find('m');
+  for (size_t end; line->starts_with("\x1b[") && (end = line->find('m')) != line->npos;) {
     const std::string_view color = line->substr(0, end + 1);
-    line->remove_prefix(std::min(color.size(), line->size()));
+    line->remove_prefix(color.size());
     if (line->ends_with("\x1b[0m")) line->remove_suffix(4);
     if (color == "\x1b[36m") return 6;
     if (color == "\x1b[32m") return 8;

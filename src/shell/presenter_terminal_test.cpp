@@ -6,6 +6,7 @@
 #include <cstring>
 #include <string>
 
+#include "base/arena.h"
 #include "packs/builtins.h"
 #include "selftest/pty.h"
 #include "selftest/screen_model.h"
@@ -13,6 +14,7 @@
 #include "shell/footer.h"
 #include "term/live_region.h"
 #include "term/output.h"
+#include "tools/files/change_diff.h"
 
 namespace {
 
@@ -150,6 +152,40 @@ void test_screens() {
   }
 }
 
+// A change as it is approved, and once more when it is done.
+int diff_twice() {
+  dovrik_footer_install(nullptr, nullptr, nullptr);
+  dovrik_presenter_terminal_t& p = presenter();
+  dovrik_lr_current = p.lr;
+  dovrik_tool_ctx_t ctx = {};
+  ctx.presenter = &p;
+  dovrik_tools_approval_print_diff("old", "new", &ctx);
+  const dovrik_arena_scope_t arena;
+  p.tool_end("edit_file", "id", 1, 7, "", dovrik_tools_approval_diff_text("old", "new", arena),
+             p.user);
+  _exit(0);
+}
+
+void test_diff() {
+  std::string old_text, new_text;
+  for (int i = 10; i < 25; i++) {
+    old_text += "old " + std::to_string(i) + "\n";
+    new_text += "new " + std::to_string(i) + "\n";
+  }
+  dovrik_test_write_file("old", old_text);
+  dovrik_test_write_file("new", new_text);
+  dovrik_test_pty terminal(60, 80, diff_twice);
+  terminal.finish();
+  const std::string& output = terminal.output;
+  bool same = true;
+  for (const char* text : {"-old 12", "+new 12"}) {
+    const size_t start = output.rfind('\n', output.find(text)) + 1;
+    const std::string row = output.substr(start, output.find('\n', start) - start);
+    same &= output.find(row, start + 1) != output.npos;
+  }
+  dovrik_test_ok(same, "a change that is done looks as it did when it was approved");
+}
+
 int ask_at_terminal() {
   dovrik_presenter_terminal_t& p = presenter();
   return p.doom_loop(nullptr, 3, p.user) * 2 + p.round_limit(100, p.user);
@@ -192,8 +228,9 @@ void test_without_region() {
 }  // namespace
 
 int test_presenter_terminal() {
-  dovrik_test_plan(5);
+  dovrik_test_plan(6);
   test_screens();
+  test_diff();
   test_questions();
   test_without_region();
   return dovrik_test_done();
