@@ -232,6 +232,7 @@ std::string start_of(std::string_view line) {
 }
 
 void show_output(dovrik_lr_t* lr, std::string_view text, bool whole) {
+  const dovrik_lr_gather_t gather(lr);
   if (!whole) text = text.substr(0, text.rfind(exit_mark));
   each_shown_line(text, whole ? whole_text : of_output, [&](std::string_view line, bool is_marker) {
     const std::string shown = whole || is_marker ? std::string(line) : start_of(line);
@@ -256,6 +257,7 @@ int diff_kind(std::string_view* line) {
 }
 
 void show_diff(dovrik_lr_t* lr, std::string_view diff) {
+  const dovrik_lr_gather_t gather(lr);
   each_shown_line(diff, of_diff, [&](std::string_view line, bool is_marker) {
     if (is_marker) return dovrik_lr_box_line(lr, line.data(), line.size(), 1);
     const int kind = diff_kind(&line);

@@ -184,6 +184,9 @@ void test_diff() {
     same &= output.find(row, start + 1) != output.npos;
   }
   dovrik_test_ok(same, "a change that is done looks as it did when it was approved");
+  int drawn = 0;
+  for (size_t at = 0; (at = output.find("ready", at)) != output.npos; at++) drawn++;
+  dovrik_test_ok(drawn > 0 && drawn < 8, "the footer isn't drawn behind every line of a diff");
 }
 
 int ask_at_terminal() {
@@ -228,7 +231,7 @@ void test_without_region() {
 }  // namespace
 
 int test_presenter_terminal() {
-  dovrik_test_plan(6);
+  dovrik_test_plan(7);
   test_screens();
   test_diff();
   test_questions();

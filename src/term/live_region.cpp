@@ -104,6 +104,8 @@ struct dovrik_lr_t {
   pen_t pen;
   int height;  // of the terminal
   int min_rows;
+  bool gathers;  // what it writes, for a dovrik_lr_gather_t
+  std::string gathered;
   timespec turn_start;
   dovrik_output_t* output;
 };
@@ -236,6 +238,10 @@ void write(dovrik_lr_t* lr, FILE* stream, std::string_view bytes) {
   if (lr->output) {
     const auto slot = stream == stdout ? lr->output->write_raw : lr->output->write_err;
     if (slot) slot(lr->output, bytes.data(), bytes.size());
+    return;
+  }
+  if (lr->gathers) {
+    lr->gathered += bytes;
     return;
   }
   lr->written_ms = dovrik_platform_monotonic_ms();
@@ -539,7 +545,7 @@ void leave_picture(dovrik_lr_t* lr) {
 void check([[maybe_unused]] dovrik_lr_t* lr) {
   [[maybe_unused]] const pen_t& pen = lr->pen;
   [[maybe_unused]] const std::vector<line_t>& lines = lr->stream.lines;
-  assert(lr->output || !pen.moved);
+  assert(lr->output || lr->gathers || !pen.moved);
   assert(pen.held.empty() || !pen.row_is_full);
   assert(lr->reach <= lr->blocks.size());
   if ([[maybe_unused]] const block_t* block = open_text(lr)) {
@@ -796,6 +802,18 @@ void dovrik_lr_diff_line(dovrik_lr_t* lr, const char* text, size_t length, int k
   const std::string line = (known ? styles[kind]() : "") + std::string(text, length) +
                            (known ? dovrik_style_reset() : "");
   add(lr, {BOX_LINE, line, "", lr->box_kind});  // a CR in it is the file's, and no progress
+}
+
+dovrik_lr_gather_t::dovrik_lr_gather_t(dovrik_lr_t* lr) : lr_(lr) {
+  if (!lr) return;
+  close_text(lr);  // which may go to another stream
+  lr->gathers = true;
+}
+
+dovrik_lr_gather_t::~dovrik_lr_gather_t() {
+  if (!lr_) return;
+  lr_->gathers = false;
+  write(lr_, stderr, std::exchange(lr_->gathered, {}));
 }
 
 void dovrik_lr_box_input_prompt(dovrik_lr_t* lr, int seconds_left) {

@@ -61,6 +61,19 @@ void dovrik_lr_diff_line(dovrik_lr_t* lr, const char* text, size_t length, int k
 void dovrik_lr_box_input_prompt(dovrik_lr_t* lr, int seconds_left);
 void dovrik_lr_box_finish(dovrik_lr_t* lr, int ok, long elapsed_ms, const char* summary);
 
+// Many lines of a box appear together, at the end of this scope: what stands at the bottom of the
+// screen is then drawn once behind them, and not behind each.
+class dovrik_lr_gather_t {
+ public:
+  explicit dovrik_lr_gather_t(dovrik_lr_t* lr);
+  ~dovrik_lr_gather_t();
+  dovrik_lr_gather_t(const dovrik_lr_gather_t&) = delete;
+  dovrik_lr_gather_t& operator=(const dovrik_lr_gather_t&) = delete;
+
+ private:
+  dovrik_lr_t* lr_;
+};
+
 // Messages of one or more lines.
 void dovrik_lr_info(dovrik_lr_t* lr, const char* text);
 void dovrik_lr_warning(dovrik_lr_t* lr, const char* text);

@@ -91,7 +91,10 @@ int taken_back() {
   dovrik_lr_truncate(lr, mark);
   dovrik_lr_box_line(lr, "kept", 4, 0);
   const size_t late = dovrik_lr_block_count(lr);
-  for (int i = 0; i < 12; i++) dovrik_lr_box_line(lr, "x", 1, 0);
+  {
+    const dovrik_lr_gather_t gather(lr);
+    for (int i = 0; i < 12; i++) dovrik_lr_box_line(lr, "x", 1, 0);
+  }
   dovrik_lr_truncate(lr, late);
   return end(lr);
 }

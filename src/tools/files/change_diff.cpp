@@ -7,6 +7,7 @@
 #include "base/arena.h"
 #include "base/split.h"
 #include "term/foreign_text.h"
+#include "term/live_region.h"
 #include "term/output.h"
 #include "term/presenter.h"
 #include "text/diff.h"
@@ -83,6 +84,7 @@ void print_line(const std::string& line, int kind) {
 int dovrik_tools_approval_print_diff(const char* old_path, const char* new_path,
                                      const dovrik_tool_ctx_t* ctx, const char* name) {
   const dovrik_presenter_t* screen = ctx ? ctx->presenter : nullptr;
+  const dovrik_lr_gather_t gather(screen ? dovrik_lr_current : nullptr);
   const int result =
       for_each_line(old_path, new_path, name, [&](const std::string& line, int kind) {
         if (screen && screen->tool_diff_line)
