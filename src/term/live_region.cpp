@@ -775,6 +775,10 @@ void dovrik_lr_reasoning_chunk(dovrik_lr_t* lr, const char* text) {
 void dovrik_lr_assistant_end(dovrik_lr_t* lr) {
   if (lr) close_text(lr);
 }
+void dovrik_lr_reasoning_end(dovrik_lr_t* lr) {
+  if (const block_t* block = lr ? open_text(lr) : nullptr; block && block->kind == REASONING)
+    close_text(lr);
+}
 
 void dovrik_lr_box_begin(dovrik_lr_t* lr, const char* name, const char* summary, int kind) {
   if (!lr) return;
@@ -836,6 +840,9 @@ void dovrik_lr_warning(dovrik_lr_t* lr, const char* text) {
 }
 void dovrik_lr_error(dovrik_lr_t* lr, const char* text) {
   message(lr, ERROR, text);
+}
+void dovrik_lr_separator(dovrik_lr_t* lr) {
+  if (lr) add(lr, {SEPARATOR});
 }
 
 void dovrik_lr_notice(const char* text) {

@@ -51,6 +51,7 @@ void dovrik_lr_turn_begin(dovrik_lr_t* lr);
 void dovrik_lr_assistant_chunk(dovrik_lr_t* lr, const char* text);
 void dovrik_lr_assistant_end(dovrik_lr_t* lr);
 void dovrik_lr_reasoning_chunk(dovrik_lr_t* lr, const char* text);
+void dovrik_lr_reasoning_end(dovrik_lr_t* lr);
 
 // A tool's box. Kinds: 0 tool, 1 info, 2 warning, 3 error. `stream` non-zero marks lines of a
 // second stream. Diff lines have the kinds of dovrik_presenter_t::tool_diff_line; empty ones are
@@ -78,6 +79,7 @@ class dovrik_lr_gather_t {
 void dovrik_lr_info(dovrik_lr_t* lr, const char* text);
 void dovrik_lr_warning(dovrik_lr_t* lr, const char* text);
 void dovrik_lr_error(dovrik_lr_t* lr, const char* text);
+void dovrik_lr_separator(dovrik_lr_t* lr);  // an empty row
 
 // An info message from anywhere, on any thread: in the process's region, once text and boxes there
 // are complete when it comes from another thread; without a region on standard error. Written past

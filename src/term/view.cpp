@@ -133,6 +133,9 @@ const dovrik_view_capture_t* dovrik_view_capture_snapshot() {
 const char* dovrik_view_capture_text(const dovrik_view_capture_t* capture) {
   return capture ? capture->text.c_str() : "";
 }
+size_t dovrik_view_capture_length(const dovrik_view_capture_t* capture) {
+  return capture ? capture->text.size() : 0;
+}
 int dovrik_view_capture_count(const dovrik_view_capture_t* capture, const char* part) {
   int count = 0;
   if (!capture || !part || !*part) return 0;
@@ -169,6 +172,11 @@ void dovrik_view_box_push(dovrik_view_box_t* box, const char* bytes, size_t leng
   box->pushed++;
 }
 
+int dovrik_view_box_ask(dovrik_view_box_t* box, const char* question, int value) {
+  if (is_open(box)) capture("[BOX_ASK]%s|%d|%d", text_or_empty(question), value, 0);
+  return 0;
+}
+
 void dovrik_view_box_finish(dovrik_view_box_t* box, int ok, long elapsed_ms, const char* summary) {
   if (!is_open(box)) return;
   capture("[BOX_FINISH]%d|%ld|%s", ok, elapsed_ms, text_or_empty(summary));
@@ -199,9 +207,37 @@ void dovrik_view_assistant_end() {
   capture("[STREAM_ASSISTANT_END]");
   dovrik_lr_assistant_end(region());
 }
+void dovrik_view_reasoning_chunk(const char* text) {
+  capture("[STREAM_REASONING_CHUNK]%s", text_or_empty(text));
+  dovrik_lr_reasoning_chunk(region(), text);
+}
+void dovrik_view_reasoning_end() {
+  capture("[STREAM_REASONING_END]");
+  dovrik_lr_reasoning_end(region());
+}
+void dovrik_view_user_prompt_done() {
+  capture("[STREAM_USER_PROMPT_DONE]");
+}
+void dovrik_view_turn_separator() {
+  capture("[STREAM_TURN_SEPARATOR]");
+  dovrik_lr_separator(region());
+}
+void dovrik_view_turn_summary(int tokens_in, int tokens_out, int tokens_reasoning,
+                              long elapsed_ms) {
+  capture("[STREAM_TURN_SUMMARY]%d|%d|%d|%ld", tokens_in, tokens_out, tokens_reasoning, elapsed_ms);
+  dovrik_lr_turn_summary(region(), tokens_in, tokens_out, tokens_reasoning, 0, 0);
+}
 void dovrik_view_info(const char* text) {
   capture("[STREAM_INFO]%s", text_or_empty(text));
   dovrik_lr_info(region(), text_or_empty(text));
+}
+void dovrik_view_warning(const char* text) {
+  capture("[STREAM_WARNING]%s", text_or_empty(text));
+  dovrik_lr_warning(region(), text_or_empty(text));
+}
+void dovrik_view_error(const char* text) {
+  capture("[STREAM_ERROR]%s", text_or_empty(text));
+  dovrik_lr_error(region(), text_or_empty(text));
 }
 
 void dovrik_view_footer_state(int state, const char* detail) {

@@ -41,6 +41,7 @@ void dovrik_view_free(dovrik_view_t* view);
 struct dovrik_view_capture_t;
 const dovrik_view_capture_t* dovrik_view_capture_snapshot();
 const char* dovrik_view_capture_text(const dovrik_view_capture_t* capture);
+size_t dovrik_view_capture_length(const dovrik_view_capture_t* capture);
 int dovrik_view_capture_count(const dovrik_view_capture_t* capture, const char* part);
 
 // One box at a time; null while another one is open. The line limit and the tag only show in
@@ -48,6 +49,7 @@ int dovrik_view_capture_count(const dovrik_view_capture_t* capture, const char* 
 dovrik_view_box_t* dovrik_view_box_begin(int max_lines, int tag, int kind, const char* name,
                                          const char* summary);
 void dovrik_view_box_push(dovrik_view_box_t* box, const char* bytes, size_t length);
+int dovrik_view_box_ask(dovrik_view_box_t* box, const char* question, int value);  // always 0
 void dovrik_view_box_finish(dovrik_view_box_t* box, int ok, long elapsed_ms, const char* summary);
 // Reasons: 0 interrupted, 1 timeout, 2 denied, 3 dry-run, 4 hook-deny, others cancelled.
 void dovrik_view_box_cancel(dovrik_view_box_t* box, int reason, const char* detail);
@@ -55,7 +57,14 @@ dovrik_view_box_t* dovrik_view_box_active();
 
 void dovrik_view_assistant_chunk(const char* text);
 void dovrik_view_assistant_end();
+void dovrik_view_reasoning_chunk(const char* text);
+void dovrik_view_reasoning_end();
+void dovrik_view_user_prompt_done();
+void dovrik_view_turn_separator();
+void dovrik_view_turn_summary(int tokens_in, int tokens_out, int tokens_reasoning, long elapsed_ms);
 void dovrik_view_info(const char* text);
+void dovrik_view_warning(const char* text);
+void dovrik_view_error(const char* text);
 
 void dovrik_view_footer_state(int state, const char* detail);
 void dovrik_view_footer_subagent(int depth, int count);
