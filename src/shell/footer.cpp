@@ -110,7 +110,8 @@ void draw(bool anew) {
   std::string bytes;
   if (has_room()) {
     const std::vector<std::string> lines = status_lines();
-    const int height = static_cast<int>(lines.size()) + 1;
+    const int height = std::max(static_cast<int>(lines.size()) + 1,
+                                std::min(g_footer.min_height, g_footer.rows - rows_left_free));
     if (anew || height > g_footer.height) bytes = set_height(height);
     if (std::string now = picture(lines); now != g_screen.drawn) {
       if (bytes.empty()) bytes = whole_screen + make_room();
@@ -260,6 +261,11 @@ void dovrik_footer_tick() {
     set_title();
   }
   dovrik_footer_redraw();
+}
+
+void dovrik_footer_set_min_height(int rows) {
+  rows = std::clamp(rows, 2, most_lines);
+  if (std::exchange(g_footer.min_height, rows) != rows) lay_out();
 }
 
 int dovrik_footer_take_layout_changed() {

@@ -41,8 +41,9 @@ struct dovrik_footer_web_t {
 };
 
 struct dovrik_footer_state_t {
-  int cols, rows;  // content width and height of the terminal
-  int height;      // rows that it takes; 0 while it isn't shown
+  int cols, rows;      // content width and height of the terminal
+  int height;          // rows that it takes; 0 while it isn't shown
+  int min_height = 2;  // though a question keeps its room
   const dovrik_context_t* context;
   const dovrik_config_t* config;
   char session_id[20];
@@ -93,6 +94,8 @@ class dovrik_footer_pause_t {
 void dovrik_footer_redraw();   // writes nothing when nothing has changed
 void dovrik_footer_refresh();  // writes it in any case: somebody may have erased it
 void dovrik_footer_tick();     // for the poll step: blinks, and shows what changed by itself
+
+void dovrik_footer_set_min_height(int rows);  // 2 to 8
 
 // 1, once, when the footer has made room anew, which erases what stood behind the cursor.
 int dovrik_footer_take_layout_changed();

@@ -36,16 +36,19 @@ const look_t& look_of(const look_t (&table)[N], int index) {
   return table[index >= 0 && index < static_cast<int>(N) ? index : 0];
 }
 
+constexpr look_t states[] = {
+    {"ready", GREEN, true}, {"preparing", YELLOW}, {"sending", YELLOW},        {"waiting", YELLOW},
+    {"responding", YELLOW}, {"tool", CYAN},        {"awaiting", MAGENTA, true}};
+
+std::string state_label(const dovrik_footer_state_t& f) {
+  const std::string label = look_of(states, f.state).text;
+  return dovrik_text_fit(stdout, *f.state_detail ? label + ":" + f.state_detail : label, false, 24);
+}
+
 segment_t state_segment(const dovrik_footer_state_t& f) {
-  static constexpr look_t states[] = {{"ready", GREEN, true},     {"preparing", YELLOW},
-                                      {"sending", YELLOW},        {"waiting", YELLOW},
-                                      {"responding", YELLOW},     {"tool", CYAN},
-                                      {"awaiting", MAGENTA, true}};
   const look_t& look = look_of(states, f.state);
-  const std::string label =
-      *f.state_detail ? std::string(look.text) + ":" + f.state_detail : look.text;
   const bool dot = f.state == DOVRIK_FOOTER_READY || f.blink_phase;
-  return {(dot ? "● " : "  ") + dovrik_text_fit(stdout, label, false, 24), look.color, look.bold};
+  return {(dot ? "● " : "  ") + state_label(f), look.color, look.bold};
 }
 
 segment_t permission_segment(const dovrik_footer_state_t& f) {
@@ -56,13 +59,17 @@ segment_t permission_segment(const dovrik_footer_state_t& f) {
           look_of(modes, mode).color, look_of(modes, mode).bold};
 }
 
-void add_context(const dovrik_context_t* context, std::vector<segment_t>* out) {
+std::string context_text(const dovrik_context_t* context) {
   const dovrik_context_fill_t fill = dovrik_context_fill(context);
-  out->push_back({dovrik_footer_format_ctx(std::min(fill.percent, 100), fill.used, fill.room,
-                                           dovrik_context_compaction_count(context))});
+  return dovrik_footer_format_ctx(std::min(fill.percent, 100), fill.used, fill.room,
+                                  dovrik_context_compaction_count(context));
+}
+
+// Empty while nothing came from a cache.
+std::string cache_text(const dovrik_context_t* context) {
   const int64_t in = dovrik_context_total_tokens_in(context);
   const int64_t cached = dovrik_context_total_tokens_cached(context);
-  if (in > 0 && cached > 0) out->push_back({"cache " + std::to_string(cached * 100 / in) + "%"});
+  return in > 0 && cached > 0 ? "cache " + std::to_string(cached * 100 / in) + "%" : "";
 }
 
 std::string model_text(const dovrik_config_t* config) {
@@ -105,12 +112,22 @@ std::vector<segment_t> segments(const dovrik_footer_state_t& f) {
   if (f.network_off) all.push_back({"net off", RED});
   if (*f.session_id) all.push_back({std::string("sid ") + f.session_id});
   all.push_back(permission_segment(f));
-  add_context(f.context, &all);
+  all.push_back({context_text(f.context)});
+  if (const std::string cache = cache_text(f.context); !cache.empty()) all.push_back({cache});
   if (f.output_limit > 0) all.push_back({"out " + std::to_string(f.output_limit)});
   all.push_back({model_text(f.config)});
   if (*f.cwd) all.push_back({f.cwd});
   add_indicators(f, &all);
   return all;
+}
+
+std::string base_style() {
+  return std::string(dovrik_style_normal_intensity()) + dovrik_style_default_fg() +
+         dovrik_style_dim();
+}
+
+int summary_width(const dovrik_footer_state_t& f) {
+  return f.cols < 1 ? 80 : f.cols;
 }
 
 }  // namespace
@@ -119,8 +136,7 @@ std::vector<std::string> dovrik_footer_build_lines(const dovrik_footer_state_t& 
                                                    size_t max_lines) {
   const int width = std::max(1, footer.cols);
   const std::string separator = dovrik_out_glyphs(stdout, " · ");
-  const std::string base =
-      std::string(dovrik_style_normal_intensity()) + dovrik_style_default_fg() + dovrik_style_dim();
+  const std::string base = base_style();
   std::vector<std::string> lines;
   int used = 0;
   for (const segment_t& segment : segments(footer)) {
@@ -142,6 +158,42 @@ std::vector<std::string> dovrik_footer_build_lines(const dovrik_footer_state_t& 
     line += text + base;
   }
   return lines;
+}
+
+std::string dovrik_footer_status_text(const dovrik_footer_state_t& footer) {
+  const int width = summary_width(footer);
+  const bool is_known = footer.state >= 0 && footer.state < static_cast<int>(std::size(states));
+  std::string text = "state " + (is_known ? state_label(footer) : "?");
+  if (width >= 40) text += " · " + permission_segment(footer).text;
+  if (width >= 52)
+    text += std::string(" · review ") + (footer.review_mode == 1   ? "review:on"
+                                         : footer.review_mode == 2 ? "review:once"
+                                                                   : "off");
+  if (width >= 64) {
+    const dovrik_footer_web_t& web = footer.web;
+    const bool runs = web.is_running && web.is_running(web.mirror);
+    text += " · web web:" + (runs ? std::to_string(web.port(web.mirror)) + "/" +
+                                        std::to_string(web.viewers ? web.viewers(web.mirror) : 0)
+                                  : "off");
+  }
+  const int percent = std::min(dovrik_context_fill(footer.context).percent, 100);
+  text += " · ctx " + std::to_string(percent) + "%";
+  if (const std::string cache = cache_text(footer.context); !cache.empty()) text += " · " + cache;
+  text += " · " + model_text(footer.config);
+  return dovrik_style_dim() + dovrik_text_line(stdout, text, false) + base_style();
+}
+
+std::string dovrik_footer_context_text(const dovrik_footer_state_t& footer) {
+  const int width = summary_width(footer);
+  const bool reasons = dovrik_context_total_tokens_reasoning(footer.context) > 0;
+  const bool caches = !cache_text(footer.context).empty();
+  std::string text = dovrik_style_dim() + context_text(footer.context);
+  if (width < 56) return text + base_style() + (caches && !reasons ? dovrik_style_reset() : "");
+  if (caches || reasons) text += base_style();
+  const std::string separator = dovrik_out_glyphs(stdout, " · ");
+  text += separator + "model " + dovrik_text_fit(stdout, model_text(footer.config), false, 34);
+  if (width >= 72) text += separator + "cwd " + dovrik_text_fit(stdout, footer.cwd, false, 36);
+  return text + dovrik_style_reset();
 }
 
 std::string dovrik_footer_rule_text(const dovrik_footer_state_t& footer) {

@@ -13,7 +13,12 @@ struct dovrik_footer_state_t;
 std::vector<std::string> dovrik_footer_build_lines(const dovrik_footer_state_t& footer,
                                                    size_t max_lines);
 
-// The line above them, without styles.
+// The same in short, a line each with styles: what the agent does and may do; how full the
+// conversation is.
+std::string dovrik_footer_status_text(const dovrik_footer_state_t& footer);
+std::string dovrik_footer_context_text(const dovrik_footer_state_t& footer);
+
+// The line above the status, without styles.
 std::string dovrik_footer_rule_text(const dovrik_footer_state_t& footer);
 
 std::string dovrik_footer_format_size(size_t count);  // "1023", "1Ki", "1.0Mi"

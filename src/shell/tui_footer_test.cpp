@@ -44,6 +44,25 @@ void test_texts() {
   memset(config.model, 'x', 100);
   dovrik_test_ok(text_of(footer, 2).ends_with("128Ki\np | " + std::string(45, 'x') + "…\n"),
                  "what is too long is cut, what has no line is left out");
+  strcpy(config.model, "m");
+  static constexpr struct {
+    int cols;
+    const char *status, *context;
+  } summaries[] = {
+      {39, "state tool:sh · ctx 0% · p | m", "ctx 0% | 0/128Ki"},
+      {52, "state tool:sh · perm plan! · review review:once · ctx 0% · p | m", "ctx 0% | 0/128Ki"},
+      {0, "state tool:sh · perm plan! · review review:once · web web:off · ctx 0% · p | m",
+       "ctx 0% | 0/128Ki · model p | m · cwd /x"},
+  };
+  footer.state = DOVRIK_FOOTER_TOOL;
+  strcpy(footer.state_detail, "sh");
+  strcpy(footer.cwd, "/x");
+  for (const auto& s : summaries) {
+    footer.cols = s.cols;
+    dovrik_test_ok(dovrik_text_filtered(dovrik_footer_status_text(footer), false) == s.status &&
+                       dovrik_text_filtered(dovrik_footer_context_text(footer), false) == s.context,
+                   "the summaries say as much as there is room for");
+  }
   dovrik_test_ok(dovrik_footer_format_ctx(7, 1023, 1 << 20, 2) == "ctx 7% | 1023/1.0Mi | cpt 2",
                  "sizes");
 }
@@ -87,6 +106,16 @@ void test_screen() {
   dovrik_test_ok(grown.finish() == 4 && below_text(grown, 11, 44).starts_with("\n────") &&
                      below_text(grown, 11, 44).find("● ready") != std::string::npos,
                  "it grows without touching the text, leaves 7 rows, and doesn't shrink");
+
+  dovrik_test_pty tall(24, 80, []() -> int {
+    dovrik_footer_install(nullptr, nullptr, nullptr);
+    dovrik_footer_set_min_height(9);
+    const int most = dovrik_footer_height();
+    dovrik_footer_set_min_height(4);
+    _exit(most * 10 + dovrik_footer_height());
+  });
+  dovrik_test_ok(tall.finish() == 84 && tall.screen().find("───\n\n\n● ready") != std::string::npos,
+                 "it takes as many rows as it is told to");
 
   dovrik_test_pty low(9, 80, fill_screen), narrow(24, 40, fill_screen);
   dovrik_test_ok(low.finish() == 0 && narrow.finish() == 0 && below_text(low, 9, 80).empty(),
@@ -158,7 +187,7 @@ void test_screen() {
 }  // namespace
 
 int test_tui_footer() {
-  dovrik_test_plan(9);
+  dovrik_test_plan(13);
   test_texts();
   test_screen();
   return dovrik_test_done();
