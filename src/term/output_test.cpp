@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <atomic>
 #include <cstring>
 #include <string>
 
@@ -121,6 +122,20 @@ void test_spinner() {
   });
   dovrik_test_ok(silent.empty(), "without a terminal a spinner is silent");
 
+  static std::atomic<int> begun, ended;
+  dovrik_term_set_tick_callback([] {
+    begun++;
+    usleep(50'000);
+    ended++;
+  });
+  dovrik_term_ticker_acquire();
+  while (begun == ended) usleep(1000);
+  const int tick = begun;
+  dovrik_term_ticker_wait_idle();
+  dovrik_test_ok(ended >= tick, "a tick that runs is waited for");
+  dovrik_term_ticker_release();
+  dovrik_term_set_tick_callback(nullptr);
+
   constexpr struct {
     long ms;
     const char* shown;
@@ -173,7 +188,7 @@ void test_fanout() {
 }  // namespace
 
 int test_output() {
-  dovrik_test_plan(8);
+  dovrik_test_plan(9);
   test_text();
   test_styles();
   test_spinner();

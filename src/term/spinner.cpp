@@ -153,6 +153,11 @@ void dovrik_term_ticker_set_raw(int on) {
   set_ticker_wish(g_raw, on);
 }
 
+void dovrik_term_ticker_wait_idle() {
+  const std::lock_guard lock(g_ticker);
+  if (g_running) dovrik_platform_timer_wait_idle(g_timer);
+}
+
 void dovrik_term_ticker_shutdown() {
   const std::lock_guard lock(g_ticker);
   g_shutdown = true;

@@ -11,6 +11,9 @@ void dovrik_term_ticker_acquire();
 void dovrik_term_ticker_release();
 void dovrik_term_ticker_set_raw(int on);  // for raw key mode
 
+// Waits until no tick is being handled.
+void dovrik_term_ticker_wait_idle();
+
 // Stops the ticker for good; for the end of the process.
 void dovrik_term_ticker_shutdown();
 
