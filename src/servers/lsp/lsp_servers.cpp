@@ -261,6 +261,14 @@ std::string dovrik_lsp_find_root(const def_t& def, std::string_view file) {
   return find_marker(def, file).first;
 }
 
+int dovrik_lsp_nearest_root(const char* path, const char* start_dir, char* out, size_t out_size) {
+  if (!dovrik_is_set(start_dir) || !out || out_size == 0) return -1;
+  const def_t* def = path ? dovrik_lsp_route(path) : nullptr;
+  const std::string root = def ? find_above(start_dir, def->root_markers, max_levels).first : "";
+  snprintf(out, out_size, "%s", root.empty() ? start_dir : root.c_str());
+  return 0;
+}
+
 bool dovrik_lsp_knows_project(const def_t& def, std::string_view file) {
   if (def.args_fn) return has_word(def.args_fn(), "--background-index=true");
   const std::string marker = find_marker(def, file).second;

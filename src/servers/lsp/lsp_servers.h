@@ -52,6 +52,10 @@ std::string dovrik_lsp_language_id(std::string_view path);
 // "/" is never looked at.
 std::string dovrik_lsp_find_root(const dovrik_lsp_server_def_t& def, std::string_view file = "");
 
+// The nearest folder from `start_dir` upward that holds a marker of the server for `path`, else
+// `start_dir`. 0, or -1 without a start or a place for the result, which is cut to it.
+int dovrik_lsp_nearest_root(const char* path, const char* start_dir, char* out, size_t out_size);
+
 // Does the server find the project's files by itself? Without a root marker, and clangd without its
 // index, it may know only those that are open. `file` as above.
 bool dovrik_lsp_knows_project(const dovrik_lsp_server_def_t& def, std::string_view file);

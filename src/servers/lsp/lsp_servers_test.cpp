@@ -22,7 +22,7 @@ int add(const char* id, const char* extensions) {
 
 int test_lsp_servers() {
   using words_t = std::vector<std::string>;
-  dovrik_test_plan(8);
+  dovrik_test_plan(9);
   dovrik_test_ok(routed("a/Foo.TS") == "tsserver" && routed("a.c/Makefile").empty(),
                  "a file goes by its extension, in any case");
   dovrik_test_write_file(
@@ -60,6 +60,17 @@ int test_lsp_servers() {
   dovrik_test_ok(moved && dovrik_lsp_find_root(*dovrik_lsp_route("x.go")) == top &&
                      dovrik_lsp_find_root(*dovrik_lsp_route("x.json")).empty(),
                  "the root is the nearest folder with a marker");
+  const std::string start = std::string(top) + "/a/b";
+  const auto nearest = [&](const char* path, const char* from, size_t size) {
+    char root[4096] = "-";
+    const int rc = dovrik_lsp_nearest_root(path, from, root, size);
+    return rc ? std::to_string(rc) : root;
+  };
+  dovrik_test_ok(nearest("x.go", start.c_str(), 4096) == top &&
+                     nearest("x.json", start.c_str(), 4096) == start &&
+                     nearest("x.xyz", start.c_str(), 3) == start.substr(0, 2) &&
+                     nearest("x.go", nullptr, 9) == "-1" && nearest("x.go", "/", 0) == "-1",
+                 "a search without a marker ends where it began");
   dovrik_test_ok(dovrik_lsp_route("x.c")->args_fn() ==
                      words_t{"--background-index=true", "--log=error",
                              "--compile-commands-dir=" + std::string(top) + "/build"},
