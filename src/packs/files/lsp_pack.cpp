@@ -10,7 +10,6 @@
 #include "servers/lsp/lsp_servers.h"
 #include "servers/rpc_message.h"
 #include "tools/files/file_access.h"
-#include "tools/files/read_paths.h"
 #include "tools/permission/tool_permission.h"
 #include "tools/tool_advice.h"
 #include "tools/tool_output.h"
@@ -100,7 +99,6 @@ int dovrik_tool_lsp_workspace_diagnostics(const dovrik_json_t* args, dovrik_aren
   }
   if (paths.empty())
     return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "'paths' is empty");
-  call.follow_files();
   answer_t answer;
   const int rc =
       dovrik_lsp_workspace_diagnostics(paths, dovrik_tools_arg_str(args, "severity"),
@@ -140,7 +138,6 @@ int dovrik_tool_lsp_workspace_symbol(const dovrik_json_t* args, dovrik_arena_t* 
   const std::string query = dovrik_tools_arg_str(args, "query");
   if (query.empty())
     return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "missing 'query'");
-  call.follow_files();
   answer_t answer;
   if (const int rc = dovrik_lsp_workspace_symbol(query.c_str(), &answer))
     return dovrik_tools_answer(arena, out_text, -1,
@@ -431,20 +428,12 @@ int dovrik_lsp_tool_call_t::locate(int (*check)(const char* path, const char** r
   place = {path, dovrik_tools_arg_int(args, "line", 0), character,
            dovrik_tools_arg_int(args, "end_line", -1),
            dovrik_tools_arg_int(args, "end_character", character)};
-  follow_files();
   return 0;
 }
 
 std::string dovrik_lsp_symbol_place(const dovrik_lsp_place_t& place, const std::string& name) {
   return "'" + name + "' at " + dovrik_rpc_line(place.path, DOVRIK_PATH_CAP) + ", line " +
          std::to_string(place.line + 1) + " counted from 1";
-}
-
-void dovrik_lsp_tool_call_t::follow_files() const {
-  const char* file;
-  int64_t mtime;
-  for (size_t i = 0; ctx && dovrik_read_paths_entry(ctx->read_paths, i, &file, &mtime) == 0; i++)
-    dovrik_lsp_follow_file(file);
 }
 
 std::string dovrik_lsp_readable_rows(const dovrik_tool_ctx_t* ctx, std::string_view rows) {

@@ -41,8 +41,6 @@ struct dovrik_lsp_tool_call_t {
   // Fills path and place from the arguments; `check` as for dovrik_tools_resolve_path. 0, or the
   // tool's result.
   int locate(int (*check)(const char* path, const char** reason));
-  // Tells the client which files the session has read.
-  void follow_files() const;
 };
 
 // The members of a schema that name a range in a file.

@@ -68,15 +68,9 @@ void dovrik_lsp_shutdown() {
                       [&set](size_t i) { dovrik_lsp_stop(set.instances[i].get()); });
   set.instances.clear();
   set.deaths.clear();
-  set.followed.clear();
   set.active = false;
   set.timeout_ms = dovrik_lsp_set_t().timeout_ms;
   dovrik_lsp_forget_servers();
-}
-
-void dovrik_lsp_follow_file(const char* path) {
-  const dovrik_turn_lock_t turn(dovrik_lsp_set().lock);
-  if (turn && dovrik_lsp_route(path)) dovrik_lsp_set().followed.insert(path);
 }
 
 void dovrik_lsp_set_timeout(int ms) {

@@ -43,9 +43,5 @@ int dovrik_lsp_is_active();
 // Stops all servers and forgets the user's definitions. Harmless when there are none.
 void dovrik_lsp_shutdown();
 
-// Names a file that the session works on. When it changes, its server gets to see it although
-// nobody asks about it: other files may depend on it.
-void dovrik_lsp_follow_file(const char* path);
-
 // For tests: another time limit in place of the 30 s, until the shutdown.
 void dovrik_lsp_set_timeout(int ms);

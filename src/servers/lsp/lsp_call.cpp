@@ -42,7 +42,7 @@ int dovrik_lsp_call_t::attach(const dovrik_lsp_server_def_t* def, const std::str
   if (const int rc = dovrik_lsp_start(def, file, &link.instance, &reply_)) return finish(rc);
   link = {link.instance, dovrik_platform_monotonic_ms() + set.timeout_ms, set.timeout_ms / 6,
           &reply_};
-  return synced_.insert(def).second ? finish(dovrik_lsp_sync(link, set.followed)) : 0;
+  return synced_.insert(def).second ? finish(dovrik_lsp_sync(link)) : 0;
 }
 
 bool dovrik_lsp_call_t::knows_project() const {

@@ -4,6 +4,8 @@
 // Steps return 0, or the operation's result with the answer's error set.
 #pragma once
 
+#include <set>
+
 #include "platform/teamwork.h"
 #include "servers/lsp/lsp.h"
 #include "servers/lsp/lsp_documents.h"

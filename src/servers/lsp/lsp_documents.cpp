@@ -146,24 +146,13 @@ const char* dovrik_lsp_read_file(const std::string& path, std::string* content, 
   return nullptr;
 }
 
-int dovrik_lsp_sync(const link_t& link, const std::set<std::string>& followed) {
+int dovrik_lsp_sync(const link_t& link) {
   dovrik_lsp_instance_t& instance = *link.instance;
   for (auto next = instance.docs.begin(); next != instance.docs.end();)
     if (const int rc = sync_one(link, &next++->second)) return rc;
   bool any = false;
   if (const int rc = dovrik_lsp_tell_changes(link, &any)) return rc;
   if (any) outdate_others(&instance, dovrik_lsp_file_clock(), nullptr);
-  for (const std::string& path : followed) {
-    struct stat status;
-    if (instance.docs.contains(path) || dovrik_lsp_route(path) != instance.def ||
-        stat(path.c_str(), &status) != 0 || changed_ns(status) < instance.started_ns ||
-        instance.followed[path] == changed_ns(status))
-      continue;
-    doc_t* doc;
-    const int rc = dovrik_lsp_did_open(link, path, &doc);
-    if (rc != 0 && rc != DOVRIK_ERR_LSP_PROTOCOL) return rc;
-    instance.followed[path] = changed_ns(status);
-  }
   while (instance.docs.size() >= max_docs) {
     const auto oldest = std::min_element(
         instance.docs.begin(), instance.docs.end(),
@@ -178,7 +167,9 @@ int dovrik_lsp_did_open(const link_t& link, const std::string& path, doc_t** out
   doc_t doc = {path, dovrik_lsp_uri_of(path)};
   auto found = instance.docs.find(path);
   if (found != instance.docs.end() && found->second.outdated && !instance.diag_provider) {
-    // Nothing else makes every server judge an unchanged text again.
+    // Nothing else makes every server judge an unchanged text again. That of TypeScript would still
+    // miss the modules that it missed before, had it not been sent the text once more.
+    if (const int rc = send_text(link, &found->second, found->second.text, false)) return rc;
     doc.version = found->second.version;
     if (const int rc = did_close(link, found->second)) return rc;
     found = instance.docs.end();

@@ -4,8 +4,6 @@
 // Results as in lsp_instance.h.
 #pragma once
 
-#include <set>
-
 #include "servers/lsp/lsp_instance.h"
 
 // The means of one operation.
@@ -20,8 +18,8 @@ struct dovrik_lsp_link_t {
 const char* dovrik_lsp_read_file(const std::string& path, std::string* content, struct stat* seen);
 
 // Sends the documents that have changed on disk, closes deleted ones and the oldest beyond 256, and
-// opens those of the followed files that have changed since the server started.
-int dovrik_lsp_sync(const dovrik_lsp_link_t& link, const std::set<std::string>& followed);
+// names the other files that have changed.
+int dovrik_lsp_sync(const dovrik_lsp_link_t& link);
 
 // Opens the document, also anew when its diagnostics may be outdated. *out lives until the next
 // sync.

@@ -55,7 +55,6 @@ struct dovrik_lsp_instance_t {
   std::unordered_map<std::string, dovrik_lsp_file_t> files{};  // of the folders, by path
   std::map<std::string, dovrik_lsp_doc_t> docs{};              // by path
   std::map<std::string, int64_t> progress{};  // announced work: until when its token counts
-  std::map<std::string, int64_t> followed{};  // the change of a file that was last passed on
 };
 
 // Starts the server of instance->def and shakes hands.

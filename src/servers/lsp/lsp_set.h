@@ -4,7 +4,6 @@
 
 #include <memory>
 #include <mutex>
-#include <set>
 #include <vector>
 
 #include "servers/lsp/lsp_instance.h"
@@ -15,7 +14,6 @@ struct dovrik_lsp_set_t {
   int timeout_ms = 30000;
   std::vector<std::unique_ptr<dovrik_lsp_instance_t>> instances;
   std::map<const dovrik_lsp_server_def_t*, int> deaths;
-  std::set<std::string> followed;
 };
 
 dovrik_lsp_set_t& dovrik_lsp_set();

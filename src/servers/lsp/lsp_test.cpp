@@ -39,11 +39,12 @@ void test_diagnostics() {
   dovrik_test_ok(diagnostics(c.write("bare.fake", "é😀BAD BARE")) == rows,
                  "a report without version is one on the first text");
   const std::string header = c.write("header.fake", "new");
-  dovrik_lsp_follow_file(header.c_str());
   diagnostics(a);
   const std::string log = c.log();
-  dovrik_test_ok(has(log, "header.fake") && has(log, "FIX"),
-                 "a document is judged again when another file of the session has changed");
+  dovrik_test_ok(has(log, "header.fake") && !has(log, "new") &&
+                     log.find("didChange\"") < log.find("didClose") && has(log, "didOpen"),
+                 "a document is judged again when another file has changed, which is only named");
+  diagnostics(header);
   unlink(header.c_str());
   dovrik_test_ok(diagnostics(b) == "(no diagnostics)" && has(c.log(), "didClose"),
                  "a deleted document is closed");
