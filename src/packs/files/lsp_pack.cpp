@@ -24,7 +24,7 @@ int conclude(const call_t& call, int rc, const answer_t& answer) {
     return dovrik_tools_answer(call.arena, call.out_text, -1, "%s failed (rc=%d): %s", call.tool,
                                rc, answer.error.c_str());
   const char* warning = answer.incomplete
-                            ? "[The server is still reading the project: this may be incomplete.]\n"
+                            ? "[Incomplete, maybe: the server may still be reading the project.]\n"
                             : "";
   return dovrik_tools_answer(call.arena, call.out_text, 0, "%s%s", warning, answer.text.c_str());
 }

@@ -68,11 +68,12 @@ int dovrik_lsp_call_t::open(const char* path) {
 int dovrik_lsp_call_t::settle(bool for_edit) {
   bool busy = false;
   if (const int rc = dovrik_lsp_settle(link, for_edit, &busy)) return finish(rc);
-  answer_->incomplete |= busy;
+  // Nothing tells when a server is ready that neither publishes diagnostics nor announces its work.
+  answer_->incomplete |= busy || (link.instance->diag_provider && !link.instance->announces);
   if (!busy || !for_edit) return 0;
   return fail(DOVRIK_ERR_LSP_TIMEOUT,
-              "the server is still reading the project, and its edit might miss files; try again "
-              "later");
+              "the server may still be reading the project, and its edit might miss files; try "
+              "again later");
 }
 
 int dovrik_lsp_call_t::request(const char* method, const std::string& params) {

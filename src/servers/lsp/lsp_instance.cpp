@@ -15,12 +15,12 @@ constexpr int unused_token_ms = 2000;  // not every token that is asked for gets
 constexpr size_t max_tokens = 1024;
 
 // Servers do less for a client that declares less: without "workspaceFolders" some rename in one
-// file only, without "publishDiagnostics" and "callHierarchy" some keep silent, and without
-// "dynamicRegistration" some publish diagnostics before they know them.
+// file only, and without "publishDiagnostics" and "callHierarchy" some keep silent. What a server
+// publishes also tells that it has read the project, so none is invited to wait for questions.
 constexpr const char* capabilities =
     R"({"general":{"positionEncodings":["utf-8","utf-16"]},)"
     R"("workspace":{"workspaceFolders":true},"window":{"workDoneProgress":true},)"
-    R"("textDocument":{"diagnostic":{"dynamicRegistration":true},)"
+    R"("textDocument":{"diagnostic":{"dynamicRegistration":false},)"
     R"("publishDiagnostics":{"versionSupport":true},)"
     R"("hover":{"contentFormat":["markdown","plaintext"]},"definition":{},"references":{},)"
     R"("callHierarchy":{},"codeAction":{"codeActionLiteralSupport":{"codeActionKind":)"
@@ -48,10 +48,9 @@ void dovrik_lsp_absorb_notification(dovrik_lsp_instance_t* instance, const dovri
   const dovrik_json_t* params = dovrik_rpc_get(message, "params");
   const int64_t now = instance->last_traffic_ms = dovrik_platform_monotonic_ms();
   if (method == "textDocument/publishDiagnostics") return take_diagnostics(instance, params);
-  for (const dovrik_json_t& offer : dovrik_rpc_items(dovrik_rpc_get(params, "registrations")))
-    instance->diag_provider |= dovrik_rpc_string(&offer, "method") == "textDocument/diagnostic";
   const bool creates = method == "window/workDoneProgress/create";
   if (!creates && method != "$/progress") return;
+  instance->announces = true;
   auto& progress = instance->progress;
   std::erase_if(progress, [now](const auto& token) { return token.second <= now; });
   const std::string token = dovrik_rpc_json(dovrik_rpc_get(params, "token")).substr(0, 256);

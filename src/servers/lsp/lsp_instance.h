@@ -46,6 +46,7 @@ struct dovrik_lsp_instance_t {
   dovrik_lsp_units_t units = DOVRIK_LSP_UTF16;
   bool diag_provider = false;  // diagnostics are asked for, not published
   bool versioned = false;      // published ones say which version of the text they are about
+  bool announces = false;      // has told of work that goes on
   bool unconfirmed = false;    // some have come that others may follow
   int64_t started_ns = 0;
   int64_t last_traffic_ms = 0;

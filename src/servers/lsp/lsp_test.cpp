@@ -70,16 +70,14 @@ void test_pulling() {
           R"({"items":[{"range":)" + c.range(2, 3) + R"(,"severity":2,"message":"m"}]})");
   const std::string a = c.write("pull.fake", "éa");
   const bool pulled = diagnostics(a) == "warning:1:3: m\n";
+  dovrik_lsp_answer_t answer;
+  dovrik_test_ok(dovrik_lsp_references({a.c_str()}, &answer) == 0 && answer.incomplete,
+                 "of a server that tells nothing by itself, an answer may be incomplete");
   c.write("reply.diagnostic", R"("error":{"code":-32601})");
   c.write("pull.fake", "éab");
   dovrik_test_ok(pulled && diagnostics(a) == "(no diagnostics)",
                  "diagnostics are pulled where that is offered and works");
   unlink("reply.initialize");
-  dovrik_lsp_shutdown();
-  const client_t late;
-  late.reply("diagnostic", R"({"items":[{"range":)" + late.range(0, 1) + R"(,"message":"m"}]})");
-  dovrik_test_ok(diagnostics(late.write("late.fake", "ASK")) == "info:1:1: m\n",
-                 "also when the server offers it later");
 }
 
 // What changes below the folders that the server was told of.

@@ -24,9 +24,6 @@ void publish(const dovrik_json_t* params) {
       dovrik_json_array_get(dovrik_rpc_get(params, "contentChanges"), 0) ?: document, "text");
   const auto holds = [text](const char* word) { return text.find(word) != text.npos; };
   if (holds("DIE")) _exit(9);
-  if (holds("ASK"))
-    return send(R"({"id":1,"method":"client/registerCapability","params":{"registrations":)"
-                R"([{"id":"a","method":"textDocument/diagnostic"}]}})");
   if (holds("BUSY"))
     send(R"({"method":"$/progress","params":{"token":1,"value":{"kind":"begin"}}})");
   const auto report = [document](int64_t version, const std::string& list) {
