@@ -124,16 +124,18 @@ int ask_rename(edit_t& e) {
   return e.answer(-1, "lsp_rename: clangd request failed (rc=%d): %s", rc, e.edits.error.c_str());
 }
 
+// Half a rename must not pass for a whole one.
 std::string left_alone_note(const edit_t& e) {
-  constexpr int max_named = 5;
+  constexpr int max_named = 40;
   std::string names;
   int count = 0;
   for (const std::string& path : e.edits.left_alone)
     if (dovrik_tools_perm_may_read(e.ctx, path.c_str(), nullptr) && ++count <= max_named)
       names += "  " + dovrik_rpc_line(path, DOVRIK_PATH_CAP) + "\n";
-  if (count == 0) return "";
-  return "The old name also stands in " + std::to_string(count) +
-         " file(s) that were left alone, and that the server may not have read:\n" + names +
+  const std::string lead =
+      "Left with the old name below " + dovrik_rpc_line(e.edits.project, DOVRIK_PATH_CAP) + ": ";
+  if (count == 0) return lead + "no file.\n";
+  return lead + std::to_string(count) + " file(s). Edit those that mean the same.\n" + names +
          (count > max_named ? "  …\n" : "");
 }
 
@@ -142,8 +144,11 @@ std::string report_rename(edit_t& e, bool done) {
   if (e.edits.files.empty())
     return std::string("lsp_rename: clangd reports no changes for ") + e.path + " at " +
            std::to_string(e.place.line) + ":" + std::to_string(e.place.character);
-  const std::string warning = "The old name is " + dovrik_lsp_symbol_place(e.place, e.edits.name) +
-                              ".\n" + left_alone_note(e);
+  const std::string warning =
+      "The old name is " + dovrik_lsp_symbol_place(e.place, e.edits.name) + ".\n" +
+      left_alone_note(e) +
+      (e.edits.incomplete ? "Look for more of it: the server may still be reading the project.\n"
+                          : "");
   return done ? "lsp_rename: renamed to '" + name + "'" + e.summary("\n") + warning
               : "lsp_rename: '" + name + "' would rename" + e.summary(":\n") + warning;
 }

@@ -93,8 +93,9 @@ void test_approval(fixture_t& f) {
   f.reply("rename",
           R"({"changes":{)" + in_a + "," + f.uri("b.fake") + ":" + f.edits(0, 1, "z") + "}}");
   dovrik_test_ok(
-      shown.ends_with("1 file(s):\n  " + f.folder + "a.fake (1 bytes)\nThe old name is 'y' at " +
-                      f.folder + "a.fake, line 1 counted from 1.\n") &&
+      shown.find("1 file(s):\n  " + f.folder + "a.fake (1 bytes)\nThe old name is 'y' at " +
+                 f.folder + "a.fake, line 1 counted from 1.\nLeft with the old name below " +
+                 f.folder.substr(0, f.folder.size() - 1) + ": ") != shown.npos &&
           f.says("lsp_rename", text, "not in the approved summary") && f.read("a.fake") == "y",
       "the question shows the old name and the files, and holds for no others");
   dovrik_test_ok(
@@ -154,6 +155,7 @@ void test_reading(fixture_t& f) {
 void test_clangd(fixture_t& f) {
   constexpr const char* names[] = {
       "clangd renames behind an emoji, and without an index in all files",
+      "of two programs one is renamed, and what still has the old name is told",
       "clangd reports an error and fixes it"};
   if (!dovrik_tools_command_on_path("clangd")) {
     for (const char* name : names) dovrik_test_skip(name, "clangd is not installed");
@@ -166,23 +168,32 @@ void test_clangd(fixture_t& f) {
   f.write("m.c", "#include \"m.h\"\nint f(void) { /* é😀 */ return add(1); }\n");
   dovrik_test_ok(f.says("lsp_rename", R"({"path":"m.c","line":1,"character":34,"new_name":"sum"})",
                         "3 file(s)") &&
-                     !strstr(f.result.content, "left alone") &&
-                     f.read("m.h") == "int sum(int a);\n" &&
+                     strstr(f.result.content, ": 1 file(s). Edit") &&
+                     strstr(f.result.content, "own.c\n") && f.read("m.h") == "int sum(int a);\n" &&
                      f.read("m.c").ends_with("/* é😀 */ return sum(1); }\n"),
                  names[0]);
+  f.write("one.c", "void begin(void) {}\n");
+  f.write("two.c", "void begin(void) {}\n");
+  f.write("page.html", "<body onload='begin()'>\n");
+  f.says("lsp_workspace_diagnostics", R"({"paths":["one.c","two.c"]})", "");
+  dovrik_test_ok(f.says("lsp_rename", R"({"path":"one.c","line":0,"character":5,"new_name":"go"})",
+                        "across 1 file(s)") &&
+                     strstr(f.result.content, ": 2 file(s). Edit") &&
+                     f.read("two.c") == "void begin(void) {}\n",
+                 names[1]);
   f.write("m.c", "int f(void) { return 1 }\n");
   const std::string at = R"({"path":"m.c","line":0,"character":22)";
   dovrik_test_ok(f.says("lsp_diagnostics", R"({"path":"m.c"})", "error:1:24: Expected ';'") &&
                      f.says("lsp_code_actions", at + "}", "quickfix\tinsert ';'\n") &&
                      f.says("lsp_apply_code_action", at + R"(,"title":"insert ';'"})", "applied") &&
                      f.says("lsp_diagnostics", R"({"path":"m.c"})", "(no diagnostics)"),
-                 names[1]);
+                 names[2]);
 }
 
 }  // namespace
 
 int test_lsp_pack() {
-  dovrik_test_plan(16);
+  dovrik_test_plan(17);
   if (!dovrik_test_write_file("c++ é/x", "") || chdir("c++ é") != 0) return 1;
   fixture_t f;
   std::string mismatches;

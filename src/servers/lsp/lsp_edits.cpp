@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <span>
 
 #include "servers/lsp/lsp_call.h"
 #include "servers/lsp/lsp_mentions.h"
@@ -76,6 +75,7 @@ int apply(call_t& call, const entries_t& entries, dovrik_lsp_edits_t* out) {
 int gather(call_t& call, dovrik_lsp_edits_t* out, const std::function<int(entries_t*)>& ask) {
   for (;;) {
     entries_t entries;
+    out->incomplete = false;
     if (const int rc = call.settle(true) ?: ask(&entries)) return rc;
     bool again = dovrik_lsp_is_busy(*call.link.instance);
     for (const entry_t& entry : entries) {
@@ -88,51 +88,47 @@ int gather(call_t& call, dovrik_lsp_edits_t* out, const std::function<int(entrie
   }
 }
 
-bool has_path(const entries_t& entries, const std::string& path) {
-  return std::any_of(entries.begin(), entries.end(), [&](auto& e) { return e.path == path; });
+bool is_header(const std::string& path) {
+  return path.substr(path.rfind('.')).starts_with(".h");
 }
 
-// A rename where a name is used may leave out what declares it, and needs a request of its own
-// there. Without flags clangd reads a C header as C++, and what it declares is then another symbol
-// than that of the files which include it. In TypeScript a file that imports the name would go on
-// with "import { old as new }". `mentions` are the files of the project in which the name stands.
-int rename_declaration(call_t& call, const dovrik_lsp_place_t& place, const std::string& new_name,
-                       const std::vector<std::string>& mentions, entries_t* entries) {
-  const std::string name(call.doc->text.name_at({place.line, place.character}));
-  const bool imports = std::any_of(entries->begin(), entries->end(), [&](const entry_t& entry) {
-    return entry.edits.find('"' + name + " as ") != std::string::npos;
-  });
-  int rc = call.request_at(imports ? "textDocument/definition" : "textDocument/declaration", place);
-  if (rc != 0) return rc == DOVRIK_ERR_LSP_SERVER ? 0 : rc;
-  const dovrik_json_t* location = dovrik_json_array_get(call.result(), 0);
-  const std::string path = dovrik_lsp_real_path(dovrik_rpc_string(location, "uri"));
-  const dovrik_json_t* start = dovrik_rpc_get(location, "range", "start");
-  const dovrik_lsp_position_t at = call.in_bytes(path, start);
-  const std::string position = dovrik_rpc_json(start);
-  if (has_path(*entries, path) || !std::count(mentions.begin(), mentions.end(), path)) return 0;
-  dovrik_lsp_doc_t* doc;
-  if ((rc = dovrik_lsp_did_open(call.link, path, &doc))) return call.finish(rc);
-  if (doc->text.name_at(at) != name) return 0;
-  entries_t more;
-  if ((rc = call.request("textDocument/rename", "{" + dovrik_lsp_document_member(*doc) +
-                                                    R"(,"position":)" + position + new_name + "}")
-                ?: read_workspace_edit(call, call.result(), &more)))
-    return rc;
-  // What knows of the use as well knows better.
-  std::erase_if(*entries, [&](const entry_t& entry) { return has_path(more, entry.path); });
-  entries->insert(entries->end(), more.begin(), more.end());
-  return 0;
+// Without flags clangd takes a lone header for C++, and what it declares for another symbol than
+// that of the C files which include it.
+int take_headers_for_c(call_t& call, const std::vector<std::string>& files) {
+  std::string commands;
+  for (const std::string& path : files)
+    if (const std::string file = dovrik_rpc_quote(path); is_header(path))
+      commands += (commands.empty() ? "" : ",") + file +
+                  R"(:{"workingDirectory":"/","compilationCommand":["clang","-xc-header",)" + file +
+                  "]}";
+  return call.finish(call.link.instance->rpc.notify(
+      "workspace/didChangeConfiguration",
+      R"({"settings":{"compilationDatabaseChanges":{)" + commands + "}}}", call.link.deadline,
+      call.link.reply));
 }
 
-// Does the server rename only in files that are open, and call it a success? That of TypeScript
-// goes by the project's list of what is compiled, and tests often are not on it.
-bool needs_mentions(const call_t& call) {
-  const auto& extensions = call.link.instance->def->extensions;
-  return !call.knows_project() || std::count(extensions.begin(), extensions.end(), ".ts");
-}
-
-int open_all(call_t& call, std::span<const std::string> paths) {
-  for (const std::string& path : paths) {
+// Opens the files that may share the name where the server doesn't read them by itself: clangd
+// without its index, and that of TypeScript when they are not on the project's list, as tests often
+// are not. Without a header or a module to share it by, *alone tells that the name is the file's
+// own: such servers take two of that name for one when both files are open.
+int show_mentions(call_t& call, const std::vector<std::string>& mentions, bool* alone) {
+  constexpr size_t max_shown = 64;
+  const dovrik_lsp_server_def_t* def = call.link.instance->def;
+  const bool is_typescript = def->id == "tsserver", is_read = call.knows_project();
+  if (!is_typescript && (!def->args_fn || is_read)) return 0;
+  std::vector<std::string> files;
+  for (const std::string& path : mentions)
+    if (dovrik_lsp_route(path) == def) files.push_back(path);
+  const bool shares = is_typescript
+                          ? dovrik_lsp_has_line(call.doc->text.content(),
+                                                R"(^ *(import|export)\b|\brequire *\(|\bexports\b)")
+                          : std::any_of(files.begin(), files.end(), is_header);
+  *alone = !shares && !is_read;
+  if (!shares) return 0;
+  if (std::any_of(files.begin(), files.end(), [](auto& path) { return path.ends_with(".c"); }))
+    if (const int rc = take_headers_for_c(call, files)) return rc;
+  files.resize(std::min(files.size(), max_shown));
+  for (const std::string& path : files) {
     dovrik_lsp_doc_t* doc;
     const int rc = path == call.doc->path ? 0 : dovrik_lsp_did_open(call.link, path, &doc);
     if (rc != 0 && rc != DOVRIK_ERR_LSP_PROTOCOL) return call.finish(rc);  // else unreadable
@@ -154,34 +150,28 @@ int read_action(call_t& call, const dovrik_json_t* action, entries_t* entries) {
 
 int dovrik_lsp_rename(const dovrik_lsp_place_t& place, const char* new_name,
                       dovrik_lsp_edits_t* out) {
-  constexpr size_t max_mentions = 64;
   *out = {};
   call_t call(out);
   if (const int rc = call.open(place.path)) return rc;
-  if (call.doc->text.name_at({place.line, place.character}).empty())
-    return call.fail(DOVRIK_ERR_LSP_PROTOCOL, dovrik_lsp_no_name(place));
-  std::vector<std::string> mentions;
-  if (needs_mentions(call))
-    mentions =
-        dovrik_lsp_mentions(call.doc->text, {place.line, place.character}, call.link.instance->def);
-  const bool knows_rest = call.knows_project();
-  const size_t opened = mentions.size() <= max_mentions ? mentions.size()
-                        : knows_rest                    ? max_mentions
-                                                        : 0;
-  if (const int rc = open_all(call, std::span(mentions).first(opened))) return rc;
+  const std::string name(call.doc->text.name_at({place.line, place.character}));
+  if (name.empty()) return call.fail(DOVRIK_ERR_LSP_PROTOCOL, dovrik_lsp_no_name(place));
+  out->project = dovrik_lsp_own_project(place.path);
+  const std::string whole = "(^|[^A-Za-z0-9_])" + name + "($|[^A-Za-z0-9_])";
+  std::vector<std::string> mentions = dovrik_lsp_mentions(out->project, whole);
+  bool alone = false;
+  if (const int rc = show_mentions(call, mentions, &alone)) return rc;
   const std::string more = R"(,"newName":)" + dovrik_rpc_quote(new_name);
   const int rc = gather(call, out, [&](entries_t* entries) {
     const int rc = call.request_at("textDocument/rename", place, more)
                        ?: read_workspace_edit(call, call.result(), entries);
-    if (rc != 0 || entries->empty() || mentions.size() < 2) return rc;
-    return rename_declaration(call, place, more, mentions, entries);
+    if (alone) std::erase_if(*entries, [&](auto& entry) { return entry.path != place.path; });
+    return rc;
   });
-  // What is renamed in a single file is mostly known to no other.
-  if (opened == mentions.size() || (knows_rest && out->files.size() < 2)) return rc;
-  mentions.erase(mentions.begin(), mentions.begin() + ptrdiff_t(opened));
-  for (const dovrik_lsp_file_edit_t& file : out->files) std::erase(mentions, file.path);
+  if (rc != 0) return rc;
+  for (const dovrik_lsp_file_edit_t& file : out->files)
+    if (!dovrik_lsp_has_line(file.content, whole)) std::erase(mentions, file.path);
   out->left_alone = std::move(mentions);
-  return rc;
+  return 0;
 }
 
 int dovrik_lsp_format(const char* path, int tab_size, bool insert_spaces, dovrik_lsp_edits_t* out) {

@@ -19,7 +19,8 @@ struct dovrik_lsp_file_edit_t {
 
 struct dovrik_lsp_edits_t : dovrik_lsp_answer_t {
   std::vector<dovrik_lsp_file_edit_t> files;  // those that change, in the server's order
-  // Of a rename: files in which the old name stands too, and which the server may not have read.
+  // Of a rename: the file's own project, and its files in which the old name then still stands.
+  std::string project;
   std::vector<std::string> left_alone;
 };
 

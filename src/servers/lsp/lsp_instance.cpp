@@ -74,10 +74,14 @@ int dovrik_lsp_spawn(dovrik_lsp_instance_t* instance, dovrik_rpc_reply_t* reply)
   return rc ? reply->fail(DOVRIK_ERR_LSP_UNAVAILABLE, strerror(-rc)) : 0;
 }
 
-std::string initialize_params(const std::string& root) {
+std::string initialize_params(const std::string& root, const dovrik_lsp_server_def_t& def) {
+  // Else a file that imports a renamed name goes on with "import { new as old }".
+  constexpr const char* typescript = R"(,"initializationOptions":{"preferences":)"
+                                     R"({"providePrefixAndSuffixTextForRename":false}})";
   return R"({"processId":)" + std::to_string(getpid()) + R"(,"rootUri":)" +
          dovrik_rpc_quote(dovrik_lsp_uri_of(root)) + R"(,"workspaceFolders":[)" +
          dovrik_lsp_folder_json(root) + R"(],"capabilities":)" + capabilities +
+         (def.id == "tsserver" ? typescript : "") +
          R"(,"clientInfo":{"name":"dovrik","version":"0"}})";
 }
 
@@ -90,7 +94,8 @@ int dovrik_lsp_initialize(dovrik_lsp_instance_t* instance, int64_t deadline,
   std::string root = dovrik_lsp_find_root(*instance->def, instance->file);
   if (root.empty()) root = getcwd(here, sizeof here) ? here : "/";
   instance->folders.push_back({root});
-  if (const int rc = instance->rpc.call("initialize", initialize_params(root), deadline, reply))
+  if (const int rc = instance->rpc.call("initialize", initialize_params(root, *instance->def),
+                                        deadline, reply))
     return rc;
   const dovrik_json_t* offer = dovrik_rpc_get(reply->result, "capabilities");
   const std::string_view encoding = dovrik_rpc_string(offer, "positionEncoding");

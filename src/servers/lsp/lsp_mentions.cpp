@@ -66,27 +66,33 @@ std::vector<std::string> dovrik_lsp_sources(
   return found;
 }
 
-std::vector<std::string> dovrik_lsp_mentions(const dovrik_lsp_text_t& text,
-                                             dovrik_lsp_position_t at,
-                                             const dovrik_lsp_server_def_t* def) {
+bool dovrik_lsp_has_line(const std::string& text, const std::string& expression) {
   const dovrik_arena_scope_t scratch;
-  const char *root = dovrik_tools_project_root(), *complaint = nullptr;
-  const std::string word(text.name_at(at));
-  const std::string whole = "(^|[^A-Za-z0-9_])" + word + "($|[^A-Za-z0-9_])";
+  const char* complaint = nullptr;
   dovrik_line_search_t pattern;
-  if (!root || word.empty() || pattern.open(whole.c_str(), {}, scratch, &complaint) != 0) return {};
+  size_t line;
+  if (pattern.open(expression.c_str(), {}, scratch, &complaint) != 0) return false;
+  pattern.set_text(text);
+  return pattern.find_line(0, &line);
+}
+
+std::vector<std::string> dovrik_lsp_mentions(const std::string& root,
+                                             const std::string& expression) {
+  const dovrik_arena_scope_t scratch;
+  const char* complaint = nullptr;
+  dovrik_line_search_t pattern;
+  if (pattern.open(expression.c_str(), {}, scratch, &complaint) != 0) return {};
   dovrik_file_search_opts_t opts = {};
   opts.recursive = true;
   opts.mode = DOVRIK_SEARCH_NAMES;
   opts.max_results = INT_MAX;
   dovrik_buffer_t names;
   int count = 0;
-  dovrik_file_search_run(root, opts, &pattern, nullptr, &names, &count);
+  dovrik_file_search_run(root.c_str(), opts, &pattern, nullptr, &names, &count);
   std::vector<std::string> files;
   for (std::string_view rest = names.view(); !rest.empty();) {
     const std::string_view path = dovrik_take_until(&rest, '\n');
-    if (dovrik_lsp_route(path) == def && path.find("/node_modules/") == path.npos)
-      files.emplace_back(path);
+    if (path.find("/node_modules/") == path.npos) files.emplace_back(path);
   }
   return files;
 }

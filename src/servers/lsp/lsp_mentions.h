@@ -1,17 +1,18 @@
-// servers/lsp/lsp_mentions.h — finds the project's files by plain search, for servers that have no
-// index of it, and for those that read the rest only once they have seen one.
+// servers/lsp/lsp_mentions.h — finds a project's files by plain search: those in which a name
+// stands, whatever the server reads, and one for a server to begin with.
 #pragma once
 
 #include <functional>
 
 #include "servers/lsp/lsp_servers.h"
-#include "servers/lsp/lsp_text.h"
 
-// The project's files for this server that hold the word at a position (with a byte column) of the
-// text. Hidden files and those that git ignores are left out.
-std::vector<std::string> dovrik_lsp_mentions(const dovrik_lsp_text_t& text,
-                                             dovrik_lsp_position_t at,
-                                             const dovrik_lsp_server_def_t* def);
+// Does a line of the text match the regular expression?
+bool dovrik_lsp_has_line(const std::string& text, const std::string& expression);
+
+// The files below a folder that have such a line. Hidden files, node_modules and what git ignores
+// are left out.
+std::vector<std::string> dovrik_lsp_mentions(const std::string& root,
+                                             const std::string& expression);
 
 // Calls `take` with each file's path, its name and its open folder, until it returns false or some
 // ten thousand entries were seen. Leaves out what is hidden, node_modules, and what git ignores.

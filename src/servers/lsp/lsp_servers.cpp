@@ -16,6 +16,7 @@
 #include "config/config_store.h"
 #include "config/config_text.h"
 #include "platform/dir.h"
+#include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
 
 namespace {
@@ -267,6 +268,15 @@ int dovrik_lsp_nearest_root(const char* path, const char* start_dir, char* out, 
   const std::string root = def ? find_above(start_dir, def->root_markers, max_levels).first : "";
   snprintf(out, out_size, "%s", root.empty() ? start_dir : root.c_str());
   return 0;
+}
+
+std::string dovrik_lsp_own_project(const std::string& file) {
+  words_t markers = dovrik_lsp_route(file)->root_markers;
+  markers.push_back(".git");
+  const std::string folder = file.substr(0, file.rfind('/'));
+  const std::string root = find_above(folder, markers, max_levels).first;
+  if (!root.empty()) return root;
+  return dovrik_tools_path_in_project(file.c_str()) ? dovrik_tools_project_root() : folder;
 }
 
 bool dovrik_lsp_knows_project(const def_t& def, std::string_view file) {

@@ -56,6 +56,10 @@ std::string dovrik_lsp_find_root(const dovrik_lsp_server_def_t& def, std::string
 // `start_dir`. 0, or -1 without a start or a place for the result, which is cut to it.
 int dovrik_lsp_nearest_root(const char* path, const char* start_dir, char* out, size_t out_size);
 
+// The own project of a file that has a server: the nearest folder above it with .git or a marker,
+// else the one that the session is about.
+std::string dovrik_lsp_own_project(const std::string& file);
+
 // Does the server find the project's files by itself? Without a root marker, and clangd without its
 // index, it may know only those that are open. `file` as above.
 bool dovrik_lsp_knows_project(const dovrik_lsp_server_def_t& def, std::string_view file);
