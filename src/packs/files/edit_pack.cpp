@@ -82,7 +82,7 @@ struct edit_t : dovrik_pack_call_t {
       case draft_t::ambiguous:
         return answer(-1,
                       "%s: pattern appears %d times; use replace_all=true, make it unique, or set "
-                      "location.nth_occurrence (first in lines %s)",
+                      "location.nth_occurrence (first in %s)",
                       path, draft.matches, draft.message.c_str());
       default:
         return answer(-1, "replacement failed");

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <span>
+#include <iterator>
 
 #include "base/arena.h"
 #include "base/clock.h"
@@ -14,6 +14,19 @@
 #include "tools/permission/approval.h"
 #include "tools/permission/tool_permission.h"
 #include "tools/tool_diag.h"
+
+namespace {
+
+// Where the text stands, as "lines 2, 4, 6": three places at most.
+std::string first_lines(std::string_view text, const dovrik_match_result_t& found) {
+  std::string lines = found.count > 1 ? "lines " : "line ";
+  for (int i = 0; i < std::min<int>(found.count, std::size(found.starts)); i++)
+    lines.append(i ? ", " : "")
+        .append(std::to_string(line_of_offset(text.data(), text.size(), found.starts[i])));
+  return lines;
+}
+
+}  // namespace
 
 const char* dovrik_edit_unread(const dovrik_tool_ctx_t* ctx, const char* path) {
   const char* reason = nullptr;
@@ -92,17 +105,20 @@ dovrik_edit_draft_t::outcome_t dovrik_edit_draft_t::apply(const dovrik_json_t* e
   }
   matches = result.count;
   if (!result.found) {
-    if (mode != DOVRIK_MATCH_REGEX && dovrik_json_object_get(edit, "location") &&
+    const bool is_text = mode != DOVRIK_MATCH_REGEX && mode != DOVRIK_MATCH_FUZZY;
+    if (is_text && dovrik_json_object_get(edit, "location") &&
         dovrik_match_find(scratch, now.data(), now.size(), from.data(), from.size(), mode, &options,
-                          nullptr, &result) == 0)
+                          nullptr, &result) == 0 &&
+        result.found) {
       elsewhere_ = now.substr(result.offset, result.length);
+      message = matches > 0 ? "'nth_occurrence' asks for more than the " + std::to_string(matches) +
+                                  " that 'location' covers"
+                            : "'location' leaves it out: it stands in " + first_lines(now, result);
+    }
     return not_found;
   }
   if (matches > 1 && !all && location.nth_occurrence == 0) {
-    message.clear();
-    for (const size_t start : std::span(result.starts).first(std::min(matches, 3)))
-      message.append(message.empty() ? "" : ", ")
-          .append(std::to_string(line_of_offset(now.data(), now.size(), start)));
+    message = first_lines(now, result);
     return ambiguous;
   }
   dovrik_match_out_t next = {};
@@ -131,7 +147,7 @@ const char* dovrik_edit_draft_t::nearest_miss(const dovrik_tool_ctx_t* ctx, dovr
   diag_not_found(ctx, arena, label.c_str(), "old_string", path, from.data(), from.size(),
                  text().data(), text().size(), &sentence);
   if (elsewhere_.empty()) return sentence;
-  return dovrik_arena_sprintf(arena, "%s. It stands there, but 'location' leaves it out", sentence);
+  return dovrik_arena_sprintf(arena, "%s. %s", sentence, message.c_str());
 }
 
 bool dovrik_edit_show_change(const dovrik_tool_ctx_t* ctx, const char* path,

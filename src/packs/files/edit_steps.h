@@ -40,7 +40,7 @@ class dovrik_edit_draft_t {
   int replacements = 0;
   // Of the last step:
   int matches = 0, code = 0;
-  std::string message;  // why it failed; the first lines of an ambiguous text
+  std::string message;  // why it failed; where an ambiguous text first stands
 
   ~dovrik_edit_draft_t() { free(edited_.data); }
 

@@ -229,8 +229,16 @@ constexpr edit_t edits[] = {
      "location.nth_occurrence (first in lines 2, 2, 4)"},
     {"1\n2\r\na\r\nb\r\n", R"("old_string":"a\nb","new_string":"","location":{"line_end":2})",
      nullptr,
-     "edit_file (location): 'old_string' not found in @/file (closest match: 100% at line 3). It "
-     "stands there, but 'location' leaves it out"},
+     "edit_file (location): 'old_string' not found in @/file (closest match: 100% at line 3). "
+     "'location' leaves it out: it stands in line 3"},
+    {"a\n1\na\na\na",
+     R"("old_string":"a","new_string":"","location":{"line_start":2,"line_end":2})", nullptr,
+     "'location' leaves it out: it stands in lines 1, 3, 4"},
+    {"a\na", R"("old_string":"a","new_string":"","location":{"line_end":1,"nth_occurrence":2})",
+     nullptr, "'nth_occurrence' asks for more than the 1 that 'location' covers"},
+    {"one\ntwo\nthree",
+     R"("old_string":"thrae","new_string":"","match_mode":"fuzzy","location":{"line_end":2})",
+     nullptr, "nearly the same"},
     {"a a a", R"("old_string":"a","new_string":"b","replace_all":true)", "b b b", "replaced 3"},
     {"a a a", R"("old_string":"a","new_string":"","location":{"nth_occurrence":2})", "a  a",
      "replaced 1"},
