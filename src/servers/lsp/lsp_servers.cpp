@@ -112,14 +112,6 @@ catalogue_t& catalogue() {
   return instance;
 }
 
-std::string program_of(const def_t& def) {
-  return def.command.substr(def.command.rfind('/') + 1);
-}
-
-bool is_off(const def_t& def) {
-  return dovrik_lsp_is_disabled(def.id.c_str()) || dovrik_lsp_is_disabled(program_of(def).c_str());
-}
-
 std::string extension_of(std::string_view path) {
   const size_t dot = path.rfind('.');
   std::string extension(dot == path.npos ? "" : path.substr(dot));
@@ -130,7 +122,9 @@ std::string extension_of(std::string_view path) {
 }  // namespace
 
 void dovrik_lsp_set_disabled(const char* ids) {
-  catalogue().disabled = dovrik_lsp_split_list(ids);
+  words_t& disabled = catalogue().disabled = dovrik_lsp_split_list(ids);
+  for (const auto& row : dovrik_lsp_builtin_servers)
+    if (has_word(disabled, row.cmd)) disabled.push_back(row.id);
 }
 
 int dovrik_lsp_is_disabled(const char* id) {
@@ -140,8 +134,9 @@ int dovrik_lsp_is_disabled(const char* id) {
 std::string dovrik_lsp_disabled_fault() {
   words_t known;
   std::string ids, strangers;
+  for (const auto& row : dovrik_lsp_builtin_servers) known.push_back(row.cmd);
   for (const def_t& def : catalogue().servers) {
-    known.insert(known.end(), {def.id, program_of(def)});
+    known.push_back(def.id);
     ids += " " + def.id;
   }
   for (const std::string& name : catalogue().disabled)
@@ -197,14 +192,16 @@ void dovrik_lsp_forget_servers() {
 std::vector<const def_t*> dovrik_lsp_available() {
   std::vector<const def_t*> defs;
   for (const def_t& def : catalogue().servers)
-    if (!is_off(def) && dovrik_tools_command_on_path(def.command.c_str())) defs.push_back(&def);
+    if (!dovrik_lsp_is_disabled(def.id.c_str()) &&
+        dovrik_tools_command_on_path(def.command.c_str()))
+      defs.push_back(&def);
   return defs;
 }
 
 const def_t* dovrik_lsp_route(std::string_view path) {
   const std::string extension = extension_of(path);
   for (const def_t& def : catalogue().servers)
-    if (!is_off(def) && has_word(def.extensions, extension)) return &def;
+    if (!dovrik_lsp_is_disabled(def.id.c_str()) && has_word(def.extensions, extension)) return &def;
   return nullptr;
 }
 

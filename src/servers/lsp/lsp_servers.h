@@ -20,7 +20,7 @@ struct dovrik_lsp_user_def_t {
   const char *id, *cmd, *extensions, *root_markers, *args;
 };
 
-// A list of ids or commands with commas, in any case; NULL for none.
+// A list with commas, in any case, of ids and of the built-in servers' commands; NULL for none.
 void dovrik_lsp_set_disabled(const char* ids);
 int dovrik_lsp_is_disabled(const char* id);
 // Says which words of the list are no server's; "" when there are none.

@@ -29,8 +29,9 @@ int test_lsp_servers() {
       "config",
       "[lsp.servers.gleam]\ncmd = /opt/gleam\nextensions = .gleam, .py\n"
       "# args = no\nargs = lsp,,--log x \n[other]\ncmd = no\n"
-      "[lsp.servers.half]\ncmd = x\n[lsp.servers.zls]\ncmd=zls\nextensions=.zig");
-  dovrik_test_ok(dovrik_lsp_load_user_servers("config") == 2 && routed("a.zig") == "zls" &&
+      "[lsp.servers.half]\ncmd = x\n[lsp.servers.zls]\ncmd=zls\nextensions=.zig\n"
+      "[lsp.servers.mine]\ncmd = clangd\nextensions = .c");
+  dovrik_test_ok(dovrik_lsp_load_user_servers("config") == 3 && routed("a.zig") == "zls" &&
                      dovrik_lsp_route("a.gleam")->command == "/opt/gleam" &&
                      dovrik_lsp_route("a.gleam")->args == words_t{"lsp", "--log x"},
                  "sections of the configuration define servers");
@@ -39,11 +40,12 @@ int test_lsp_servers() {
   dovrik_test_ok(builtin_wins && routed("a.py") == "gleam" && routed("a.c") == "clangd",
                  "a built-in server wins until it is disabled");
   const std::string fault = dovrik_lsp_disabled_fault();
-  dovrik_lsp_set_disabled("pyright-langserver,gleam");
-  dovrik_test_ok(routed("a.py").empty() && dovrik_lsp_disabled_fault().empty() &&
+  dovrik_lsp_set_disabled("pyright-langserver,gleam,clangd");
+  dovrik_test_ok(routed("a.py").empty() && routed("a.c") == "mine" &&
+                     dovrik_lsp_disabled_fault().empty() &&
                      fault.find(" clangds; there are clangd ") != fault.npos,
-                 "its command stands for a server, and what is none is named");
-  int rc = 0, count = 2;
+                 "its command stands for a built-in server, and what is none is named");
+  int rc = 0, count = 3;
   const bool refused = add("Clangd", ".x") == -EINVAL && add("n", " , ") == -EINVAL;
   while ((rc = add(std::to_string(count).c_str(), ".x")) == 0) count++;
   dovrik_test_ok(refused && rc == -ENOMEM && count == 16, "definitions that can't be are refused");
