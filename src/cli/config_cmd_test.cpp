@@ -26,7 +26,7 @@ int test_config_cmd() {
       {"$D config set provider p; $D config get api_key; $D config unset api_key; $D config get "
        "api_key;"
        "grep 'api_key =' $C",
-       0, "saved: provider = p\nsk-…890x\nreset: api_key = (empty)\n(empty)\napi_key =\n"},
+       1, "saved: provider = p\nsk-…890x\nreset: api_key = (empty)\n(empty)\n"},
       // What stands above the sections is the user's own.
       {"cp $C before; printf 'api_base = http://x\\napi_key = mine\\nprovider = p\\n[provider p]\\n"
        "api_base = http://x\\napi_key = its\\n' > $C; $D config unset api_key; grep 'api_key =' $C;"

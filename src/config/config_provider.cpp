@@ -274,12 +274,13 @@ int change_endpoint(const char* path, dovrik_config_t* config, const char* key, 
   if (const int rc = change(&fresh); rc != 0) return rc;
 
   const bool in_section = config->provider[0] && has_section(text, config->provider);
-  // A section can say by itself that it has no key: the plain one is somebody else's.
+  // The plain key is somebody else's: the section says by itself that it has none.
   if (!in_section || (!value && !row->sensitive)) text = dovrik_config_render(&fresh, text);
   char own[sizeof(fresh.api_base)];
   dovrik_config_format_value(row, &fresh, 0, own, sizeof(own));
   if (in_section) {
-    const bool is_said = row->sensitive || (value && *own);
+    const bool is_said =
+        (value && *own) || (row->sensitive && *fresh.said[DOVRIK_ORIGIN_FILE].api_key);
     text = with_settings(text, config->provider, is_said ? line_of(key, own) : "",
                          [row](std::string_view other) {
                            return other == row->name || (row->sensitive && other == "api_key_env");

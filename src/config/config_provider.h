@@ -79,8 +79,8 @@ const char* dovrik_config_provider_takes(std::string_view key, std::string_view 
 int dovrik_config_set_and_save(const char* path, dovrik_config_t* config, const char* key,
                                const char* value);
 
-// Puts the default of an endpoint key back, in the active section and for the plain key. A section
-// without an API key says so by itself: the plain one stays.
+// Puts the default of an endpoint key back, in the active section and for the plain key. A plain
+// API key stays, and the section says by itself that it has none.
 int dovrik_config_reset_and_save(const char* path, dovrik_config_t* config, const char* key);
 
 // Files from before there were sections: turns plain endpoint keys that differ from the defaults
