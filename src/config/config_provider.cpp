@@ -172,6 +172,34 @@ std::string without_section(std::string_view text, std::string_view name, bool* 
   return kept;
 }
 
+constexpr const char* seeded_keys[] = {"api_base", "api_key", "model", "no_tls", "insecure"};
+
+// Old files hold a copy of address, key and model in the managed block: with the section gone it
+// would be a provider again. `rest` is `text` without the section.
+std::string without_copy(std::string_view text, std::string_view name, std::string_view rest) {
+  std::string copy, others;
+  for (const dovrik_config_line_t& line : dovrik_config_lines(rest)) {
+    std::string_view key, value;
+    const bool is_copied =
+        line.is_managed && dovrik_config_split(line.text, &key, &value) &&
+        std::find(std::begin(seeded_keys), std::end(seeded_keys), key) != std::end(seeded_keys);
+    (is_copied ? copy : others) += line.text;
+  }
+  dovrik_config_t plain;
+  dovrik_config_defaults(&plain);
+  dovrik_config_parse(copy, &plain);
+  dovrik_provider_t providers[DOVRIK_CONFIG_MAX_PROVIDERS];
+  const size_t count = parse_sections(text, providers, std::size(providers));
+  // A provider without an address of its own goes by the plain one.
+  const bool is_copy = std::all_of(providers, providers + count, [&](const auto& p) {
+    return p.name != name
+               ? *p.api_base != 0
+               : strcmp(p.api_base, plain.api_base) == 0 && strcmp(p.api_key, plain.api_key) == 0 &&
+                     strcmp(p.model, plain.model) == 0;
+  });
+  return is_copy ? others : std::string(rest);
+}
+
 std::string line_of(const char* key, std::string_view value) {
   return std::string(key).append(value.empty() ? " =" : " = ").append(value).append("\n");
 }
@@ -378,7 +406,7 @@ int dovrik_config_provider_remove(const char* path, const char* name, bool dry_r
   std::string rest = without_section(text, name, &found);
   if (!found) return 0;
   if (!rest.empty()) rest += '\n';
-  return edit.replace(rest);
+  return edit.replace(without_copy(text, name, rest));
 }
 
 bool dovrik_config_is_endpoint_key(const char* key) {
@@ -458,7 +486,7 @@ int dovrik_config_seed_default_provider(const char* path, dovrik_config_t* confi
   strcpy(section.api_key, said.api_key);
   section.no_tls = said.no_tls;
   section.insecure = said.insecure;
-  for (const char* key : {"api_base", "api_key", "model", "no_tls", "insecure"})
+  for (const char* key : seeded_keys)
     dovrik_config_reset_value(dovrik_config_key_find(key), &fresh);  // or it would come back later
   strcpy(fresh.provider, section.name);
   const int rc = edit.replace(with_provider(dovrik_config_render(&fresh, text), &section));
