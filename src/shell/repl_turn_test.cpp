@@ -154,8 +154,9 @@ void test_endpoints() {
   dovrik_test_ok(has(repl.run("/model other"), "saved to [provider near]") &&
                      has(repl.run("/provider list"), " other ") &&
                      has(repl.run("/config unset model"), "reset: model") &&
-                     !has(repl.run("/provider show"), "model"),
-                 "the model is set and unset in the active section");
+                     !has(repl.run("/provider show"), "model") &&
+                     has(repl.run("/config set context_limit abc"), "a number from 0 to"),
+                 "the model is set and unset in the active section, a mistyped number refused");
   repl.run("/api-base https://127.0.0.1:1/v1");
   dovrik_test_ok(!api.no_tls && !has(repl.run("/provider show"), "no_tls"),
                  "an https address ends plain HTTP");

@@ -72,6 +72,7 @@ void report_endpoint(setting_t key, const char* verb, int rc) {
 
 void set(setting_t key, const char* value) {
   const std::string shown = dovrik_text_line(stdout, value, false);
+  const bool is_endpoint = dovrik_config_is_endpoint_key(key->name);
   if (strcmp(key->name, "api_key") == 0)
     dovrik_out_puts(stdout,
                     "Refusing to set api_key in REPL (would leak to scrollback).\n"
@@ -85,11 +86,12 @@ void set(setting_t key, const char* value) {
                       shown.c_str());
   else if (const std::string doubt = dovrik_config_doubt(key->name, value); !doubt.empty())
     dovrik_out_printf(stdout, "Not saved: %s\n", doubt.c_str());
-  else if (dovrik_config_is_endpoint_key(key->name))
-    report_endpoint(key, "saved", dovrik_config_set_and_save(nullptr, config(), key->name, value));
-  else if (dovrik_config_set_value(key, config(), value) != 0)
+  else if ((!is_endpoint || key->type == DOVRIK_CONFIG_INT) &&
+           dovrik_config_set_value(key, config(), value) != 0)
     dovrik_out_printf(stdout, "Invalid value for %s: %s  (it takes %s)\n", key->name, shown.c_str(),
                       dovrik_config_values(key).c_str());
+  else if (is_endpoint)
+    report_endpoint(key, "saved", dovrik_config_set_and_save(nullptr, config(), key->name, value));
   else
     dovrik_slash_config_report(key, "saved");
 }
