@@ -148,8 +148,9 @@ std::vector<std::string> dovrik_config_check(const char* path) {
     dovrik_config_t file;
     dovrik_config_load_file(path, &file);
     const auto lines = dovrik_config_lines(text);
-    bool above_block =
-        std::any_of(lines.begin(), lines.end(), [](const auto& line) { return line.is_managed; });
+    // A section above the block leaves no room for plain keys below it.
+    bool above_block = std::ranges::any_of(lines, &dovrik_config_line_t::is_managed) &&
+                       std::ranges::is_sorted(lines, {}, &dovrik_config_line_t::number);
     const std::string place = above_block
                                   ? "; move it between the managed block and the first section"
                                   : "; move it above the first section";

@@ -22,16 +22,17 @@ int test_config_check() {
       {"the managed block belongs to no section",
        "[provider a]\n# === BEGIN auto-managed (dovrik)\nsandbox = on\n"
        "# === END auto-managed (dovrik)\nmouse = true\n",
-       ":5: \"mouse\" does nothing in [provider a]; move it between the managed block and the "
-       "first "
-       "section\n"},
+       ":5: \"mouse\" does nothing in [provider a]; move it above the first section\n"},
       {"a later line says something else",
        "sandbox = on\npermission_mode = ask\nmodel = m\n# === BEGIN auto-managed (dovrik)\n"
        "model = big-pickle\nsandbox = off\npermission_mode = ask\nmax_rounds = 100\n"
-       "# === END auto-managed (dovrik)\nmax_rounds = 5\nmouse = yes\nmouse = no\n",
+       "# === END auto-managed (dovrik)\nmax_rounds = 5\nmouse = yes\nmouse = no\n"
+       "[provider a]\nmouse = yes\n",
        ":1: \"sandbox\" does nothing: a later line overrules it; move it between the managed block "
        "and the first section\n"
-       ":11: \"mouse\" does nothing: a later line overrules it\n"},
+       ":11: \"mouse\" does nothing: a later line overrules it\n"
+       ":14: \"mouse\" does nothing in [provider a]; move it between the managed block and the "
+       "first section\n"},
       {"mistyped settings",
        "sandbox = yes\nmax_rounds = ten\nsanbox = on\napi_base http://x\nfolder = x\n"
        "OPENAI_BASE_URL = http://x\n",
