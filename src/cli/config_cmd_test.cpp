@@ -73,6 +73,11 @@ int test_config_cmd() {
        "config <verb> [key] [value]\n"},
       {"$D --help --nonsense | head -1 | cut -d' ' -f3-", 0, "[options] [prompt]\n"},
       {R"(printf '\357\273\277sandbox = on\n' > $C; $D config get sandbox)", 0, "on\n"},
+      {"printf '# BEGIN auto-managed (dovrik)\\nsandbox = off\\n# END auto-managed (dovrik)\\n' >> "
+       "$C;"
+       "for i in 1 2; do $D config set max_rounds 5 2>&1 | grep sandbox; done",
+       1,
+       "dovrik: config: \"sandbox\" does nothing: a later line overrules it; it is removed now\n"},
       // Whichever program turns the plain keys into a provider, the new value must go there.
       {"for i in $(seq 20); do printf 'model = old\\n' > $C; for j in 1 2 3 4; do $D config keys & "
        "done"

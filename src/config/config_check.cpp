@@ -67,19 +67,6 @@ std::string check_section(std::string_view header) {
          " is no section that dovrik knows; there are [provider NAME] and [lsp.servers.NAME]";
 }
 
-// Whether another line of the same key counts in the end, with another value.
-bool is_overruled(std::string_view line, const dovrik_config_t& file) {
-  std::string_view key, value;
-  if (!dovrik_config_split(line, &key, &value)) return false;
-  const dovrik_config_key_t* row = dovrik_config_key_find(std::string(key).c_str());
-  dovrik_config_t own = file;
-  if (!row || dovrik_config_set_value(row, &own, std::string(value).c_str()) != 0) return false;
-  char said[4200], held[4200];
-  dovrik_config_format_value(row, &own, false, said, sizeof said);
-  dovrik_config_format_value(row, &file, false, held, sizeof held);
-  return strcmp(said, held) != 0;
-}
-
 // `section`: the header above the line, empty for plain keys. `place`: where these hold.
 std::string check_line(std::string_view line, std::string_view section, const dovrik_config_t& now,
                        const std::string& place) {
@@ -159,9 +146,10 @@ std::vector<std::string> dovrik_config_check(const char* path) {
       const std::string_view content = dovrik_config_trim(line.text);
       above_block &= !line.is_managed;
       std::string fault = check_line(content, section, now, place);
-      if (fault.empty() && section.empty() && !line.is_managed && is_overruled(content, file))
-        fault = quoted(dovrik_config_trim(content.substr(0, content.find('=')))) +
-                " does nothing: a later line overrules it" + (above_block ? place : "");
+      if (fault.empty() && section.empty() && !line.is_managed) {
+        fault = dovrik_config_overruled(content, file);
+        if (!fault.empty() && above_block) fault += place;
+      }
       if (!fault.empty())
         messages.push_back(std::string(path) + ":" + std::to_string(line.number) + ": " + fault);
       // A header without its end begins nothing, but ends the plain keys.

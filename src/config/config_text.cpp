@@ -8,6 +8,7 @@
 
 #include "base/split.h"
 #include "config/config.h"
+#include "platform/ui_hooks.h"
 
 namespace {
 
@@ -43,11 +44,13 @@ bool block_ends(std::string_view rest) {
 }
 
 // Everything that the managed block doesn't stand for. Lines of a known key stay when their value
-// was refused: nothing else holds that text.
-std::string user_lines(std::string_view text) {
+// was refused: nothing else holds that text. `now`: what the block will say.
+std::string user_lines(std::string_view text, const dovrik_config_t& now) {
   std::string kept;
-  dovrik_config_t scratch;
+  dovrik_config_t scratch, before;
   dovrik_config_defaults(&scratch);
+  dovrik_config_defaults(&before);
+  dovrik_config_parse(text, &before);
   bool in_block = false, in_section = false;
   while (!text.empty()) {
     const std::string_view line = dovrik_config_next_line(&text);
@@ -63,8 +66,12 @@ std::string user_lines(std::string_view text) {
     in_section |= content.starts_with('[');
     const bool decoration = in_block && (content.empty() || is_own_comment(content));
     if (!in_section &&
-        (decoration || line.starts_with("# dovrik config file") || set_plain_key(line, &scratch)))
+        (decoration || line.starts_with("# dovrik config file") || set_plain_key(line, &scratch))) {
+      const std::string fault = in_block ? "" : dovrik_config_overruled(line, before);
+      if (!fault.empty() && !dovrik_config_overruled(line, now).empty())
+        dovrik_platform_notice(("dovrik: config: " + fault + "; it is removed now\n").c_str());
       continue;
+    }
     kept += line;
   }
   return kept.substr(std::min(kept.find_first_not_of('\n'), kept.size()));
@@ -167,6 +174,19 @@ void dovrik_config_parse(std::string_view text, dovrik_config_t* config) {
   said.insecure = config->insecure;
 }
 
+std::string dovrik_config_overruled(std::string_view line, const dovrik_config_t& file) {
+  std::string_view key, value;
+  if (!dovrik_config_split(line, &key, &value)) return "";
+  const dovrik_config_key_t* row = dovrik_config_key_find(std::string(key).c_str());
+  dovrik_config_t own = file;
+  if (!row || dovrik_config_set_value(row, &own, std::string(value).c_str()) != 0) return "";
+  char said[4200], held[4200];
+  dovrik_config_format_value(row, &own, false, said, sizeof said);
+  dovrik_config_format_value(row, &file, false, held, sizeof held);
+  if (strcmp(said, held) == 0) return "";
+  return "\"" + std::string(key) + "\" does nothing: a later line overrules it";
+}
+
 std::string dovrik_config_render(const dovrik_config_t* config, std::string_view old) {
   dovrik_config_t defaults;
   dovrik_config_defaults(&defaults);
@@ -197,7 +217,7 @@ std::string dovrik_config_render(const dovrik_config_t* config, std::string_view
     if (paragraph != SCREEN && paragraph != PROVIDER && std::exchange(written, false)) text += '\n';
   }
   text.append("# === ").append(end_marker).append(" ===\n");
-  const std::string kept = user_lines(old);
+  const std::string kept = user_lines(old, *config);
   if (!kept.empty()) text.append("\n").append(kept);
   return text;
 }

@@ -42,7 +42,12 @@ std::string dovrik_config_sections_last(std::string_view text);
 // skipped.
 void dovrik_config_parse(std::string_view text, dovrik_config_t* config);
 
+// Says that a plain line does nothing, when `file`, which it stands in, has another value for its
+// key; else "".
+std::string dovrik_config_overruled(std::string_view line, const dovrik_config_t& file);
+
 // The file that holds the record's values in place of those in `old`, and every other line of it.
+// The user is told which lines of the old one go without ever having counted.
 std::string dovrik_config_render(const dovrik_config_t* config, std::string_view old);
 
 // What in the project's settings file does nothing: all of it when it is no JSON, and members whose
