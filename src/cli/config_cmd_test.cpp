@@ -36,12 +36,12 @@ int test_config_cmd() {
        "Prompts now go to http://x   (configuration file)\napi_base = http://x\napi_key = mine\n"},
       // Old versions left a copy of a section in the managed block.
       {"cp $C before; printf '# BEGIN auto-managed (dovrik)\napi_base = http://x\napi_key = its\n"
-       "model = m\n# END auto-managed (dovrik)\nmouse = on\n[provider p]\napi_base = http://x\n"
+       "model = old\n# END auto-managed (dovrik)\nmouse = on\n[provider p]\napi_base = http://x\n"
        "api_key = its\nmodel = m\n[provider q]\napi_base = http://x\napi_key = other\nmodel = m\n'"
        "> $C; for p in q p; do $D provider remove $p < /dev/null; grep -v '^#' $C; done;"
        "cp before $C",
        0,
-       "Removed [provider q]\napi_base = http://x\napi_key = its\nmodel = m\nmouse = on\n"
+       "Removed [provider q]\napi_base = http://x\napi_key = its\nmodel = old\nmouse = on\n"
        "[provider p]\napi_base = http://x\napi_key = its\nmodel = m\n"
        "Removed [provider p]\nmouse = on\n"},
       {"$D config set verify_command -- --all; $D config get verify_command", 0,

@@ -175,7 +175,8 @@ std::string without_section(std::string_view text, std::string_view name, bool* 
 constexpr const char* seeded_keys[] = {"api_base", "api_key", "model", "no_tls", "insecure"};
 
 // Old files hold a copy of address, key and model in the managed block: with the section gone it
-// would be a provider again. `rest` is `text` without the section.
+// would be a provider again. Its model may have changed since. `rest` is `text` without the
+// section.
 std::string without_copy(std::string_view text, std::string_view name, std::string_view rest) {
   std::string copy, others;
   for (const dovrik_config_line_t& line : dovrik_config_lines(rest)) {
@@ -194,8 +195,7 @@ std::string without_copy(std::string_view text, std::string_view name, std::stri
   const bool is_copy = std::all_of(providers, providers + count, [&](const auto& p) {
     return p.name != name
                ? *p.api_base != 0
-               : strcmp(p.api_base, plain.api_base) == 0 && strcmp(p.api_key, plain.api_key) == 0 &&
-                     strcmp(p.model, plain.model) == 0;
+               : strcmp(p.api_base, plain.api_base) == 0 && strcmp(p.api_key, plain.api_key) == 0;
   });
   return is_copy ? others : std::string(rest);
 }
