@@ -16,7 +16,6 @@ using doc_t = dovrik_lsp_doc_t;
 
 constexpr size_t max_file = 4 << 20;
 constexpr size_t max_docs = 256;
-constexpr int64_t stamp_grain_ns = 2'000'000'000;  // of the coarsest file systems
 constexpr int instalment_ms = 150;
 constexpr auto changed_ns = dovrik_lsp_changed_ns;
 
@@ -25,7 +24,7 @@ bool is_surely_unchanged(const doc_t& doc) {
   struct stat now;
   return stat(doc.path.c_str(), &now) == 0 && now.st_ino == doc.seen.st_ino &&
          now.st_size == doc.seen.st_size && changed_ns(now) == changed_ns(doc.seen) &&
-         doc.read_ns - changed_ns(now) > stamp_grain_ns;
+         doc.read_ns - changed_ns(now) > dovrik_lsp_stamp_grain_ns;
 }
 
 // No server tells which files a document depends on.

@@ -70,8 +70,8 @@ int apply(call_t& call, const entries_t& entries, dovrik_lsp_edits_t* out) {
   return 0;
 }
 
-// Of a file that is not open, the server may remember an older text. So those that an answer names
-// are opened, and the question is put again.
+// The files that an answer names are opened. Of one that has changed since the server's start, that
+// may have remembered an older text: then the question is put again.
 int gather(call_t& call, dovrik_lsp_edits_t* out, const std::function<int(entries_t*)>& ask) {
   for (;;) {
     entries_t entries;
@@ -80,9 +80,10 @@ int gather(call_t& call, dovrik_lsp_edits_t* out, const std::function<int(entrie
     bool again = dovrik_lsp_is_busy(*call.link.instance);
     for (const entry_t& entry : entries) {
       if (call.link.instance->docs.contains(entry.path)) continue;
-      again = true;
       dovrik_lsp_doc_t* doc;
       if (const int rc = dovrik_lsp_did_open(call.link, entry.path, &doc)) return call.finish(rc);
+      again |= dovrik_lsp_changed_ns(doc->seen) + dovrik_lsp_stamp_grain_ns >=
+               call.link.instance->started_ns;
     }
     if (!again) return apply(call, entries, out);
   }

@@ -72,6 +72,7 @@ std::string dovrik_lsp_real_path(std::string_view uri);
 // The clock that stamps files, in nanoseconds; and when a file or its place last changed.
 int64_t dovrik_lsp_file_clock();
 int64_t dovrik_lsp_changed_ns(const struct stat& status);
+inline constexpr int64_t dovrik_lsp_stamp_grain_ns = 2'000'000'000;  // of the coarsest file systems
 
 // A folder as the protocol names it.
 std::string dovrik_lsp_folder_json(const std::string& path);

@@ -7,6 +7,7 @@
 #include "servers/lsp/lsp_edits.h"
 #include "servers/lsp/lsp_fixture_testing.h"
 #include "servers/lsp/lsp_queries.h"
+#include "servers/lsp/lsp_set.h"
 
 namespace {
 
@@ -170,8 +171,14 @@ void test_edits() {
   dovrik_lsp_rename({a.c_str()}, "longer", &edits);
   dovrik_test_ok(edits.files.size() == 1 && edits.files[0].content == "😀longer",
                  "entries for one file apply in turn, but once whatever the file is called");
-  dovrik_test_ok(dovrik_test_count_substr(c.log().c_str(), "textDocument/rename") == 2,
-                 "a file that was not open is opened, and the server asked again");
+  const int asked = dovrik_test_count_substr(c.log().c_str(), "textDocument/rename");
+  c.write("old.fake", "x");
+  c.reply("rename", R"({"changes":{)" + c.uri("old.fake") + ":" + c.edits(0, 1, "y") + "}}");
+  dovrik_lsp_set().instances[0]->started_ns = INT64_MAX;
+  dovrik_lsp_rename({a.c_str()}, "y", &edits);
+  dovrik_test_ok(asked == 2 && edits.files.size() == 1 && edits.files[0].content == "y" &&
+                     dovrik_test_count_substr(c.log().c_str(), "textDocument/rename") == 1,
+                 "the server is asked again when a file may have changed since it was read");
   c.reply("codeAction", R"([{"title":"lazy","data":4},{"title":"run","command":"c"},)"
                         R"({"title":"make","edit":{"documentChanges":[{"kind":"create"}]}}])");
   c.reply("resolve",
