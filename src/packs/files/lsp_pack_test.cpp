@@ -156,7 +156,8 @@ void test_clangd(fixture_t& f) {
   constexpr const char* names[] = {
       "clangd renames behind an emoji, and without an index in all files",
       "of two programs one is renamed, and what still has the old name is told",
-      "clangd reports an error and fixes it"};
+      "clangd reports an error and fixes it",
+      "a name that is used in more files than clangd changes is renamed in its header"};
   if (!dovrik_tools_command_on_path("clangd")) {
     for (const char* name : names) dovrik_test_skip(name, "clangd is not installed");
     return;
@@ -188,12 +189,20 @@ void test_clangd(fixture_t& f) {
                      f.says("lsp_apply_code_action", at + R"(,"title":"insert ';'"})", "applied") &&
                      f.says("lsp_diagnostics", R"({"path":"m.c"})", "(no diagnostics)"),
                  names[2]);
+  f.write("wide.h", "int wide(void);\n");
+  for (int i = 0; i < 60; i++)
+    f.write("w" + std::to_string(i) + ".c",
+            "#include \"wide.h\"\nint f(void) { return wide(); }\n");
+  dovrik_test_ok(f.says("lsp_rename", R"({"path":"w0.c","line":1,"character":21,"new_name":"w"})",
+                        "renamed to 'w'") &&
+                     f.read("wide.h") == "int w(void);\n",
+                 names[3]);
 }
 
 }  // namespace
 
 int test_lsp_pack() {
-  dovrik_test_plan(17);
+  dovrik_test_plan(18);
   if (!dovrik_test_write_file("c++ é/x", "") || chdir("c++ é") != 0) return 1;
   fixture_t f;
   std::string mismatches;

@@ -113,7 +113,7 @@ int take_headers_for_c(call_t& call, const std::vector<std::string>& files) {
 // are not. Without a header or a module to share it by, *alone tells that the name is the file's
 // own: such servers take two of that name for one when both files are open.
 int show_mentions(call_t& call, const std::vector<std::string>& mentions, bool* alone) {
-  constexpr size_t max_shown = 64;
+  constexpr size_t max_shown = 49;  // clangd renames in no more than 50
   const dovrik_lsp_server_def_t* def = call.link.instance->def;
   const bool is_typescript = def->id == "tsserver", is_read = call.knows_project();
   if (!is_typescript && (!def->args_fn || is_read)) return 0;
@@ -128,6 +128,7 @@ int show_mentions(call_t& call, const std::vector<std::string>& mentions, bool* 
   if (!shares) return 0;
   if (std::any_of(files.begin(), files.end(), [](auto& path) { return path.ends_with(".c"); }))
     if (const int rc = take_headers_for_c(call, files)) return rc;
+  std::stable_partition(files.begin(), files.end(), is_header);  // the others go by what they say
   files.resize(std::min(files.size(), max_shown));
   for (const std::string& path : files) {
     dovrik_lsp_doc_t* doc;
