@@ -1,5 +1,7 @@
 #include "servers/lsp/lsp_call.h"
 
+#include <algorithm>
+
 #include "servers/lsp/lsp_set.h"
 
 namespace {
@@ -40,8 +42,7 @@ int dovrik_lsp_call_t::attach(const dovrik_lsp_server_def_t* def, const std::str
   dovrik_lsp_set_t& set = dovrik_lsp_set();
   if (!set.active || !def) return fail(DOVRIK_ERR_LSP_NOT_INIT, "no language server is available");
   if (const int rc = dovrik_lsp_start(def, file, &link.instance, &reply_)) return finish(rc);
-  link = {link.instance, dovrik_platform_monotonic_ms() + set.timeout_ms, set.timeout_ms / 6,
-          &reply_};
+  link = {link.instance, dovrik_platform_monotonic_ms() + set.timeout_ms, &reply_};
   return synced_.insert(def).second ? finish(dovrik_lsp_sync(link)) : 0;
 }
 
@@ -66,14 +67,32 @@ int dovrik_lsp_call_t::open(const char* path) {
 }
 
 int dovrik_lsp_call_t::settle(bool for_edit) {
-  bool busy = false;
-  if (const int rc = dovrik_lsp_settle(link, for_edit, &busy)) return finish(rc);
+  dovrik_lsp_instance_t& server = *link.instance;
+  const int silence_ms = dovrik_lsp_set().timeout_ms / 6;  // who says nothing has nothing to say
+  // Who is asked for diagnostics publishes none.
+  const auto is_awaited = [&] {
+    return !server.diag_provider &&
+           std::any_of(server.docs.begin(), server.docs.end(),
+                       [](const auto& entry) { return entry.second.awaited; });
+  };
+  const auto is_calm = [&] {
+    const int64_t silent_ms = dovrik_platform_monotonic_ms() - server.last_traffic_ms;
+    return !dovrik_lsp_is_busy(server) && (!is_awaited() || silent_ms >= silence_ms);
+  };
+  int rc = 0;
+  if (for_edit || is_awaited())
+    rc = server.rpc.wait(is_calm, link.deadline - silence_ms, &reply_);  // leaves time to ask
+  if (rc != 0 && rc != -ETIMEDOUT) return finish(rc);
+  const bool busy = rc != 0 || dovrik_lsp_is_busy(server);
   // Nothing tells when a server is ready that neither publishes diagnostics nor announces its work.
-  answer_->incomplete |= busy || (link.instance->diag_provider && !link.instance->announces);
-  if (!busy || !for_edit) return 0;
-  return fail(DOVRIK_ERR_LSP_TIMEOUT,
-              "the server may still be reading the project, and its edit might miss files; try "
-              "again later");
+  answer_->incomplete |= busy || (server.diag_provider && !server.announces);
+  if (busy && for_edit)
+    return fail(DOVRIK_ERR_LSP_TIMEOUT,
+                "the server may still be reading the project, and its edit might miss files; try "
+                "again later");
+  if (!busy)
+    for (auto& [path, doc] : server.docs) doc.awaited = false;
+  return 0;
 }
 
 int dovrik_lsp_call_t::request(const char* method, const std::string& params) {

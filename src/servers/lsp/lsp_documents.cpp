@@ -192,28 +192,6 @@ int dovrik_lsp_did_open(const link_t& link, const std::string& path, doc_t** out
   return 0;
 }
 
-int dovrik_lsp_settle(const link_t& link, bool insist, bool* busy) {
-  dovrik_lsp_instance_t& instance = *link.instance;
-  // Who is asked for diagnostics publishes none.
-  const auto is_awaited = [&] {
-    return !instance.diag_provider &&
-           std::any_of(instance.docs.begin(), instance.docs.end(),
-                       [](const auto& entry) { return entry.second.awaited; });
-  };
-  *busy = dovrik_lsp_is_busy(instance);
-  if (!insist && !is_awaited()) return 0;
-  const auto is_calm = [&] {
-    const int64_t silent_ms = dovrik_platform_monotonic_ms() - instance.last_traffic_ms;
-    return !dovrik_lsp_is_busy(instance) && (!is_awaited() || silent_ms >= link.silence_ms);
-  };
-  const int rc = instance.rpc.wait(is_calm, link.deadline - link.silence_ms, link.reply);
-  if (rc != 0 && rc != -ETIMEDOUT) return rc;
-  *busy = rc != 0;
-  if (!*busy)
-    for (auto& [path, doc] : instance.docs) doc.awaited = false;
-  return 0;
-}
-
 int dovrik_lsp_await_diagnostics(const link_t& link, doc_t* doc) {
   const bool& asks = link.instance->diag_provider;
   for (;;) {

@@ -10,7 +10,6 @@
 struct dovrik_lsp_link_t {
   dovrik_lsp_instance_t* instance;
   int64_t deadline;
-  int silence_ms;  // a server that says nothing for so long has nothing to say
   dovrik_rpc_reply_t* reply;
 };
 
@@ -25,11 +24,6 @@ int dovrik_lsp_sync(const dovrik_lsp_link_t& link);
 // sync.
 int dovrik_lsp_did_open(const dovrik_lsp_link_t& link, const std::string& path,
                         dovrik_lsp_doc_t** out);
-
-// After opening or changing documents: waits for their diagnostics and for announced work to end,
-// with `insist` also when nothing has changed. It leaves time for a request. *busy tells that this
-// was not long enough.
-int dovrik_lsp_settle(const dovrik_lsp_link_t& link, bool insist, bool* busy);
 
 // Fills doc->diagnostics, however long that takes.
 int dovrik_lsp_await_diagnostics(const dovrik_lsp_link_t& link, dovrik_lsp_doc_t* doc);
