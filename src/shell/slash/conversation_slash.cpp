@@ -73,13 +73,13 @@ bool is_snapshot(const message_t* message) {
 }
 
 // Where the last turn begins. What the turn loop said in the user's place goes with it, what was
-// summarised stays. Files that /compact restore has shown since go by themselves.
+// summarised stays. Files that /compact restore has shown behind an answer go by themselves.
 size_t last_turn() {
   const auto message = [](size_t i) { return dovrik_context_message(conversation(), i); };
   const size_t count = dovrik_context_message_count(conversation());
   size_t end = count;
   while (end > 0 && is_snapshot(message(end - 1))) end--;
-  if (end < count) return end;
+  if (end < count && end > 0 && is_answer(message(end - 1))) return end;
   while (end > 0 && request(*message(end - 1)).empty() && !is_snapshot(message(end - 1))) end--;
   // Of a turn that was summarised, a copy of the prompt may be left.
   const bool is_prompt = end > 0 && request(*message(end - 1)).data() == message(end - 1)->content;

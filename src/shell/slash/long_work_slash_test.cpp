@@ -1,5 +1,6 @@
 // /compact, /context, /verbose, /review, /plan and the commands of agents, in a running
 // conversation.
+#include "agent/compact/file_snapshots.h"
 #include "agent/subagents/subagent_store.h"
 #include "packs/builtins.h"
 #include "selftest/tap.h"
@@ -69,6 +70,11 @@ void test_compact() {
   repl.run("/undo");
   dovrik_test_ok(kept == count && dovrik_context_message_count(repl.session->context) == count - 2,
                  "/undo takes them back before the last turn");
+  dovrik_test_repl_t compacted;
+  for (const char* text : {DOVRIK_CONTEXT_SUMMARY_HEADING, DOVRIK_SNAPSHOT_MARK})
+    dovrik_context_add_user(compacted.session->context, text);
+  dovrik_test_ok(has(compacted.run("/undo"), "Nothing to undo."),
+                 "but leaves those that a compaction has put behind its summary");
 }
 
 void test_context_report() {
@@ -146,7 +152,7 @@ void test_agents() {
 }  // namespace
 
 int test_long_work_slash() {
-  dovrik_test_plan(21);
+  dovrik_test_plan(22);
   dovrik_tools_register_builtins();
   test_compact();
   test_context_report();
