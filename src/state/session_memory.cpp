@@ -17,6 +17,7 @@
 #include "state/session.h"
 #include "state/transcript.h"
 #include "tools/files/read_paths.h"
+#include "tools/permission/tool_paths.h"
 
 namespace {
 
@@ -83,8 +84,11 @@ void append_files(std::string* out, const dovrik_read_paths_t* read) {
   int64_t mtime_ns;
   bool whole;
   std::string lines;
+  char scratch[DOVRIK_PATH_CAP] = "";  // goes with this process
+  if (dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0)
+    dovrik_tools_path_normalize(scratch, scratch);
   for (size_t i = 0; dovrik_read_paths_entry(read, i, &path, &mtime_ns, &whole) == 0; i++) {
-    if (strchr(path, '\n') || mtime_ns < 0) continue;
+    if (strchr(path, '\n') || mtime_ns < 0 || dovrik_tools_path_in_folder(path, scratch)) continue;
     lines.append("- ").append(path).append(" (").append(std::to_string(mtime_ns));
     lines.append(whole ? ")\n" : ") in part\n");
   }

@@ -20,6 +20,7 @@
 #include "state/session.h"
 #include "state/session_memory.h"
 #include "tools/files/read_paths.h"
+#include "tools/permission/tool_paths.h"
 
 namespace {
 
@@ -149,6 +150,9 @@ void test_resumed_work() {
   dovrik_read_paths_record(read, "changed", state("changed"));
   dovrik_read_paths_record(read, known, state(known));
   dovrik_read_paths_record_lines(read, half_known, state(half_known));
+  char scratch[4096];
+  dovrik_tools_scratch_dir(scratch, sizeof scratch);
+  dovrik_read_paths_record(read, (std::string(scratch) + "/gone with the process").c_str(), 1);
   session.context = dovrik_context_new();
   dovrik_session_memory_save("notes", &session, read);
   append("changed", "b");
@@ -156,12 +160,13 @@ void test_resumed_work() {
   dovrik_session_todo_clear(&session);
   dovrik_session_memory_resume("notes", &session, read);
   dovrik_read_paths_look(read);
-  dovrik_test_ok(session.todo_count == 2 && !strcmp(session.todo[0].status, "completed") &&
-                     dovrik_session_todo_open(&session) == "\n- one two" &&
-                     dovrik_read_paths_changed(read, false).ends_with("/changed") &&
-                     dovrik_read_paths_check(read, known, state(known), nullptr) == 0 &&
-                     dovrik_read_paths_check(read, half_known, state(half_known), nullptr) == -2,
-                 "the todo list comes back, and what was read in which state");
+  dovrik_test_ok(
+      session.todo_count == 2 && !strcmp(session.todo[0].status, "completed") &&
+          dovrik_session_todo_open(&session) == "\n- one two" &&
+          dovrik_read_paths_changed(read, false) == dovrik_tools_path_as_written("changed") &&
+          dovrik_read_paths_check(read, known, state(known), nullptr) == 0 &&
+          dovrik_read_paths_check(read, half_known, state(half_known), nullptr) == -2,
+      "the todo list comes back, and what was read in which state");
   dovrik_read_paths_free(read);
   dovrik_context_free(session.context);
 }
