@@ -251,9 +251,11 @@ int dovrik_tool_archive_extract(const call_t& call) {
   if (const int rc = screen(call, archive, folder, max_bytes)) return rc;
 
   dovrik_archive_left_out_t left_out;
+  size_t files = 0;
   dovrik_archive_watch_t watch = {
       [&](kind_t kind, const std::string& name, const std::string& target) {
-        return left_out.unless(may_create(call, destination, kind, name, target), name);
+        return left_out.unless(may_create(call, destination, kind, name, target), name) &&
+               (kind == kind_t::folder || ++files);
       }};
   int rc = 0;
   if (call.dry_run())
@@ -268,6 +270,7 @@ int dovrik_tool_archive_extract(const call_t& call) {
   for (const member_t& member : archive.members) links.unless(!member.loses_link, member.name);
   const std::string note = left_out.note("which may not be written") +
                            links.note("but a file that holds its target", "Made no link of");
+  if (rc && files > watch.kept + 1) dovrik_tools_note_changed(call.ctx, call.arena, folder);
   if (rc)
     return call.answer(-1, "archive_extract: extraction failed (error %d): %s%s%s%s", rc,
                        dovrik_printable(watch.failed).c_str(), watch.cause ? ": " : "",

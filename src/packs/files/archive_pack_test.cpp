@@ -15,6 +15,7 @@ constexpr struct {
   const char *tool, *arguments, *says;
   bool fails = false;
   const char* then = ":";
+  bool half_done = false;
 } calls[] = {
     {"archive_create", R"({"archive_path":"t.zip","source":"d","dry_run":true})", "[dry_run]",
      false, "! ls t.zip"},
@@ -24,6 +25,10 @@ constexpr struct {
      "diff -r d out/d && echo mine > out/d/text"},
     {"archive_extract", R"({"archive_path":"t.zip","dest_dir":"out"})", "kept", false,
      "grep mine out/d/text"},
+    {"archive_create", R"({"archive_path":"half.zip","source":["d/empty","d/text"]})", "2 sources",
+     false, "mkdir -p half/text"},
+    {"archive_extract", R"({"archive_path":"half.zip","dest_dir":"half","overwrite":true})",
+     "Is a directory", true, "ls half/empty", true},
     {"archive_extract", R"({"archive_path":"t.zip","dest_dir":"no","max_total_bytes":9})",
      "exceeds", true, "! ls no/d"},
     {"archive_create",
@@ -63,7 +68,7 @@ int test_archive_pack() {
     const std::string text =
         dovrik_test_tool_call(&result, call.tool, call.arguments, arena, &ctx)->content;
     const bool good = result.is_error == call.fails && text.find(call.says) != text.npos &&
-                      dovrik_test_sh(call.then);
+                      !result.changed != call.half_done && dovrik_test_sh(call.then);
     if (!good) printf("# %s\n", text.c_str());
     dovrik_test_ok(good, call.arguments);
   }
