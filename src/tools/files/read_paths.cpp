@@ -81,7 +81,7 @@ void dovrik_read_paths_record_lines(dovrik_read_paths_t* r, const char* path, in
   dovrik_mutex_scope_t hold(r->lock);
   auto* entry = obtain(r, key.path);
   if (!entry) return;
-  if (entry->mtime_ns != mtime_ns) *entry = {entry->path, mtime_ns, mtime_ns};
+  if (entry->mtime_ns != mtime_ns) *entry = {entry->path, mtime_ns, mtime_ns, entry->by_command};
   entry->seen_ns = mtime_ns;
   for (const auto& range : lines) join(&entry->lines, range);
   for (const auto& range : entry->lines) entry->whole |= range.first <= 1 && range.last >= total;
@@ -97,14 +97,15 @@ void dovrik_read_paths_follow(dovrik_read_paths_t* r, const char* from, int64_t 
   const int64_t mtime_ns = known && known->mtime_ns != from_ns ? known->mtime_ns : to_ns;
   // Without the lines: they may have other numbers now.
   if (auto* entry = known ? obtain(r, key.path) : find(r, key.path))
-    *entry = {entry->path, mtime_ns, to_ns, whole};
+    *entry = {entry->path, mtime_ns, to_ns, entry->by_command, whole};
 }
 
 void dovrik_read_paths_note_cut(dovrik_read_paths_t* r, const char* path) {
   if (!r) return;
   const path_key_t key(path);
   dovrik_mutex_scope_t hold(r->lock);
-  if (auto* entry = find(r, key.path)) *entry = {entry->path, entry->mtime_ns, entry->seen_ns};
+  if (auto* entry = find(r, key.path))
+    *entry = {entry->path, entry->mtime_ns, entry->seen_ns, entry->by_command};
 }
 
 void dovrik_read_paths_forget(dovrik_read_paths_t* r, const char* path) {
@@ -140,8 +141,8 @@ void dovrik_read_paths_look(dovrik_read_paths_t* r, dovrik_look_t by) {
     const bool was_known = entry.seen_ns == entry.mtime_ns;
     entry.seen_ns = now;
     if (by == DOVRIK_LOOK_OTHERS) continue;
-    if (was_known || now < 0) entry = {entry.path, now, now};
-    entry.by_command = by == DOVRIK_LOOK_COMMAND;
+    if (was_known || now < 0) entry = {entry.path, now, now, entry.by_command};
+    entry.by_command |= by == DOVRIK_LOOK_COMMAND;
   }
 }
 

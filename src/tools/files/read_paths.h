@@ -22,9 +22,9 @@ struct dovrik_read_path_t {
   char* path;                                   // normalised
   int64_t mtime_ns;                             // of the state that is known
   int64_t seen_ns;                              // and at the last look
+  bool by_command = false;                      // see DOVRIK_LOOK_COMMAND; until the model hears it
   bool whole = false;                           // all of it is known, not only
   std::vector<dovrik_line_range_t> lines = {};  // these, which don't touch each other
-  bool by_command = false;                      // see DOVRIK_LOOK_COMMAND
 };
 
 struct dovrik_read_paths_t {

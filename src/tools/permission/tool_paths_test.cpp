@@ -197,6 +197,13 @@ void test_changed_files(const std::string& cwd) {
   dovrik_test_ok(all.starts_with(cwd + "/f33, " + cwd + "/f32, ") &&
                      all.ends_with("/f2 and 2 more") && theirs().empty(),
                  "what a command has changed is known, however much it is");
+  dovrik_read_paths_follow(r, "unread", 0, "f33", change("f33"));
+  dovrik_read_paths_record(r, "f32", change("f32"));
+  change("f31");
+  dovrik_read_paths_look(r, DOVRIK_LOOK_TOOL);
+  dovrik_test_ok(by_command().starts_with(cwd + "/f31, " + cwd + "/f32, " + cwd + "/f33, ") &&
+                     theirs().empty(),
+                 "also when the next call works on it");
   change("f7");
   dovrik_read_paths_look(r);
   rewrite_all();
@@ -222,7 +229,7 @@ void test_changed_files(const std::string& cwd) {
 }  // namespace
 
 int test_tool_paths() {
-  dovrik_test_plan(13 + 12 + 9 + 2 + 7);
+  dovrik_test_plan(13 + 12 + 9 + 2 + 8);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   unsetenv("DOVRIK_READ_ALLOW_SECRETS");
