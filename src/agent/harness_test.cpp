@@ -342,7 +342,7 @@ void test_foreign_changes() {
   const auto has = [&](size_t i, const char* text) {
     return requests[i].find(text) != std::string::npos;
   };
-  dovrik_test_ok(has(0, "/changed, ") && has(0, "/removed (gone)\"") && has(1, "/meanwhile, ") &&
+  dovrik_test_ok(has(0, "/removed (gone), ") && has(0, "/changed\"") && has(1, "/meanwhile, ") &&
                      has(1, "/changed\"") && has(2, "/meanwhile, ") &&
                      has(2, R"(/changed\n- Changed while a command ran)") && has(2, "/late\""),
                  "the model learns which files somebody else has changed or removed");

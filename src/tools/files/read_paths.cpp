@@ -153,8 +153,9 @@ std::string dovrik_read_paths_changed(const dovrik_read_paths_t* r, bool by_comm
   std::vector<const dovrik_read_path_t*> files;
   for (const auto& entry : r->entries)
     if (by_command ? entry.by_command : entry.seen_ns != entry.mtime_ns) files.push_back(&entry);
-  std::stable_sort(files.begin(), files.end(),
-                   [](const auto* a, const auto* b) { return a->seen_ns > b->seen_ns; });
+  std::stable_sort(files.begin(), files.end(), [](const auto* a, const auto* b) {
+    return uint64_t(a->seen_ns) > uint64_t(b->seen_ns);  // -1 comes first
+  });
   std::string list;
   for (size_t i = 0; i < std::min(files.size(), named_max); i++)
     list.append(i ? ", " : "")

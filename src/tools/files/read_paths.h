@@ -71,7 +71,7 @@ enum dovrik_look_t {
 void dovrik_read_paths_look(dovrik_read_paths_t* r, dovrik_look_t by = DOVRIK_LOOK_OTHERS);
 
 // What the model should hear of: the files that others have changed since it read them, or those
-// that have changed while a command ran. "a.c, b.c (gone) and 9 more", the newest change first.
+// that have changed while a command ran. "a.c (gone), b.c and 9 more", the newest change first.
 std::string dovrik_read_paths_changed(const dovrik_read_paths_t* r, bool by_command);
 
 // It has. No reading could refresh those that are gone.

@@ -199,11 +199,12 @@ void test_changed_files(const std::string& cwd) {
                  "what a command has changed is known, however much it is");
   dovrik_read_paths_follow(r, "unread", 0, "f33", change("f33"));
   dovrik_read_paths_record(r, "f32", change("f32"));
-  change("f31");
+  unlink("f31");
   dovrik_read_paths_look(r, DOVRIK_LOOK_TOOL);
-  dovrik_test_ok(by_command().starts_with(cwd + "/f31, " + cwd + "/f32, " + cwd + "/f33, ") &&
-                     theirs().empty(),
-                 "also when the next call works on it");
+  dovrik_test_ok(
+      by_command().starts_with(cwd + "/f31 (gone), " + cwd + "/f32, " + cwd + "/f33, ") &&
+          theirs().empty(),
+      "also when the next call works on it; what is missing comes first");
   change("f7");
   dovrik_read_paths_look(r);
   rewrite_all();
