@@ -219,7 +219,7 @@ class subagent_t {
     caller_->work->diffs_cut |= work_.diffs_cut;
     for (const std::string& path : work_.files) {
       dovrik_turn_note_change(caller_, path);
-      dovrik_read_paths_forget(caller_->config->read_paths, path.c_str());
+      dovrik_read_paths_forget(caller_->config->read_paths, path.c_str(), DOVRIK_LOOK_TOOL);
     }
   }
 

@@ -24,15 +24,24 @@ struct path_key_t {
 };
 
 // The entry of a path, or null.
-auto* find(auto* r, const char* path) {
-  const auto entry = std::find_if(r->entries.begin(), r->entries.end(),
+auto* find(auto& entries, const char* path) {
+  const auto entry = std::find_if(entries.begin(), entries.end(),
                                   [&](const auto& e) { return strcmp(e.path, path) == 0; });
-  return entry == r->entries.end() ? nullptr : &*entry;
+  return entry == entries.end() ? nullptr : &*entry;
 }
 
-// The same, which makes a missing one. Null only when memory runs out.
+// Moves an entry to the other list, where nothing of its file is known yet.
+dovrik_read_path_t* transfer(std::vector<dovrik_read_path_t>* from, dovrik_read_path_t* entry,
+                             std::vector<dovrik_read_path_t>* to) {
+  to->push_back({entry->path, entry->mtime_ns, entry->seen_ns, entry->by_command});
+  from->erase(from->begin() + (entry - from->data()));
+  return &to->back();
+}
+
+// The entry of a path that is known from now on. Null only when memory runs out.
 dovrik_read_path_t* obtain(dovrik_read_paths_t* r, const char* path) {
-  if (auto* entry = find(r, path)) return entry;
+  if (auto* entry = find(r->entries, path)) return entry;
+  if (auto* entry = find(r->forgotten, path)) return transfer(&r->forgotten, entry, &r->entries);
   char* copy = strdup(path);
   return copy ? &r->entries.emplace_back(dovrik_read_path_t{copy, 0, 0}) : nullptr;
 }
@@ -47,10 +56,27 @@ void join(std::vector<dovrik_line_range_t>* known, dovrik_line_range_t range) {
   known->push_back(range);
 }
 
+void for_each(auto* r, auto visit) {
+  for (auto* entries : {&r->entries, &r->forgotten})
+    for (auto& entry : *entries) visit(entry);
+}
+
+void look_at(dovrik_read_path_t& entry, dovrik_look_t by) {
+  struct stat file;
+  int64_t now = stat(entry.path, &file) == 0 ? dovrik_clock_ns(file.st_mtim) : -1;
+  if (now >= 0 && S_ISDIR(file.st_mode)) now = 0;  // whose changes are those of its files
+  if (now == entry.seen_ns) return;
+  const bool was_known = entry.seen_ns == entry.mtime_ns;
+  entry.seen_ns = now;
+  if (by == DOVRIK_LOOK_OTHERS) return;
+  if (was_known || now < 0) entry = {entry.path, now, now, entry.by_command};
+  entry.by_command |= by == DOVRIK_LOOK_COMMAND;
+}
+
 }  // namespace
 
 dovrik_read_paths_t* dovrik_read_paths_alloc() {
-  auto* r = new (std::nothrow) dovrik_read_paths_t{{}, dovrik_mutex_new(0)};
+  auto* r = new (std::nothrow) dovrik_read_paths_t{{}, {}, dovrik_mutex_new(0)};
   if (r && r->lock) return r;
   delete r;
   return nullptr;
@@ -66,8 +92,9 @@ void dovrik_read_paths_free(dovrik_read_paths_t* r) {
 void dovrik_read_paths_clear(dovrik_read_paths_t* r) {
   if (!r) return;
   dovrik_mutex_scope_t hold(r->lock);
-  for (auto& entry : r->entries) free(entry.path);
+  for_each(r, [](auto& entry) { free(entry.path); });
   r->entries.clear();
+  r->forgotten.clear();
 }
 
 void dovrik_read_paths_record(dovrik_read_paths_t* r, const char* path, int64_t mtime_ns) {
@@ -92,11 +119,11 @@ void dovrik_read_paths_follow(dovrik_read_paths_t* r, const char* from, int64_t 
   if (!r) return;
   const path_key_t old_key(from), key(to);
   dovrik_mutex_scope_t hold(r->lock);
-  const auto* known = find(r, old_key.path);
+  const auto* known = find(r->entries, old_key.path);
   const bool whole = known && known->whole;
   const int64_t mtime_ns = known && known->mtime_ns != from_ns ? known->mtime_ns : to_ns;
   // Without the lines: they may have other numbers now.
-  if (auto* entry = known ? obtain(r, key.path) : find(r, key.path))
+  if (auto* entry = known ? obtain(r, key.path) : find(r->entries, key.path))
     *entry = {entry->path, mtime_ns, to_ns, entry->by_command, whole};
 }
 
@@ -104,18 +131,18 @@ void dovrik_read_paths_note_cut(dovrik_read_paths_t* r, const char* path) {
   if (!r) return;
   const path_key_t key(path);
   dovrik_mutex_scope_t hold(r->lock);
-  if (auto* entry = find(r, key.path))
+  if (auto* entry = find(r->entries, key.path))
     *entry = {entry->path, entry->mtime_ns, entry->seen_ns, entry->by_command};
 }
 
-void dovrik_read_paths_forget(dovrik_read_paths_t* r, const char* path) {
+void dovrik_read_paths_forget(dovrik_read_paths_t* r, const char* path, dovrik_look_t by) {
   if (!r || !path || !*path) return;
   const path_key_t key(path);
   dovrik_mutex_scope_t hold(r->lock);
-  auto* entry = find(r, key.path);
+  auto* entry = by == DOVRIK_LOOK_OTHERS ? find(r->entries, key.path) : obtain(r, key.path);
   if (!entry) return;
-  free(entry->path);
-  r->entries.erase(r->entries.begin() + (entry - r->entries.data()));
+  look_at(*entry, by);
+  transfer(&r->entries, entry, &r->forgotten);
 }
 
 int dovrik_read_paths_check(const dovrik_read_paths_t* r, const char* path, int64_t mtime_ns,
@@ -123,7 +150,7 @@ int dovrik_read_paths_check(const dovrik_read_paths_t* r, const char* path, int6
   if (!r || !path || !*path) return 0;
   const path_key_t key(path);
   dovrik_mutex_scope_t hold(r->lock);
-  const auto* entry = find(r, key.path);
+  const auto* entry = find(r->entries, key.path);
   if (entry && entry->whole && entry->mtime_ns == mtime_ns) return 0;
   if (reason)
     *reason = entry ? "file read in part, or changed since; read all of it first with read_file"
@@ -134,16 +161,7 @@ int dovrik_read_paths_check(const dovrik_read_paths_t* r, const char* path, int6
 void dovrik_read_paths_look(dovrik_read_paths_t* r, dovrik_look_t by) {
   if (!r) return;
   dovrik_mutex_scope_t hold(r->lock);
-  for (auto& entry : r->entries) {
-    struct stat file;
-    const int64_t now = stat(entry.path, &file) == 0 ? dovrik_clock_ns(file.st_mtim) : -1;
-    if (now == entry.seen_ns) continue;
-    const bool was_known = entry.seen_ns == entry.mtime_ns;
-    entry.seen_ns = now;
-    if (by == DOVRIK_LOOK_OTHERS) continue;
-    if (was_known || now < 0) entry = {entry.path, now, now, entry.by_command};
-    entry.by_command |= by == DOVRIK_LOOK_COMMAND;
-  }
+  for_each(r, [by](auto& entry) { look_at(entry, by); });
 }
 
 std::string dovrik_read_paths_changed(const dovrik_read_paths_t* r, bool by_command) {
@@ -151,8 +169,9 @@ std::string dovrik_read_paths_changed(const dovrik_read_paths_t* r, bool by_comm
   if (!r) return "";
   dovrik_mutex_scope_t hold(r->lock);
   std::vector<const dovrik_read_path_t*> files;
-  for (const auto& entry : r->entries)
+  for_each(r, [&](const auto& entry) {
     if (by_command ? entry.by_command : entry.seen_ns != entry.mtime_ns) files.push_back(&entry);
+  });
   std::stable_sort(files.begin(), files.end(), [](const auto* a, const auto* b) {
     return uint64_t(a->seen_ns) > uint64_t(b->seen_ns);  // -1 comes first
   });
@@ -169,10 +188,10 @@ std::string dovrik_read_paths_changed(const dovrik_read_paths_t* r, bool by_comm
 void dovrik_read_paths_note_told(dovrik_read_paths_t* r) {
   if (!r) return;
   dovrik_mutex_scope_t hold(r->lock);
-  for (auto& entry : r->entries) {
+  for_each(r, [](auto& entry) {
     entry.by_command = false;
     if (entry.seen_ns < 0) entry.mtime_ns = entry.seen_ns;
-  }
+  });
 }
 
 bool dovrik_read_paths_is_outdated(const dovrik_read_paths_t* r, const char* path,
@@ -180,7 +199,7 @@ bool dovrik_read_paths_is_outdated(const dovrik_read_paths_t* r, const char* pat
   if (!r) return false;
   const path_key_t key(path);
   dovrik_mutex_scope_t hold(r->lock);
-  const auto* entry = find(r, key.path);
+  const auto* entry = find(r->entries, key.path);
   return entry && entry->mtime_ns != mtime_ns;
 }
 

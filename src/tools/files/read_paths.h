@@ -29,6 +29,7 @@ struct dovrik_read_path_t {
 
 struct dovrik_read_paths_t {
   std::vector<dovrik_read_path_t> entries;
+  std::vector<dovrik_read_path_t> forgotten;  // which are only looked at
   dovrik_mutex_t* lock;
 };
 
@@ -53,9 +54,6 @@ void dovrik_read_paths_follow(dovrik_read_paths_t* r, const char* from, int64_t 
 // Something of what a read has shown was cut away before the model saw it.
 void dovrik_read_paths_note_cut(dovrik_read_paths_t* r, const char* path);
 
-// The file counts as never read: what was seen of it is no longer true.
-void dovrik_read_paths_forget(dovrik_read_paths_t* r, const char* path);
-
 // 0 when the whole file is known in this state; -1 when it was never read, -2 when it was read in
 // part or changed since, each with a sentence in *reason (may be NULL).
 int dovrik_read_paths_check(const dovrik_read_paths_t* r, const char* path, int64_t mtime_ns,
@@ -69,6 +67,11 @@ enum dovrik_look_t {
   DOVRIK_LOOK_COMMAND,  // which may take long, and others may have worked on the files meanwhile
 };
 void dovrik_read_paths_look(dovrik_read_paths_t* r, dovrik_look_t by = DOVRIK_LOOK_OTHERS);
+
+// The file counts as never read: what was seen of it is no longer true. What others change in it is
+// told all the same, and so it is of any file that a subagent has changed: DOVRIK_LOOK_TOOL.
+void dovrik_read_paths_forget(dovrik_read_paths_t* r, const char* path,
+                              dovrik_look_t by = DOVRIK_LOOK_OTHERS);
 
 // What the model should hear of: the files that others have changed since it read them, or those
 // that have changed while a command ran. "a.c (gone), b.c and 9 more", the newest change first.

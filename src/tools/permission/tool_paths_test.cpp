@@ -223,6 +223,17 @@ void test_changed_files(const std::string& cwd) {
   dovrik_read_paths_note_told(r);
   dovrik_test_ok(gone == cwd + "/f2 (gone)" && theirs().empty() && by_command().empty(),
                  "that others have removed a file is told once");
+  change("f3");
+  dovrik_read_paths_forget(r, "f3", DOVRIK_LOOK_TOOL);
+  dovrik_read_paths_forget(r, "f4");
+  dovrik_read_paths_look(r);
+  const bool quiet = theirs().empty();
+  for (const char* name : {"f3", "f4"}) change(name);
+  dovrik_read_paths_look(r);
+  dovrik_test_ok(quiet && theirs() == cwd + "/f4, " + cwd + "/f3" &&
+                     dovrik_read_paths_check(r, "f4", 0, nullptr) == -1 &&
+                     dovrik_read_paths_count(r) == files - 2,
+                 "a forgotten file counts as unread, and what others do to it is told");
   for (int i = 0; i < files; i++) unlink(("f" + std::to_string(i)).c_str());
   dovrik_read_paths_free(r);
 }
@@ -230,7 +241,7 @@ void test_changed_files(const std::string& cwd) {
 }  // namespace
 
 int test_tool_paths() {
-  dovrik_test_plan(13 + 12 + 9 + 2 + 8);
+  dovrik_test_plan(13 + 12 + 9 + 2 + 9);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   unsetenv("DOVRIK_READ_ALLOW_SECRETS");
