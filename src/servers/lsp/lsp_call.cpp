@@ -69,10 +69,8 @@ int dovrik_lsp_call_t::open(const char* path) {
 int dovrik_lsp_call_t::settle(bool for_edit) {
   dovrik_lsp_instance_t& server = *link.instance;
   const int silence_ms = dovrik_lsp_set().timeout_ms / 6;  // who says nothing has nothing to say
-  // Who is asked for diagnostics publishes none.
   const auto is_awaited = [&] {
-    return !server.diag_provider &&
-           std::any_of(server.docs.begin(), server.docs.end(),
+    return std::any_of(server.docs.begin(), server.docs.end(),
                        [](const auto& entry) { return entry.second.awaited; });
   };
   const auto is_calm = [&] {

@@ -17,6 +17,7 @@ using doc_t = dovrik_lsp_doc_t;
 constexpr size_t max_file = 4 << 20;
 constexpr size_t max_docs = 256;
 constexpr int instalment_ms = 150;
+constexpr int new_module_ms = 7000;  // after which that of TypeScript has found a missing one
 constexpr auto changed_ns = dovrik_lsp_changed_ns;
 
 // A file that was read just after a change may change again under the same stamp.
@@ -53,7 +54,7 @@ int send_text(const link_t& link, doc_t* doc, dovrik_lsp_text_t text, bool opens
   // Some servers don't publish that a clean file is still clean, but do when it is opened anew.
   doc->outdated = !opens && !link.instance->versioned && !link.instance->diag_provider &&
                   (doc->outdated || doc->diagnostics == "[]");
-  doc->awaited = !doc->outdated;
+  doc->awaited = !doc->outdated && !link.instance->diag_provider;
   doc->version++;
   doc->text = std::move(text);
   doc->sent_ns = dovrik_lsp_file_clock();
@@ -111,7 +112,6 @@ int pull_diagnostics(const link_t& link, doc_t* doc) {
   const dovrik_json_t* list = dovrik_rpc_get(link.reply->result, "items")
                                   ?: dovrik_rpc_get(link.reply->result, "diagnostics");
   doc->diagnostics = list ? dovrik_rpc_json(list) : "[]";
-  doc->awaited = false;
   return 0;
 }
 
@@ -126,7 +126,9 @@ int await_instalments(const link_t& link, const doc_t& doc) {
       instance.unconfirmed = true;
       return rc;
     }
-    const int64_t until = dovrik_platform_monotonic_ms() + instalment_ms;
+    int64_t until = dovrik_platform_monotonic_ms() + instalment_ms;
+    if (instance.def->id == "tsserver" && doc.diagnostics != "[]")
+      until = std::max(until, instance.created_ms + new_module_ms);
     const int rc = instance.rpc.wait([&] { return instance.unconfirmed; }, until, link.reply);
     if (rc != 0 && rc != -ETIMEDOUT) return rc;
   }

@@ -24,7 +24,7 @@ struct dovrik_lsp_doc_t {
   uint64_t last_use = 0;
 
   std::string diagnostics{};  // a JSON array; "" until the server has judged this version
-  bool awaited = false;       // requests wait for them
+  bool awaited = false;       // requests wait until they are published
   bool outdated = false;      // they may no longer be true: a file that it depends on has changed
 };
 
@@ -50,6 +50,7 @@ struct dovrik_lsp_instance_t {
   bool unconfirmed = false;    // some have come that others may follow
   int64_t started_ns = 0;
   int64_t last_traffic_ms = 0;
+  int64_t created_ms = 0;  // when it was last told of a new file
   uint64_t uses = 0, looks = 0;
   bool takes_folders = false;  // also later than at its start
   std::vector<dovrik_lsp_folder_t> folders{};

@@ -53,6 +53,7 @@ class changes_t {
 
   void add(const std::string& path, change_t type) {
     if (instance_.docs.contains(path)) return;  // the server has its text from us
+    if (type == created) instance_.created_ms = dovrik_platform_monotonic_ms();
     list_ += (list_.empty() ? "" : ",") +
              (R"({"uri":)" + dovrik_rpc_quote(dovrik_lsp_uri_of(path))) + R"(,"type":)" +
              std::to_string(type) + "}";
