@@ -240,29 +240,21 @@ void show_output(dovrik_lr_t* lr, std::string_view text, bool whole) {
   });
 }
 
-// The kind of a diff line. Lines that come coloured lose their escape sequences; what ends the
-// colour of a line may stand before the next one.
-int diff_kind(std::string_view* line) {
-  for (size_t end; line->starts_with("\x1b[") && (end = line->find('m')) != line->npos;) {
-    const std::string_view color = line->substr(0, end + 1);
-    line->remove_prefix(color.size());
-    if (line->ends_with("\x1b[0m")) line->remove_suffix(4);
-    if (color == "\x1b[36m") return 6;
-    if (color == "\x1b[32m") return 8;
-    if (color == "\x1b[1;33m") return 7;
-  }
-  if (line->starts_with("+++")) return 4;
-  if (line->starts_with("---")) return 5;
-  return line->starts_with('+') ? 1 : line->starts_with('-') ? 2 : line->starts_with('@') ? 3 : 0;
+// The kind of a diff line that comes without a colour.
+int diff_kind(std::string_view line) {
+  if (line.starts_with("+++")) return 4;
+  if (line.starts_with("---")) return 5;
+  return line.starts_with('+') ? 1 : line.starts_with('-') ? 2 : line.starts_with('@') ? 3 : 0;
 }
 
 void show_diff(dovrik_lr_t* lr, std::string_view diff) {
   const dovrik_lr_gather_t gather(lr);
   each_shown_line(diff, of_diff, [&](std::string_view line, bool is_marker) {
     if (is_marker) return dovrik_lr_box_line(lr, line.data(), line.size(), 1);
-    const int kind = diff_kind(&line);
-    const std::string shown = start_of(line);
-    dovrik_lr_diff_line(lr, shown.data(), shown.size(), kind);
+    if (line.starts_with("\x1b[0m")) line.remove_prefix(4);  // ends the colour of the line before
+    const size_t color = line.starts_with("\x1b[") ? line.find('m') + 1 : 0;
+    const std::string shown = std::string(line, 0, color) + start_of(line.substr(color));
+    dovrik_lr_diff_line(lr, shown.data(), shown.size(), color ? -1 : diff_kind(line));
   });
 }
 

@@ -167,7 +167,7 @@ int diff_twice() {
 }
 
 void test_diff() {
-  std::string old_text, new_text;
+  std::string old_text = "-- note\n", new_text = "++i;\n";
   for (int i = 10; i < 25; i++) {
     old_text += "old " + std::to_string(i) + "\n";
     new_text += "new " + std::to_string(i) + "\n";
@@ -178,7 +178,7 @@ void test_diff() {
   terminal.finish();
   const std::string& output = terminal.output;
   bool same = true;
-  for (const char* text : {"-old 12", "+new 12"}) {
+  for (const char* text : {"-old 12", "+new 12", "--- note", "+++i;"}) {
     const size_t start = output.rfind('\n', output.find(text)) + 1;
     const std::string row = output.substr(start, output.find('\n', start) - start);
     same &= output.find(row, start + 1) != output.npos;
