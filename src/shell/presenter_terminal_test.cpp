@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstring>
 #include <string>
 
@@ -172,6 +173,7 @@ void test_diff() {
     old_text += "old " + std::to_string(i) + "\n";
     new_text += "new " + std::to_string(i) + "\n";
   }
+  for (int i = 0; i < 8; i++) new_text += std::string(20000, 'x') + "\n";
   dovrik_test_write_file("old", old_text);
   dovrik_test_write_file("new", new_text);
   dovrik_test_pty terminal(60, 80, diff_twice);
@@ -184,9 +186,11 @@ void test_diff() {
     same &= output.find(row, start + 1) != output.npos;
   }
   dovrik_test_ok(same, "a change that is done looks as it did when it was approved");
-  int drawn = 0;
-  for (size_t at = 0; (at = output.find("ready", at)) != output.npos; at++) drawn++;
-  dovrik_test_ok(drawn > 0 && drawn < 8, "the footer isn't drawn behind every line of a diff");
+  size_t longest = 0;
+  for (size_t last = 0, at; (at = output.find("ready", last)) != output.npos; last = at + 1)
+    longest = std::max(longest, at - last);
+  dovrik_test_ok(longest > 64000 && longest < 128000,
+                 "the footer is drawn behind pieces of a diff, not behind each line or the whole");
 }
 
 int ask_at_terminal() {

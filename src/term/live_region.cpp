@@ -240,9 +240,11 @@ void write(dovrik_lr_t* lr, FILE* stream, std::string_view bytes) {
     if (slot) slot(lr->output, bytes.data(), bytes.size());
     return;
   }
+  std::string piece;
   if (lr->gathers) {
-    lr->gathered += bytes;
-    return;
+    constexpr size_t enough = 64 << 10;  // who listens in keeps a megabyte
+    if ((lr->gathered += bytes).size() < enough) return;
+    bytes = piece = std::exchange(lr->gathered, {});
   }
   lr->written_ms = dovrik_platform_monotonic_ms();
   if (stream == stderr) dovrik_out_flush(stdout);

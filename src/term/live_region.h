@@ -62,8 +62,8 @@ void dovrik_lr_diff_line(dovrik_lr_t* lr, const char* text, size_t length, int k
 void dovrik_lr_box_input_prompt(dovrik_lr_t* lr, int seconds_left);
 void dovrik_lr_box_finish(dovrik_lr_t* lr, int ok, long elapsed_ms, const char* summary);
 
-// Many lines of a box appear together, at the end of this scope: what stands at the bottom of the
-// screen is then drawn once behind them, and not behind each.
+// Many lines of a box appear together, the last ones at the end of this scope: what stands at the
+// bottom of the screen is then drawn once behind some hundred of them, and not behind each.
 class dovrik_lr_gather_t {
  public:
   explicit dovrik_lr_gather_t(dovrik_lr_t* lr);
