@@ -42,13 +42,14 @@ constexpr look_t states[] = {
 
 std::string state_label(const dovrik_footer_state_t& f) {
   const std::string label = look_of(states, f.state).text;
-  return dovrik_text_fit(stdout, *f.state_detail ? label + ":" + f.state_detail : label, false, 24);
+  return *f.state_detail ? label + ":" + dovrik_text_fit(stdout, f.state_detail, false, 24) : label;
 }
 
 segment_t state_segment(const dovrik_footer_state_t& f) {
   const look_t& look = look_of(states, f.state);
   const bool dot = f.state == DOVRIK_FOOTER_READY || f.blink_phase;
-  return {(dot ? "● " : "  ") + state_label(f), look.color, look.bold};
+  return {(dot ? "● " : "  ") + dovrik_text_fit(stdout, state_label(f), false, 24), look.color,
+          look.bold};
 }
 
 segment_t permission_segment(const dovrik_footer_state_t& f) {

@@ -49,13 +49,16 @@ void test_texts() {
     int cols;
     const char *status, *context;
   } summaries[] = {
-      {39, "state tool:sh · ctx 0% · p | m", "ctx 0% | 0/128Ki"},
-      {52, "state tool:sh · perm plan! · review review:once · ctx 0% · p | m", "ctx 0% | 0/128Ki"},
-      {0, "state tool:sh · perm plan! · review review:once · web web:off · ctx 0% · p | m",
+      {39, "state tool:mcp__server__a_tool_name · ctx 0% · p | m", "ctx 0% | 0/128Ki"},
+      {52, "state tool:mcp__server__a_tool_name · perm plan! · review review:once · ctx 0% · p | m",
+       "ctx 0% | 0/128Ki"},
+      {0,
+       "state tool:mcp__server__a_tool_name · perm plan! · review review:once · web web:off · ctx "
+       "0% · p | m",
        "ctx 0% | 0/128Ki · model p | m · cwd /x"},
   };
   footer.state = DOVRIK_FOOTER_TOOL;
-  strcpy(footer.state_detail, "sh");
+  strcpy(footer.state_detail, "mcp__server__a_tool_name");
   strcpy(footer.cwd, "/x");
   for (const auto& s : summaries) {
     footer.cols = s.cols;
