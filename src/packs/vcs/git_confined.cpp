@@ -96,7 +96,7 @@ bool is_head(const std::string& path, std::string* text) {
 // Is it a repository in the project, where commands can plant hooks?
 bool is_in_project(string_view url, const std::string& top) {
   if (url.starts_with("file://")) url.remove_prefix(7);
-  if (url.find("://") != url.npos) return false;
+  if (url.find(':') < url.find('/')) return false;  // a server, as in "git@host:a/b"
   const std::string path = url.starts_with('/') ? std::string(url) : top + "/" + std::string(url);
   char real[DOVRIK_PATH_CAP];
   return dovrik_tools_path_normalize(path.c_str(), real) == 0 && dovrik_tools_path_in_project(real);

@@ -160,7 +160,7 @@ constexpr dovrik_pack_case_t confined[] = {
      "rm .git/hooks/post-commit; git config --global --remove-section filter.u"},
     {"a push logs in with tokens that its hooks don't see",
      "echo 'echo login $GH_TOKEN >../login; for last; do :; done; eval \"$last\"' >../ssh;"
-     "git config core.sshCommand 'sh ../ssh'; git remote set-url origin ssh://h$(realpath ../bare)",
+     "git config core.sshCommand 'sh ../ssh'; git remote set-url origin g@h:$(realpath ../bare)",
      "git_push", R"({"branch":"side"})", "keys: .\n",
      R"(is ../login 'login for git\n' && git rev-parse HEAD && git remote set-url origin ../bare &&
         git config --unset core.sshCommand)"},
