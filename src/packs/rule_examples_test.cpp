@@ -44,6 +44,8 @@ constexpr struct {
     {"permission.git = deny\npermission.edit = allow\n", "git_commit", R"({"message":"a"})", DENY},
     {"permission.git = deny\npermission.git_commit = allow\n", "git_commit", R"({"message":"a"})",
      0},
+    {"permission.git = deny\npermission.read = allow\n", "git_fetch", "{}", DENY},
+    {"permission.git = deny\n", "git_status", "{}", 0},
     {"permission.git = allow\n", "git_commit", R"({"message":"a"})", ASK},
     {"permission.git = ask\npermission.edit = allow\n", "git_commit", R"({"message":"a"})", ASK},
     {"permission.git_commit = ask\npermission.edit = allow\n", "git_commit", R"({"message":"a"})",

@@ -274,6 +274,7 @@ constexpr dovrik_tool_def_t dovrik_git_fetch = {
     .risk_level = DOVRIK_RISK_WRITE,
     .precheck = dovrik_pack_handler<precheck_fetch>,
     .permission_group = "read",
+    .restraining_group = "git",
 };
 
 constexpr dovrik_tool_def_t dovrik_git_push = {
