@@ -39,7 +39,8 @@ constexpr struct {
 constexpr const char* transport_programs[] = {
     "remote.*.uploadpack", "remote.*.vcs",      "core.sshcommand",     "core.gitproxy",
     "core.askpass",        "credential.helper", "credential.*.helper", "core.alternaterefscommand",
-    "protocol.allow",      "protocol.*.allow",  // which can let "ext::COMMAND" pass for a URL
+    "http.cookiefile",     "http.*.cookiefile",  // files that git overwrites
+    "protocol.allow",      "protocol.*.allow",   // which can let "ext::COMMAND" pass for a URL
 };
 
 // A given environment with these settings in the place of their namesakes.

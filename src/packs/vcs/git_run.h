@@ -44,6 +44,7 @@ struct dovrik_git_config_t {
 
   dovrik_git_config_t();
   bool has(const std::string& key) const { return user.count(key) || repository.count(key); }
-  // Would reaching a remote start a program that the repository names? True when that is unknown.
+  // Would reaching a remote start a program that the repository names, or overwrite such a file?
+  // True when that is unknown.
   bool names_transport_program() const;
 };

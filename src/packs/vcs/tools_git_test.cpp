@@ -327,9 +327,11 @@ int test_tools_git() {
   project.run(hostile);
   dovrik_test_ok(interrupt_leaves_no_lock(&project), "an interrupt leaves no lock");
   project.ctx.perm.auto_approve = false;
-  project.shell("git config core.sshCommand x");
+  project.shell("git config http.https://h/.cookieFile x");
+  const bool asks = project.decide("git_fetch", "{}", plan) == MUST_ASK;
+  project.shell("git config --remove-section http.https://h/; git config core.sshCommand x");
   dovrik_test_ok(
-      project.decide("git_fetch", "{}", plan) == MUST_ASK &&
+      asks && project.decide("git_fetch", "{}", plan) == MUST_ASK &&
           project.decide("git_remote", R"({"op":"show","name":"origin"})", plan) == MUST_ASK,
       "the repository's own transport needs the user");
   test_questions();
