@@ -26,10 +26,13 @@ int need_remote(const call_t& call, bool is_fetch) {
   const std::string name = *call.str("remote") ? call.str("remote") : "origin";
   const dovrik_git_config_t config;
   if (!config.error.empty()) return call.answer(-1, "%s", config.error.c_str());
-  const bool is_known = config.has("remote." + name + ".url") ||
-                        (is_fetch && config.has("remotes." + name));  // a group
-  return is_known ? 0
-                  : call.answer(DOVRIK_ERR_TOOL_SCHEMA, "no remote is called '%s'", name.c_str());
+  // Besides, one can fetch from a group and push to what has but an address for that.
+  if (config.has("remote." + name + ".url") ||
+      config.has(is_fetch ? "remotes." + name : "remote." + name + ".pushurl"))
+    return 0;
+  // Outside of a repository git says so.
+  if (dovrik_git_run(call.ctx, {"rev-parse", "--git-dir"}).code == 128) return 0;
+  return call.answer(DOVRIK_ERR_TOOL_SCHEMA, "no remote is called '%s'", name.c_str());
 }
 
 bool is_plan(const dovrik_tool_ctx_t* ctx) {
