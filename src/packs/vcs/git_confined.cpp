@@ -128,7 +128,8 @@ const char* dovrik_git_confined_t::install(const dovrik_tool_ctx_t* ctx, dovrik_
   if (const char* error = dovrik_confine(&program, ctx, arena, needs)) return error;
   // Outside, git gets only a part of PATH. What runs inside has all of it.
   const bool is_sandbox = dovrik_sandbox_now(ctx).is_on;
-  const std::string path = getenv("PATH") ?: "";
+  const char* inherited = getenv("PATH");
+  const std::string path = dovrik_is_set(inherited) ? inherited : dovrik_tools_outer_path();
   if (trust == DOVRIK_GIT_ENCLOSED) {
     if (is_sandbox) program.words.insert(program.words.end(), {"env", "PATH=" + path});
     words->insert(words->begin(), program.words.begin(), program.words.end());

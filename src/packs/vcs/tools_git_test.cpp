@@ -171,6 +171,12 @@ constexpr dovrik_pack_case_t confined[] = {
         git config --unset core.sshCommand)"},
 };
 
+constexpr dovrik_pack_case_t without_path[] = {
+    {"a hook finds its programs without PATH",
+     "echo 'ls -d .git' >.git/hooks/post-commit; chmod +x .git/hooks/post-commit", "git_commit",
+     R"({"message":"m","allow_empty":true})", ".git\n", "rm .git/hooks/post-commit"},
+};
+
 constexpr char traps[] = R"sh(
   printf '#!/bin/sh\necho "$0 $*" >>%s/../sprung\n' "$PWD" >../trap; chmod +x ../trap
   trap=$PWD/../trap
@@ -253,10 +259,14 @@ void run_confined(dovrik_pack_project_t* project) {
   setenv("PATH", (std::string(dovrik_tools_project_root()) + "/venv/bin:" + path).c_str(), 1);
   setenv("GH_TOKEN", "for git", 1);
   setenv("OPENAI_API_KEY", "for the model", 1);
-  if (dovrik_confinement_applies(&project->ctx))
+  if (dovrik_confinement_applies(&project->ctx)) {
     project->run(confined);
-  else
+    unsetenv("PATH");
+    project->run(without_path);
+  } else {
     for (const auto& c : confined) dovrik_test_skip(c.what, "bubblewrap does not work here");
+    dovrik_test_skip(without_path[0].what, "bubblewrap does not work here");
+  }
   setenv("DOVRIK_SANDBOX", "off", 1);
   setenv("PATH", path.c_str(), 1);
   project->shell(R"(printf '#!/bin/sh\necho "keys: $GH_TOKEN."' >.git/hooks/pre-push)"
@@ -298,7 +308,7 @@ void test_questions() {
 int test_tools_git() {
   if (!dovrik_tools_command_on_path("git")) return dovrik_test_skip_all("git binary not found");
   dovrik_test_plan(std::size(work) + std::size(secrets) + std::size(confined) + std::size(hostile) +
-                   std::size(decisions) + 12);
+                   std::size(decisions) + 13);
   dovrik_pack_project_t project(
       "git init -qb main; git config user.name T; git config user.email t@t; mkdir src;"
       "echo one >src/f; git add .; git commit -qm init");
