@@ -12,12 +12,14 @@
 #include "term/editor/readline.h"
 #include "term/foreign_text.h"
 #include "term/output.h"
+#include "tools/permission/tool_paths.h"
 
 namespace {
 
 // The pager stays in our process group, so that Ctrl-Z stops both. False when it didn't start.
 bool run_pager(const char* command, int text_fd) {
   lseek(text_fd, 0, SEEK_SET);
+  const std::string path = dovrik_tools_outer_path();
   const pid_t child = fork();
   if (child == 0) {
     sigset_t none;
@@ -25,6 +27,7 @@ bool run_pager(const char* command, int text_fd) {
     sigprocmask(SIG_SETMASK, &none, nullptr);
     for (const int ignored : {SIGPIPE, SIGXFSZ}) signal(ignored, SIG_DFL);
     dup2(text_fd, STDIN_FILENO);
+    setenv("PATH", path.c_str(), 1);
     execl("/bin/sh", "sh", "-c", command, nullptr);
     _exit(127);
   }
