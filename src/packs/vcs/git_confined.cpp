@@ -151,7 +151,7 @@ const char* dovrik_git_confined_t::install(const dovrik_tool_ctx_t* ctx, dovrik_
   char folder[] = "/tmp/dovrik-git-XXXXXX";
   if (!mkdtemp(folder)) return "there is no room in /tmp to confine the repository's programs";
   folder_ = folder;
-  return confine_hooks(places, words) && confine_settings(places, words)
+  return confine_hooks(places, words) && confine_settings(ctx, places, words)
              ? nullptr
              : "the repository names programs that can't be confined";
 }
@@ -214,7 +214,7 @@ bool dovrik_git_confined_t::confine_hooks(const places_t& places,
   return true;
 }
 
-bool dovrik_git_confined_t::confine_settings(const places_t& places,
+bool dovrik_git_confined_t::confine_settings(const dovrik_tool_ctx_t* ctx, const places_t& places,
                                              std::vector<std::string>* options) {
   // Looking into a submodule's files would obey the submodule's configuration.
   options->insert(options->end(), {"-c", "diff.ignoreSubmodules=dirty"});
@@ -222,7 +222,7 @@ bool dovrik_git_confined_t::confine_settings(const places_t& places,
     if (key.find('=') != key.npos) return false;
     options->insert(options->end(), {"-c", key + "=dirty"});
   }
-  const dovrik_git_config_t config;
+  const dovrik_git_config_t config(ctx);
   int count = 0;
   for (const auto& [key, value] : config.repository) {
     std::string target = key, command = value;

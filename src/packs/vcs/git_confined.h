@@ -33,7 +33,8 @@ class dovrik_git_confined_t {
   void stand_in(const std::string& path, std::string_view text);
   bool write_script(const std::string& name, const std::string& command);
   bool confine_hooks(const places_t& places, std::vector<std::string>* options);
-  bool confine_settings(const places_t& places, std::vector<std::string>* options);
+  bool confine_settings(const dovrik_tool_ctx_t* ctx, const places_t& places,
+                        std::vector<std::string>* options);
 
   std::string prefix_;             // of a command line, what confines it
   std::string inner_path_;         // lines that find out PATH for it

@@ -13,6 +13,7 @@
 #include "tools/permission/secret_places.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_permission.h"
+#include "tools/tool_output.h"
 
 namespace {
 
@@ -110,7 +111,7 @@ struct invocation_t {
       else if (const char* error = confined.install(ctx, trust, &program.words))
         refusal = error;
     } else {
-      const dovrik_git_config_t config;
+      const dovrik_git_config_t config(ctx);
       if (!config.error.empty())
         refusal = config.error;
       else if (config.repository.count("core.worktree") && works_outside_project())
@@ -148,7 +149,7 @@ struct invocation_t {
 
 }  // namespace
 
-dovrik_git_config_t::dovrik_git_config_t() {
+dovrik_git_config_t::dovrik_git_config_t(const dovrik_tool_ctx_t* ctx) {
   const std::vector<char*> settings = environment(environ, false);
   dovrik_program_t program =
       dovrik_vcs_program({"git", "--no-pager", "config", "--list", "--show-scope", "-z"}, 10000);
@@ -173,6 +174,19 @@ dovrik_git_config_t::dovrik_git_config_t() {
     owner[std::string(setting.substr(0, end))] =
         end == setting.npos ? "true" : setting.substr(end + 1);
   }
+
+  std::vector<std::string> drivers;
+  for (const auto& [key, command] : user) {
+    if (!key.starts_with("filter.") && !key.ends_with(".driver")) continue;
+    const std::string name = command.substr(0, command.find(' '));
+    if (dovrik_tools_command_on_path(name.c_str()) &&
+        dovrik_tools_outer_program(name.c_str()).empty())
+      drivers.push_back(key.substr(0, key.rfind('.') + 1));
+  }
+  if (drivers.empty() || !dovrik_sandbox_now(ctx).is_on) return;
+  for (const std::string& driver : drivers)
+    for (auto at = user.lower_bound(driver); at != user.end() && at->first.starts_with(driver);)
+      repository.insert(user.extract(at++));
 }
 
 bool dovrik_git_config_t::names_transport_program() const {

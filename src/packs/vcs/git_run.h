@@ -37,12 +37,13 @@ int dovrik_git_answer(const dovrik_vcs_command_t& command, dovrik_git_trust_t tr
 void dovrik_git_screen_untracked(dovrik_vcs_command_t* command, const dovrik_vcs_words_t& pathspecs,
                                  bool ignored_too);
 
-// git's configuration for the working directory, by who has set it.
+// git's configuration for the working directory, by who has set it. Filters and merge drivers whose
+// program only the project has are the repository's where `ctx` has a sandbox: they run there.
 struct dovrik_git_config_t {
   std::map<std::string, std::string> user, repository;
   std::string error;  // why it could not be read
 
-  dovrik_git_config_t();
+  explicit dovrik_git_config_t(const dovrik_tool_ctx_t* ctx = nullptr);
   bool has(const std::string& key) const { return user.count(key) || repository.count(key); }
   // Would reaching a remote start a program that the repository names, or overwrite such a file?
   // True when that is unknown.

@@ -123,7 +123,7 @@ H
   chmod +x .git/hooks/*)sh";
 
 constexpr char programs[] = R"sh(
-  mkdir -p venv/bin; printf '#!/bin/sh\necho tidied; touch ../ran' >venv/bin/tidy; chmod +x venv/bin/tidy
+  mkdir -p venv/bin; printf '#!/bin/sh\necho tidied; touch ../ran; true' >venv/bin/tidy; chmod +x venv/bin/tidy
   git config --global filter.u.clean tidy; echo 'f filter=u' >src/.gitattributes; echo >>src/f
   cp venv/bin/tidy venv/bin/git)sh";
 
@@ -159,9 +159,13 @@ constexpr dovrik_pack_case_t confined[] = {
      "git_log", "{}", "cannot use bare repository",
      "rm -r HEAD config refs objects && mv ../kept .git"},
     {"a program of the project runs neither as git nor for it", programs, "git_diff", "{}", "",
-     "rm venv/bin/git src/.gitattributes; test ! -e ../ran"},
-    {"but for a hook it does", "echo tidy >.git/hooks/post-commit; chmod +x .git/hooks/*",
-     "git_commit", R"({"message":"m","allow_empty":true})", "tidied\n",
+     "rm venv/bin/git; test ! -e ../ran"},
+    {"a filter of the user's does for a commit, in the sandbox", "", "git_commit",
+     R"({"message":"m","all":true,"no_verify":true})", "] m",
+     R"(git show HEAD:src/f >../f && is ../f 'tidied\n' && test ! -e ../ran &&
+        git reset -q HEAD^ && rm src/.gitattributes)"},
+    {"and for a hook", "echo tidy >.git/hooks/post-commit; chmod +x .git/hooks/*", "git_commit",
+     R"({"message":"m","allow_empty":true})", "tidied\n",
      "rm .git/hooks/post-commit; git config --global --remove-section filter.u"},
     {"a push logs in with tokens that its hooks don't see",
      "echo 'echo login $GH_TOKEN >../login; for last; do :; done; eval \"$last\"' >../ssh;"
