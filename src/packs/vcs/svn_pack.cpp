@@ -72,6 +72,8 @@ int admit_servers(const call_t& call, const std::string& tool) {
   return 0;
 }
 
+// Without a context the call may yet be refused, so svn sees the disk read-only: in a crafted
+// working copy it changes other files even to look.
 dovrik_vcs_output_t run_as_written(const dovrik_tool_ctx_t* ctx, words_t words, int timeout_ms) {
   words.insert(words.begin(), {"svn", "--non-interactive", "--no-auth-cache"});
   dovrik_program_t program = dovrik_vcs_program(std::move(words), timeout_ms);
@@ -79,6 +81,11 @@ dovrik_vcs_output_t run_as_written(const dovrik_tool_ctx_t* ctx, words_t words, 
   if (const char* error =
           dovrik_confine(&program, ctx, arena, {.is_harmless = true, .logs_in = true}))
     return {-1, error};
+  dovrik_tool_ctx_t usual = {};
+  usual.sandbox = DOVRIK_SANDBOX_AUTO;
+  if (!ctx && dovrik_sandbox_now(&usual).is_on)
+    program.words.insert(program.words.begin(), {dovrik_tools_outer_program("bwrap"), "--ro-bind",
+                                                 "/", "/", "--dev", "/dev", "--"});
   return dovrik_vcs_run("svn", program, "--limit");
 }
 
@@ -243,7 +250,10 @@ void list_servers(const dovrik_json_t* args, const char* key, dovrik_touches_t* 
     std::string url =
         run_as_written(nullptr, {"info", "--show-item=url", "--", file + "@"}, local_ms).text;
     url.resize(url.find_last_not_of("\r\n") + 1);
-    if (dovrik_svn_is_url(url)) list_url(url, out);
+    if (dovrik_svn_is_url(url))
+      list_url(url, out);
+    else if (url.find("1550") == url.npos)  // svn's codes for what the call fails at, too
+      out->add(DOVRIK_TOUCH_FETCH, "svn://unknown");
   }
 }
 
@@ -573,6 +583,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
+        .restraining_group = "svn",
         .touches = {.list = list_diff, .others = "path"},
     },
     {
@@ -595,6 +606,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
+        .restraining_group = "svn",
         .touches = {.list = list_queried, .others = "path"},
     },
     {
@@ -618,6 +630,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
+        .restraining_group = "svn",
         .touches = {.list = list_log, .others = "path"},
     },
     {
@@ -637,6 +650,7 @@ constexpr dovrik_tool_def_t tools[] = {
         .concurrency_safe = true,
         .is_read_only = true,
         .permission_group = "read",
+        .restraining_group = "svn",
         .touches = {.list = list_queried, .others = "path"},
     },
     {

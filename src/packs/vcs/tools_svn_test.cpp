@@ -1,5 +1,7 @@
-// needs: subversion
+// needs: subversion bubblewrap
 #include "packs/pack_testing.h"
+#include "tools/permission/confinement.h"
+#include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
 
 namespace {
@@ -110,11 +112,28 @@ bool connects(const char* tool, const char* arguments) {
   return dovrik_tools_call_uses_network(dovrik_tools_find(tool), args);
 }
 
+// To whoever opens the working copy's database this journal says that a commit was cut short, and
+// to delete the file that it names.
+bool looks_only(dovrik_pack_project_t* project) {
+  using std::string_literals::operator""s;
+  const std::string magic = "\xd9\xd5\x05\xf9\x20\xa1\x63\xd7",
+                    victim = dovrik_tools_project_root() + "/victim"s;
+  int sum = 0;
+  for (const char c : victim) sum += c;
+  const std::string journal = magic + "\0\0\0\0\0\0\0\1\0\0\0\36\0\0\2\0\0\0\20\0"s +
+                              std::string(484, '\0') + "\0\4\0\1"s + victim + "\0\0\0"s +
+                              char(victim.size()) + "\0\0"s + char(sum >> 8) + char(sum) + magic;
+  dovrik_test_write_file("victim", "x");
+  dovrik_test_write_file("theirs/.svn/wc.db-journal", journal);
+  return project->decide("svn_log", R"({"path":"theirs"})", DOVRIK_PERMISSION_MODE_ASK) == ASK &&
+         project->shell("rm victim theirs/.svn/wc.db-journal");
+}
+
 }  // namespace
 
 int test_tools_svn() {
   if (!dovrik_tools_command_on_path("svn")) return dovrik_test_skip_all("svn binary not found");
-  dovrik_test_plan(std::size(work) + std::size(decisions) + std::size(reaching));
+  dovrik_test_plan(std::size(work) + std::size(decisions) + std::size(reaching) + 1);
   dovrik_pack_project_t project(
       "svnadmin create ../repo && svn co -q file://$(realpath ../repo) . && "
       "svnadmin create ../id.pem && svn co -q file://$(realpath ../id.pem) theirs && "
@@ -123,6 +142,12 @@ int test_tools_svn() {
     dovrik_test_ok(project.decide(c.tool, c.arguments, c.mode) == c.answer, c.arguments);
   for (const auto& c : reaching)
     dovrik_test_ok(connects(c.tool, c.arguments) == c.connects, c.arguments);
+  setenv("DOVRIK_SANDBOX", "auto", 1);
+  if (dovrik_confinement_applies(&project.ctx))
+    dovrik_test_ok(looks_only(&project), "a call that is not yet allowed changes nothing");
+  else
+    dovrik_test_skip("a call that is not yet allowed", "bubblewrap does not work here");
+  setenv("DOVRIK_SANDBOX", "off", 1);
   project.ctx.perm.auto_approve = true;
   project.run(work, DOVRIK_PERMISSION_MODE_ASK);
   return dovrik_test_done();
