@@ -174,30 +174,32 @@ std::string without_section(std::string_view text, std::string_view name, bool* 
 
 constexpr const char* seeded_keys[] = {"api_base", "api_key", "model", "no_tls", "insecure"};
 
-// Old files hold a copy of address, key and model in the managed block: with the section gone it
-// would be a provider again. Its model may have changed since. `rest` is `text` without the
-// section.
-std::string without_copy(std::string_view text, std::string_view name, std::string_view rest) {
+// Old files hold a copy of the active provider's address and key in the managed block. Once the
+// section is changed or gone, it would be a provider of its own.
+std::string without_copy(std::string_view text, std::string_view name) {
+  dovrik_config_t config;
+  dovrik_config_defaults(&config);
+  dovrik_config_parse(text, &config);
+  if (!*config.provider) return std::string(text);  // the block itself is in force
   std::string copy, others;
-  for (const dovrik_config_line_t& line : dovrik_config_lines(rest)) {
+  for (const dovrik_config_line_t& line : dovrik_config_lines(text)) {
     std::string_view key, value;
     const bool is_copied =
         line.is_managed && dovrik_config_split(line.text, &key, &value) &&
         std::find(std::begin(seeded_keys), std::end(seeded_keys), key) != std::end(seeded_keys);
     (is_copied ? copy : others) += line.text;
   }
-  dovrik_config_t plain;
-  dovrik_config_defaults(&plain);
-  dovrik_config_parse(copy, &plain);
+  dovrik_config_defaults(&config);
+  dovrik_config_parse(copy, &config);
   dovrik_provider_t providers[DOVRIK_CONFIG_MAX_PROVIDERS];
   const size_t count = parse_sections(text, providers, std::size(providers));
   // A provider without an address of its own goes by the plain one.
   const bool is_copy = std::all_of(providers, providers + count, [&](const auto& p) {
     return p.name != name
                ? *p.api_base != 0
-               : strcmp(p.api_base, plain.api_base) == 0 && strcmp(p.api_key, plain.api_key) == 0;
+               : strcmp(p.api_base, config.api_base) == 0 && strcmp(p.api_key, config.api_key) == 0;
   });
-  return is_copy ? others : std::string(rest);
+  return is_copy ? others : std::string(text);
 }
 
 std::string line_of(const char* key, std::string_view value) {
@@ -296,12 +298,13 @@ int change_endpoint(const char* path, dovrik_config_t* config, const char* key, 
   dovrik_config_edit_t edit(or_default(path), true);
   std::string text;
   if (const int rc = edit.read(&text); rc != 0) return rc;
+  const bool in_section = config->provider[0] && has_section(text, config->provider);
+  if (in_section) text = without_copy(text, config->provider);
   dovrik_config_t fresh;
   dovrik_config_defaults(&fresh);
   dovrik_config_parse(text, &fresh);
   if (const int rc = change(&fresh); rc != 0) return rc;
 
-  const bool in_section = config->provider[0] && has_section(text, config->provider);
   // The plain key is somebody else's: the section says by itself that it has none.
   if (!in_section || (!value && !row->sensitive)) text = dovrik_config_render(&fresh, text);
   char own[sizeof(fresh.api_base)];
@@ -403,10 +406,11 @@ int dovrik_config_provider_remove(const char* path, const char* name, bool dry_r
   }
   dovrik_config_edit_t edit(path, false);
   if ((rc = edit.read(&text)) != 0) return rc;
-  std::string rest = without_section(text, name, &found);
+  without_section(text, name, &found);
   if (!found) return 0;
+  std::string rest = without_section(without_copy(text, name), name, &found);
   if (!rest.empty()) rest += '\n';
-  return edit.replace(without_copy(text, name, rest));
+  return edit.replace(rest);
 }
 
 bool dovrik_config_is_endpoint_key(const char* key) {
