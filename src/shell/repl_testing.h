@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "api/api_models.h"
 #include "config/cli_options.h"
 #include "config/config.h"
 #include "selftest/model_server.h"
@@ -61,6 +62,7 @@ struct dovrik_test_repl_t {
     dovrik_repl_session_new();
   }
   ~dovrik_test_repl_t() {
+    dovrik_api_prefetch_wait(5000);  // it reads the environment, which the next test may change
     dovrik_rollout_close();
     dovrik_repl_current = nullptr;
     dovrik_presenter_terminal_reset(&presenter);
