@@ -173,13 +173,14 @@ void test_clangd(fixture_t& f) {
                      strstr(f.result.content, "own.c\n") && f.read("m.h") == "int sum(int a);\n" &&
                      f.read("m.c").ends_with("/* é😀 */ return sum(1); }\n"),
                  names[0]);
-  f.write("one.c", "void begin(void) {}\n");
+  f.write("one.c", "void begin(void) {}  // begin\n");
   f.write("two.c", "void begin(void) {}\n");
   f.write("page.html", "<body onload='begin()'>\n");
   f.says("lsp_workspace_diagnostics", R"({"paths":["one.c","two.c"]})", "");
   dovrik_test_ok(f.says("lsp_rename", R"({"path":"one.c","line":0,"character":5,"new_name":"go"})",
                         "across 1 file(s)") &&
-                     strstr(f.result.content, ": 2 file(s). Edit") &&
+                     strstr(f.result.content, ": 3 file(s). Edit") &&
+                     strstr(f.result.content, "two.c\n  ") &&
                      f.read("two.c") == "void begin(void) {}\n",
                  names[1]);
   f.write("m.c", "int f(void) { return 1 }\n");

@@ -170,8 +170,10 @@ int dovrik_lsp_rename(const dovrik_lsp_place_t& place, const char* new_name,
     return rc;
   });
   if (rc != 0) return rc;
+  // Where the name was changed, what is left of it is mostly a comment: those files come last.
   for (const dovrik_lsp_file_edit_t& file : out->files)
-    if (!dovrik_lsp_has_line(file.content, whole)) std::erase(mentions, file.path);
+    if (std::erase(mentions, file.path) && dovrik_lsp_has_line(file.content, whole))
+      mentions.push_back(file.path);
   out->left_alone = std::move(mentions);
   return 0;
 }
