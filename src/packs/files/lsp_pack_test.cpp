@@ -157,7 +157,8 @@ void test_clangd(fixture_t& f) {
       "clangd renames behind an emoji, and without an index in all files",
       "of two programs one is renamed, and what still has the old name is told",
       "clangd reports an error and fixes it",
-      "a name that is used in more files than clangd changes is renamed in its header"};
+      "a name that is used in more files than clangd changes is renamed in its header",
+      "a header of C++ stays one where a C file has the name, too"};
   if (!dovrik_tools_command_on_path("clangd")) {
     for (const char* name : names) dovrik_test_skip(name, "clangd is not installed");
     return;
@@ -198,12 +199,20 @@ void test_clangd(fixture_t& f) {
                         "renamed to 'w'") &&
                      f.read("wide.h") == "int w(void);\n",
                  names[3]);
+  f.write("box.h", "class box { public: int start(); };\n");
+  f.write("box.cpp", "#include \"box.h\"\nint box::start() { return 1; }\n");
+  f.write("other.c", "static int start;\n");
+  dovrik_test_ok(
+      f.says("lsp_rename", R"({"path":"box.cpp","line":1,"character":9,"new_name":"go"})",
+             "across 2 file(s)") &&
+          f.read("box.h") == "class box { public: int go(); };\n",
+      names[4]);
 }
 
 }  // namespace
 
 int test_lsp_pack() {
-  dovrik_test_plan(18);
+  dovrik_test_plan(19);
   if (!dovrik_test_write_file("c++ é/x", "") || chdir("c++ é") != 0) return 1;
   fixture_t f;
   std::string mismatches;

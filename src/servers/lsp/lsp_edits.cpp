@@ -98,7 +98,7 @@ bool is_header(const std::string& path) {
 int take_headers_for_c(call_t& call, const std::vector<std::string>& files) {
   std::string commands;
   for (const std::string& path : files)
-    if (const std::string file = dovrik_rpc_quote(path); is_header(path))
+    if (const std::string file = dovrik_rpc_quote(path); path.ends_with(".h"))
       commands += (commands.empty() ? "" : ",") + file +
                   R"(:{"workingDirectory":"/","compilationCommand":["clang","-xc-header",)" + file +
                   "]}";
@@ -126,7 +126,13 @@ int show_mentions(call_t& call, const std::vector<std::string>& mentions, bool* 
                           : std::any_of(files.begin(), files.end(), is_header);
   *alone = !shares && !is_read;
   if (!shares) return 0;
-  if (std::any_of(files.begin(), files.end(), [](auto& path) { return path.ends_with(".c"); }))
+  const auto is_c = [](const std::string& path) { return path.ends_with(".c"); };
+  const bool has_c = std::any_of(files.begin(), files.end(), is_c);
+  // Where C++ uses the name as well, the headers are more likely its own.
+  if (is_c(call.doc->path) ||
+      (has_c && std::all_of(files.begin(), files.end(), [&](const std::string& path) {
+         return is_c(path) || path.ends_with(".h");
+       })))
     if (const int rc = take_headers_for_c(call, files)) return rc;
   std::stable_partition(files.begin(), files.end(), is_header);  // the others go by what they say
   files.resize(std::min(files.size(), max_shown));
