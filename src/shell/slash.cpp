@@ -100,9 +100,10 @@ void dovrik_slash_print_commands(FILE* stream) {
     for (const auto& row : rows) {
       if (row.section != section) continue;
       if (first)
-        dovrik_out_printf(stream, "%s\n%s\n%s", styled ? dovrik_style_dim() : "",
-                          styled ? section.data() : ("[" + std::string(section) + "]").c_str(),
-                          styled ? dovrik_style_reset() : "");
+        dovrik_out_printf(
+            stream, "%s\n%s\n%s", styled ? dovrik_style_dim() : "",
+            styled ? std::string(section).c_str() : ("[" + std::string(section) + "]").c_str(),
+            styled ? dovrik_style_reset() : "");
       first = false;
       dovrik_out_printf(stream, "  %-*s  %s\n", static_cast<int>(column),
                         form_of(row.command).c_str(), row.command->description);

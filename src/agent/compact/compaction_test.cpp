@@ -1,5 +1,6 @@
 #include "agent/compact/compaction.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <thread>
