@@ -46,7 +46,6 @@ constexpr struct {
      0},
     {"permission.git = deny\npermission.read = allow\n", "git_fetch", "{}", DENY},
     {"permission.git = deny\n", "git_status", "{}", 0},
-    {"permission.svn = deny\npermission.read = allow\n", "svn_status", "{}", DENY},
     {"permission.git = allow\n", "git_commit", R"({"message":"a"})", ASK},
     {"permission.git = ask\npermission.edit = allow\n", "git_commit", R"({"message":"a"})", ASK},
     {"permission.git_commit = ask\npermission.edit = allow\n", "git_commit", R"({"message":"a"})",

@@ -133,7 +133,7 @@ bool looks_only(dovrik_pack_project_t* project) {
 
 int test_tools_svn() {
   if (!dovrik_tools_command_on_path("svn")) return dovrik_test_skip_all("svn binary not found");
-  dovrik_test_plan(std::size(work) + std::size(decisions) + std::size(reaching) + 1);
+  dovrik_test_plan(std::size(work) + std::size(decisions) + std::size(reaching) + 2);
   dovrik_pack_project_t project(
       "svnadmin create ../repo && svn co -q file://$(realpath ../repo) . && "
       "svnadmin create ../id.pem && svn co -q file://$(realpath ../id.pem) theirs && "
@@ -142,6 +142,13 @@ int test_tools_svn() {
     dovrik_test_ok(project.decide(c.tool, c.arguments, c.mode) == c.answer, c.arguments);
   for (const auto& c : reaching)
     dovrik_test_ok(connects(c.tool, c.arguments) == c.connects, c.arguments);
+  const dovrik_perm_rule_t rules[] = {{"svn", "*", DOVRIK_PERM_DECISION_DENY, true},
+                                      {"read", "*", DOVRIK_PERM_DECISION_ALLOW, true}};
+  project.ctx.perm.rules = rules;
+  project.ctx.perm.rule_count = std::size(rules);
+  dovrik_test_ok(project.decide("svn_status", "{}", DOVRIK_PERMISSION_MODE_ASK) == DENY,
+                 "who denies svn denies its reading tools, too");
+  project.ctx.perm.rule_count = 0;
   setenv("DOVRIK_SANDBOX", "auto", 1);
   if (dovrik_confinement_applies(&project.ctx))
     dovrik_test_ok(looks_only(&project), "a call that is not yet allowed changes nothing");

@@ -45,8 +45,8 @@ constexpr command_case_t cases[] = {
     {"-rq --unidirectional-new-file d e/", "",
      "Files d/f and e/f differ\nFiles d/new and e/new differ\nOnly in d: sub\n", 1, nullptr, trees},
     {"-ruN d e > p; patch -s -p1 -d d < p; diff -r d e", "", "", 0, nullptr, trees},
-    {"-ru d e > p; patch -s -p1 -d d < p; cat d/*", "", "1\nX\n3\n", 0, nullptr,
-     "mkdir d e; cp a 'd/\t\n '; cp b 'e/\t\n '"},
+    {"-ru d e > p; dovrik patch -s -p1 -d d < p; cat d/*", "", "1\nX\n3\n", 0, nullptr,
+     "mkdir d e; cp a 'd/\t\n '; cp b 'e/\t\n '", false},
     {"-r d e", "", "", 2, "d/p: Not a regular file", "mkdir d e; mkfifo d/p e/p", false},
 };
 
