@@ -83,7 +83,7 @@ void send_whole(int fd, int status, const std::string& body) {
 
 void send_event(int fd, const std::string& data) {
   const std::string event = "data: " + data + "\n\n";
-  char size[16];
+  char size[20];
   snprintf(size, sizeof size, "%zx\r\n", event.size());
   dovrik_loopback_send(fd, size + event + "\r\n");
 }

@@ -9,8 +9,8 @@ namespace {
 
 using namespace std::literals;
 
-constexpr auto u16 = dovrik_ttf_u16;
-constexpr auto u32 = dovrik_ttf_u32;
+const auto u16 = dovrik_ttf_u16;
+const auto u32 = dovrik_ttf_u32;
 
 int32_t i16(std::string_view data, size_t at) {
   return static_cast<int16_t>(u16(data, at));

@@ -9,8 +9,8 @@
 
 namespace {
 
-constexpr auto u16 = dovrik_ttf_u16;
-constexpr auto u32 = dovrik_ttf_u32;
+const auto u16 = dovrik_ttf_u16;
+const auto u32 = dovrik_ttf_u32;
 
 using tables_t = std::map<std::string_view, std::string>;  // a font's directory is sorted by tag
 
