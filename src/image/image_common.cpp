@@ -186,6 +186,10 @@ int dovrik_image_cs_channels(int colorspace) {
   return row_of(spaces, colorspace).channels;
 }
 
+bool dovrik_image_cs_has_alpha(int colorspace) {
+  return colorspace == DOVRIK_IMAGE_CS_GRAY_ALPHA || colorspace == DOVRIK_IMAGE_CS_RGBA;
+}
+
 const char* dovrik_image_cs_name(int colorspace) {
   return row_of(spaces, colorspace).name;
 }

@@ -139,6 +139,7 @@ int dovrik_image_max_channels(int format);  // what a file of it can really hold
 dovrik_image_colorspace_t dovrik_image_cs_from_channels(int channels);
 dovrik_image_colorspace_t dovrik_image_cs_from_name(const char* name);  // any case
 int dovrik_image_cs_channels(int colorspace);
+bool dovrik_image_cs_has_alpha(int colorspace);
 const char* dovrik_image_cs_name(int colorspace);  // "gray_alpha"; "unknown" for what is none
 
 // ---- Codecs

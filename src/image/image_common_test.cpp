@@ -74,7 +74,7 @@ samples_t resize(uint32_t width, uint32_t height, int method) {
 }  // namespace
 
 int test_image_common() {
-  dovrik_test_plan(std::size(spaces) + std::size(channel_changes) + std::size(filters) + 10);
+  dovrik_test_plan(std::size(spaces) + std::size(channel_changes) + std::size(filters) + 11);
   for (const auto& c : spaces)
     dovrik_test_ok(run(3, {128, 64, 192}, c.there) == c.converted &&
                        run(c.converted.size(), c.converted, c.back) == c.again,
@@ -128,5 +128,9 @@ int test_image_common() {
               DOVRIK_IMAGE_CS_INDEXED &&
           dovrik_image_cs_name(DOVRIK_IMAGE_CS_INDEXED + 1) == std::string_view("unknown"),
       "names of colour spaces");
+  std::string with_alpha;
+  for (int space = -1; space <= DOVRIK_IMAGE_CS_INDEXED + 1; space++)
+    if (dovrik_image_cs_has_alpha(space)) with_alpha += dovrik_image_cs_name(space);
+  dovrik_test_ok(with_alpha == "gray_alphargba", "CMYK has four channels and no alpha");
   return dovrik_test_done();
 }
