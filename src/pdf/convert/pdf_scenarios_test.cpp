@@ -74,7 +74,7 @@ bool first_page_without_a_model(const std::string& bytes) {
 }  // namespace
 
 int test_pdf_scenarios() {
-  dovrik_test_plan(9);
+  dovrik_test_plan(10);
   dovrik_pdf_test_file_t text, scan("");
   text.add(2, "/Kids[3 0 R 3 0 R]/MediaBox[0 0 72 72]");
   scan.add(2, "/MediaBox[0 0 72 72]");
@@ -100,6 +100,18 @@ int test_pdf_scenarios() {
   dovrik_test_ok(got.has("Hello") && got.requests.empty(), "no_ocr keeps the model out");
   dovrik_test_ok(first_page_without_a_model(text.bytes()),
                  "without a model the text layer serves, up to max_pages");
+  dovrik_pdf_converter_vlm_set_api([](auto*, auto*, auto*, auto, auto, auto*, auto* response) {
+    static char answer[] = R"([{"type":"Text","content":"read elsewhere"}])";
+    response->content = answer;
+    return 0;
+  });
+  const outcome_t other = run("text.pdf", {{blocks}});
+  dovrik_pdf_converter_vlm_set_api(nullptr);
+  got = run("text.pdf", {{blocks}});
+  dovrik_pdf_converter_vlm_set_api(dovrik_api_chat);
+  dovrik_test_ok(other.has("read elsewhere") && other.requests.empty() &&
+                     got.has("no model is configured") && got.requests.empty(),
+                 "another may ask the model, or nobody");
 
   dovrik_test_ok(
       regions("BT/F1 10 Tf 72 50 Td(foot)Tj 0 438 Td(two)Tj 0 12 Td(one)Tj 0 250 Td(head)Tj ET") ==

@@ -33,6 +33,8 @@ constexpr char text_prompt[] =
     "(Text|SectionHeader|Table|Equation|Code|List|Figure|Caption|Footnote|PageHeader|PageFooter), "
     "\"content\" (the text) and \"page\" (page number). Return ONLY valid JSON, no commentary.";
 
+dovrik_pdf_vlm_chat_fn g_chat = dovrik_api_chat;
+
 // The PNG comes through a pipe, so no file can clash with another's or stay behind.
 int draw_page(const char* pdftoppm, const char* path, size_t page_index, dovrik_arena_t* arena,
               std::string_view* png) {
@@ -114,6 +116,10 @@ bool ends_all_requests(int rc) {
 
 }  // namespace
 
+void dovrik_pdf_converter_vlm_set_api(dovrik_pdf_vlm_chat_fn chat) {
+  g_chat = chat;
+}
+
 dovrik_pdf_vision_t::dovrik_pdf_vision_t(dovrik_pdf_doc_t* doc, const char* path,
                                          const dovrik_api_config_t* api, const char* model,
                                          const char* pdftoppm)
@@ -121,8 +127,8 @@ dovrik_pdf_vision_t::dovrik_pdf_vision_t(dovrik_pdf_doc_t* doc, const char* path
       path_(path),
       pdftoppm_(pdftoppm),
       api_(api ? *api : dovrik_api_config_t{}),
-      out_of_reach_(!api) {
-  if (!api) trouble_ = "no model is configured";
+      out_of_reach_(!api || !g_chat) {
+  if (out_of_reach_) trouble_ = "no model is configured";
   if (model) api_.model = model;
   if (!dovrik_is_set(api_.model)) api_.model = "gpt-4o";
   api_.timeout_ms = timeout_ms;
@@ -137,7 +143,7 @@ int dovrik_pdf_vision_t::ask(std::span<const dovrik_api_message_t> messages, dov
                                         .no_stream = true};
   dovrik_api_response_t response = {};
   const dovrik_interrupt_scope_t keep_binding(dovrik_interrupt_current());
-  const int rc = dovrik_api_chat(&api_, &request, arena, nullptr, nullptr, nullptr, &response);
+  const int rc = g_chat(&api_, &request, arena, nullptr, nullptr, nullptr, &response);
   if (rc == DOVRIK_ERR_API_INTERRUPTED) return -EINTR;
   if (rc) {
     out_of_reach_ = ends_all_requests(rc);

@@ -10,6 +10,11 @@
 #include "pdf/convert/pdf_block.h"
 #include "pdf/file/pdf_doc.h"
 
+// What asks the model from now on, in place of dovrik_api_chat; NULL: nothing does. Not while a
+// document is being converted.
+using dovrik_pdf_vlm_chat_fn = decltype(dovrik_api_chat)*;
+void dovrik_pdf_converter_vlm_set_api(dovrik_pdf_vlm_chat_fn chat);
+
 // One pass over the pages of one document.
 class dovrik_pdf_vision_t {
  public:
