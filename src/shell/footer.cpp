@@ -196,7 +196,7 @@ void dovrik_footer_install(const dovrik_context_t* context, const dovrik_config_
   g_footer.config = config;
   dovrik_utf8_copy(g_footer.cwd, sizeof g_footer.cwd, dovrik_footer_cwd());
   if (options) {
-    g_footer.network_off = options->no_network;
+    dovrik_footer_set_network_off(options->no_network);
     g_footer.output_limit = options->max_tokens;
     g_footer.auto_approve = options->auto_approve;
     g_footer.review_mode = options->review;
@@ -310,6 +310,11 @@ void dovrik_footer_set_context(const dovrik_context_t* context) {
 
 void dovrik_footer_set_session_id(const char* id) {
   snprintf(g_footer.session_id, sizeof g_footer.session_id, "%.16s", id ? id : "");
+  dovrik_footer_redraw();
+}
+
+void dovrik_footer_set_network_off(int off) {
+  g_footer.network_off = off;
   dovrik_footer_redraw();
 }
 

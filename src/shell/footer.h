@@ -107,6 +107,7 @@ void dovrik_footer_set_awaiting(int on);
 int dovrik_footer_is_awaiting();
 void dovrik_footer_set_context(const dovrik_context_t* context);
 void dovrik_footer_set_session_id(const char* id);
+void dovrik_footer_set_network_off(int off);
 void dovrik_footer_set_review_mode(int mode);
 void dovrik_footer_set_webmirror(const dovrik_footer_web_t* web);  // copied; null: none
 void dovrik_footer_set_api_status(int status);

@@ -115,10 +115,12 @@ void test_screen() {
     dovrik_footer_set_min_height(9);
     const int most = dovrik_footer_height();
     dovrik_footer_set_min_height(4);
+    dovrik_footer_set_network_off(1);
     _exit(most * 10 + dovrik_footer_height());
   });
-  dovrik_test_ok(tall.finish() == 84 && tall.screen().find("───\n\n\n● ready") != std::string::npos,
-                 "it takes as many rows as it is told to");
+  dovrik_test_ok(
+      tall.finish() == 84 && tall.screen().find("───\n\n\n● ready · net off") != std::string::npos,
+      "it takes as many rows as it is told to");
 
   dovrik_test_pty low(9, 80, fill_screen), narrow(24, 40, fill_screen);
   dovrik_test_ok(low.finish() == 0 && narrow.finish() == 0 && below_text(low, 9, 80).empty(),
