@@ -147,28 +147,10 @@ int send_stream(dovrik_webmirror_t& mirror, request_t, response_t resp) {
   return 0;
 }
 
-bool send_keys(dovrik_webmirror_t& mirror, std::string_view keys, const int* stop) {
-  if (keys.empty()) return true;
-  int64_t deadline = dovrik_platform_monotonic_ms() + input_patience_ms;
-  const std::lock_guard hold(mirror.input_lock);
-  while (!keys.empty()) {
-    if (const ssize_t n = write(mirror.input_write.get(), keys.data(), keys.size()); n > 0) {
-      keys.remove_prefix(n);
-      deadline = dovrik_platform_monotonic_ms() + input_patience_ms;
-    } else if (dovrik_flag_get(stop) || dovrik_platform_monotonic_ms() > deadline) {
-      return false;
-    } else {
-      pollfd room = {mirror.input_write.get(), POLLOUT, 0};
-      poll(&room, 1, 100);
-    }
-  }
-  return true;
-}
-
 int take_input(dovrik_webmirror_t& mirror, request_t req, response_t resp) {
   for (std::string_view keys(req->body, req->body_len); !keys.empty();) {
     const size_t end = keys.find('\3');
-    if (!send_keys(mirror, keys.substr(0, end), req->stop))
+    if (dovrik_webmirror_send_bytes(&mirror, keys.substr(0, end), req->stop) != 0)
       return dovrik_httpd_set_status(resp, 503);
     if (end == keys.npos) break;
     if (mirror.on_interrupt) mirror.on_interrupt();
@@ -297,6 +279,25 @@ void dovrik_webmirror_announce_shutdown(dovrik_webmirror_t* mirror, const char* 
 
 int dovrik_webmirror_input_fd(const dovrik_webmirror_t* mirror) {
   return mirror->input_read.get();
+}
+
+int dovrik_webmirror_send_bytes(dovrik_webmirror_t* mirror, std::string_view bytes,
+                                const int* stop) {
+  if (bytes.empty()) return 0;
+  int64_t deadline = dovrik_platform_monotonic_ms() + input_patience_ms;
+  const std::lock_guard hold(mirror->input_lock);
+  while (!bytes.empty()) {
+    if (const ssize_t n = write(mirror->input_write.get(), bytes.data(), bytes.size()); n > 0) {
+      bytes.remove_prefix(n);
+      deadline = dovrik_platform_monotonic_ms() + input_patience_ms;
+    } else if ((stop && dovrik_flag_get(stop)) || dovrik_platform_monotonic_ms() > deadline) {
+      return -1;
+    } else {
+      pollfd room = {mirror->input_write.get(), POLLOUT, 0};
+      poll(&room, 1, 100);
+    }
+  }
+  return 0;
 }
 
 int dovrik_webmirror_is_running(const dovrik_webmirror_t* mirror) {

@@ -35,6 +35,10 @@ void dovrik_webmirror_feed(dovrik_webmirror_t* mirror, std::string_view bytes); 
 void dovrik_webmirror_announce_shutdown(dovrik_webmirror_t* mirror, const char* message);
 
 int dovrik_webmirror_input_fd(const dovrik_webmirror_t* mirror);
+// Types into that, from any thread. -1 when nobody takes all of it for two seconds, or sooner once
+// `stop` (may be null) is set.
+int dovrik_webmirror_send_bytes(dovrik_webmirror_t* mirror, std::string_view bytes,
+                                const int* stop = nullptr);
 
 int dovrik_webmirror_is_running(const dovrik_webmirror_t* mirror);
 unsigned dovrik_webmirror_port(const dovrik_webmirror_t* mirror);  // 0 while it doesn't run
