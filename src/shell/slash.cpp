@@ -42,14 +42,15 @@ namespace {
 constexpr std::string_view sections[] = {"Help",    "Config", "Tools", "Knowledge",
                                          "Session", "Debug",  "Quit",  "Other"};
 
-const struct {
-  const dovrik_slash_cmd_t* command;
-  std::string_view section;
-} rows[] = {
-#define ROW(id, section) {&dovrik_slash_row_##id, #section},
-    COMMANDS(ROW)
+#define ROW(id, section) #section,
+constexpr std::string_view section_of[] = {COMMANDS(ROW)};
 #undef ROW
-};
+
+// Those that are registered follow, and belong to "Other".
+#define ROW(id, section) &dovrik_slash_row_##id,
+const dovrik_slash_cmd_t* g_commands[64] = {COMMANDS(ROW)};
+#undef ROW
+size_t g_count = std::size(section_of);
 
 std::string form_of(const dovrik_slash_cmd_t* command) {
   return std::string("/") + command->name + (*command->synopsis ? " " : "") + command->synopsis;
@@ -58,10 +59,17 @@ std::string form_of(const dovrik_slash_cmd_t* command) {
 }  // namespace
 
 std::span<const dovrik_slash_cmd_t* const> dovrik_slash_all() {
-#define ROW(id, section) &dovrik_slash_row_##id,
-  static constexpr const dovrik_slash_cmd_t* all[] = {COMMANDS(ROW)};
-#undef ROW
-  return all;
+  return {g_commands, g_count};
+}
+
+int dovrik_slash_register(const dovrik_slash_cmd_t* command) {
+  if (!command || !command->name) return -1;
+  size_t place = 0;
+  while (place < g_count && strcmp(g_commands[place]->name, command->name) != 0) place++;
+  if (place == std::size(g_commands)) return -1;
+  g_commands[place] = command;
+  g_count = std::max(g_count, place + 1);
+  return 0;
 }
 
 const dovrik_slash_cmd_t* dovrik_slash_find(const char* name) {
@@ -97,8 +105,8 @@ void dovrik_slash_print_commands(FILE* stream) {
   const bool styled = dovrik_term_stream_is_tty(stream);
   for (const std::string_view section : sections) {
     bool first = true;
-    for (const auto& row : rows) {
-      if (row.section != section) continue;
+    for (size_t i = 0; i < g_count; i++) {
+      if (section != (i < std::size(section_of) ? section_of[i] : "Other")) continue;
       if (first)
         dovrik_out_printf(
             stream, "%s\n%s\n%s", styled ? dovrik_style_dim() : "",
@@ -106,7 +114,7 @@ void dovrik_slash_print_commands(FILE* stream) {
             styled ? dovrik_style_reset() : "");
       first = false;
       dovrik_out_printf(stream, "  %-*s  %s\n", static_cast<int>(column),
-                        form_of(row.command).c_str(), row.command->description);
+                        form_of(g_commands[i]).c_str(), g_commands[i]->description);
     }
   }
 }

@@ -35,6 +35,10 @@ struct dovrik_slash_cmd_t {
   extern const dovrik_slash_cmd_t dovrik_slash_row_##id; \
   const dovrik_slash_cmd_t dovrik_slash_row_##id
 
+// Adds a command at run time, or takes the place of the one with its name. The record must outlive
+// the conversation. -1 without a name, and when there are 64 already.
+int dovrik_slash_register(const dovrik_slash_cmd_t* command);
+
 std::span<const dovrik_slash_cmd_t* const> dovrik_slash_all();
 const dovrik_slash_cmd_t* dovrik_slash_find(const char* name);  // exact, without "/"; or null
 
