@@ -20,6 +20,7 @@
 #include "tools/permission/tool_gate.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
+#include "tools/user_editor.h"
 
 namespace {
 
@@ -144,4 +145,19 @@ int dovrik_tools_approval_temp_file(const char* text, size_t len, char* path, si
   }
   memcpy(path, name.c_str(), name.size() + 1);
   return 0;
+}
+
+long dovrik_tools_approval_edit_text(const char* text, size_t len, char* out, size_t cap,
+                                     const dovrik_tool_ctx_t* ctx) {
+  const dovrik_tools_question_t terminal;
+  std::string path, edited;
+  if (!terminal || cap == 0 || write_beside_scratch("/.dovrik_edit_XXXXXX", text, len, &path) != 0)
+    return -1;
+  dovrik_tools_run_editor(path.c_str(), ctx);  // whatever it returns: the file tells
+  const int rc = dovrik_fileio_read_text(path.c_str(), cap - 1, &edited);
+  unlink(path.c_str());
+  if (ctx) dovrik_read_paths_look(ctx->read_paths);
+  if (rc != 0) return -1;
+  memcpy(out, edited.c_str(), edited.size() + 1);
+  return static_cast<long>(edited.size());
 }

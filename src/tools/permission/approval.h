@@ -15,3 +15,8 @@ int dovrik_tools_approval_pick_diff(const char* prompt, const char* old_path, co
 // Writes the text to a new private file, which the caller removes: 0 with its path, or -1. Commands
 // in the sandbox can't reach it.
 int dovrik_tools_approval_temp_file(const char* text, size_t len, char* path, size_t cap);
+
+// Lets the user change the text in their editor. The length of the new text, which `out` then holds
+// with a 0 byte behind it; -1 when that has no room for it, or the file for the editor fails.
+long dovrik_tools_approval_edit_text(const char* text, size_t len, char* out, size_t cap,
+                                     const dovrik_tool_ctx_t* ctx);

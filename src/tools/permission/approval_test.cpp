@@ -94,15 +94,26 @@ void test_temp_file() {
   unlink(path);
 }
 
+void test_edit() {
+  char text[16] = "";
+  setenv("VISUAL", "sed -i s/one/three/", 1);
+  dovrik_test_ok(dovrik_tools_approval_edit_text("one\n", 4, text, sizeof text, nullptr) == 6 &&
+                     dovrik_tools_approval_edit_text("one\n", 4, text, 6, nullptr) == -1 &&
+                     strcmp(text, "three\n") == 0,
+                 "the user's editor changes a text, and none comes back cut");
+  unsetenv("VISUAL");
+}
+
 }  // namespace
 
 int test_approval() {
-  dovrik_test_plan(std::size(lines) + 2);
+  dovrik_test_plan(std::size(lines) + 3);
   dovrik_test_write_file("old", "one\n");
   dovrik_test_write_file("new", "one\ntwo\n");
   {
     const dovrik_test_quiet_t quiet;
     test_lines();
+    test_edit();
   }
   test_terminal();
   test_temp_file();
