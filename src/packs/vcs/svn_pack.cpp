@@ -64,7 +64,7 @@ int admit_servers(const call_t& call, const std::string& tool) {
     dovrik_url_t parsed;
     std::string as_http = "http" + url.substr(url.find(':'));
     constexpr size_t begin = std::string_view("http://").size();
-    const size_t end = as_http.find_first_of("@/", begin);
+    const size_t end = as_http.find_first_of("@/?#", begin);
     // The policy asks for the host, svn for the user's name before it, too.
     if (end != url.npos && as_http[end] == '@') as_http.erase(begin, end + 1 - begin);
     if (const int rc = dovrik_web_check(call, tool.c_str(), as_http, &parsed)) return rc;

@@ -52,6 +52,8 @@ constexpr dovrik_pack_case_t work[] = {
     {"no private address", "", "svn_info", R"({"path":"http://127.0.0.1:1/x"})", "!private"},
     {"nor by svn's own protocol", "", "svn_diff", R"({"old":"svn://[::1]/a","new":"f"})",
      "!private"},
+    {"whatever comes behind it", "", "svn_info", R"({"path":"svn://127.0.0.1:1#@1.1.1.1/x"})",
+     "!private"},
     {"a server over ssh, with a user's name",
      "mkdir -p ~/.subversion; echo 'echo $* >../asked' >../ssh;"
      "printf '[tunnels]\nssh = sh ../ssh\n' >~/.subversion/config",
