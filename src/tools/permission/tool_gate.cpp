@@ -219,6 +219,7 @@ int gate_t::run() {
     are_shown = previews && def->preview(args, arena, ctx) == 0;
     if (changed)
       dovrik_tools_progress_printf(ctx, "⚠ The file has just been changed. Look at it again.");
+    dovrik_term_drain_input();  // what was typed while the preview came does not answer either
     const int key = ask(badges, subject.c_str());
     // What was approved would undo the work of others unseen.
     changed = previews && key > 0 && strchr("yYsSaA", key) && !file.is_unchanged();

@@ -1,5 +1,6 @@
 #include "tools/permission/tool_gate.h"
 
+#include <poll.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -15,6 +16,7 @@
 #include "selftest/builtin_tools.h"
 #include "selftest/pty.h"
 #include "selftest/tap.h"
+#include "term/keys.h"
 #include "tools/permission/tool_permission.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_testing.h"
@@ -40,6 +42,15 @@ int say(const dovrik_json_t* args, const dovrik_tool_ctx_t*) {
 // Somebody else writes to the file while the question stands, the first time.
 int disturb(const dovrik_json_t* args, dovrik_arena_t*, dovrik_tool_ctx_t*) {
   if (FILE* file = fopen(subject_of(args), "wx")) fclose(file);
+  return 0;
+}
+
+// Somebody types while it is being printed.
+int print_long(const dovrik_json_t*, dovrik_arena_t*, dovrik_tool_ctx_t*) {
+  puts("a long diff");
+  fflush(stdout);
+  pollfd input = {STDIN_FILENO, POLLIN, 0};
+  poll(&input, 1, 5000);
   return 0;
 }
 
@@ -83,6 +94,12 @@ constexpr dovrik_tool_def_t tools[] = {
      .handler = echo,
      .check_permission = say<ASK>,
      .preview = disturb},
+    {.name = "gate_long",
+     .description = nullptr,
+     .parameters_schema = schema,
+     .handler = echo,
+     .check_permission = say<ASK>,
+     .preview = print_long},
 };
 
 // Makes the text what the next questions read.
@@ -337,13 +354,19 @@ int ask_late() {
   puts("working");
   fflush(stdout);
   usleep(300'000);
-  return contains(call("gate_ask", R"({"command":"x"})"), "denied") ? 0 : 1;
+  const bool denied = contains(call("gate_ask", R"({"command":"x"})"), "denied");
+  dovrik_term_raw_enter(nullptr);  // as while a turn runs
+  return denied && contains(call("gate_long", R"({"command":"x"})"), "denied") ? 0 : 1;
 }
 
 void test_typed_ahead() {
   dovrik_test_pty screen(24, 80, ask_late);
   screen.expect("working");
   screen.type("y\n");
+  screen.expect("(n) >");
+  screen.type("n\n");
+  screen.expect("a long diff");
+  screen.type("y");
   screen.expect("(n) >");
   screen.type("n\n");
   dovrik_test_ok(screen.finish() == 0, "what was typed before the question does not answer it");
