@@ -67,6 +67,8 @@ void look_at(dovrik_read_path_t& entry, dovrik_look_t by) {
   if (now >= 0 && S_ISDIR(file.st_mode)) now = 0;  // whose changes are those of its files
   if (now == entry.seen_ns) return;
   const bool was_known = entry.seen_ns == entry.mtime_ns;
+  // It was told to be gone, and is back: should it go again, that is news.
+  if (entry.mtime_ns < 0) entry = {entry.path, 0, 0, entry.by_command};
   entry.seen_ns = now;
   if (by == DOVRIK_LOOK_OTHERS) return;
   if (was_known || now < 0) entry = {entry.path, now, now, entry.by_command};

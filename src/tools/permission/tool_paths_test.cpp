@@ -223,6 +223,13 @@ void test_changed_files(const std::string& cwd) {
   dovrik_read_paths_note_told(r);
   dovrik_test_ok(gone == cwd + "/f2 (gone)" && theirs().empty() && by_command().empty(),
                  "that others have removed a file is told once");
+  change("f2");
+  dovrik_read_paths_look(r);
+  const std::string back = theirs();
+  unlink("f2");
+  dovrik_read_paths_look(r);
+  dovrik_test_ok(back == cwd + "/f2" && theirs() == gone, "and again when it was back meanwhile");
+  dovrik_read_paths_note_told(r);
   change("f3");
   dovrik_read_paths_forget(r, "f3", DOVRIK_LOOK_TOOL);
   dovrik_read_paths_forget(r, "f4");
@@ -241,7 +248,7 @@ void test_changed_files(const std::string& cwd) {
 }  // namespace
 
 int test_tool_paths() {
-  dovrik_test_plan(13 + 12 + 9 + 2 + 9);
+  dovrik_test_plan(13 + 12 + 9 + 2 + 10);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   unsetenv("DOVRIK_READ_ALLOW_SECRETS");
