@@ -16,6 +16,7 @@
 #include "base/fnmatch.h"
 #include "base/split.h"
 #include "config/config.h"
+#include "platform/shim.h"
 #include "platform/sysinfo.h"
 #include "tools/permission/git_places.h"
 #include "tools/tool_output.h"
@@ -393,10 +394,21 @@ std::string dovrik_tools_outer_path() {
   if (!path || !*path) return "/usr/local/bin:/usr/bin:/bin";
   const char* root = dovrik_tools_project_root();
   if (!root || strcmp(root, "/") == 0) return path;
-  std::string outer;
+  // One call of git asks a dozen times, and the folders may lie on a slow disk. A link among them
+  // can be changed later.
+  constexpr int kept_ms = 1000;
+  static std::mutex lock;
+  static std::string known_root, known_path, outer;
+  static int64_t known_ms;
+  const std::lock_guard hold(lock);
+  if (known_root == root && known_path == path &&
+      dovrik_platform_monotonic_ms() - known_ms < kept_ms)
+    return outer;
+  outer.clear();
   for (const std::string_view folder : dovrik_split(path, ':'))
     if (!leads_through_project(std::string(folder)))
       outer.append(outer.empty() ? "" : ":").append(folder);
+  known_root = root, known_path = path, known_ms = dovrik_platform_monotonic_ms();
   return outer;
 }
 
