@@ -100,7 +100,9 @@ struct invocation_t {
                                 "-c", "core.quotePath=false",
                                 // A command in the sandbox can write what git takes for a
                                 // repository, with programs of its choice, but no .git.
-                                "-c", "safe.bareRepository=explicit"},
+                                "-c", "safe.bareRepository=explicit",
+                                // Tidying up deletes files, also where a link in .git leads.
+                                "-c", "maintenance.auto=false"},
                                timeout_ms)) {
     constexpr char foreign_work_tree[] =
         "the repository's work tree (core.worktree) is not within the project";

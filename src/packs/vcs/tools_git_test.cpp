@@ -195,6 +195,14 @@ constexpr char traps[] = R"sh(
   echo '* filter=t diff=t' >.git/info/attributes)sh";
 constexpr char unsprung[] = "! cat ../sprung";
 
+// Work trees that are gone, as git sees it, and more packs than it should bear.
+constexpr char packs[] = R"sh(
+  mkdir -p ../other/a; ln -s ../../other .git/worktrees; git config gc.worktreePruneExpire now
+  git config gc.autoDetach false; git config gc.autoPackLimit 1
+  for i in 1 2 3; do
+    echo $i | git hash-object -w --stdin | git pack-objects -q .git/objects/pack/pack
+  done)sh";
+
 constexpr dovrik_pack_case_t hostile[] = {
     {"status starts nothing", traps, "git_status", "{}", "modified:", unsprung},
     {"nor does diff", "", "git_diff", "{}", "+THEIRS", unsprung},
@@ -203,6 +211,8 @@ constexpr dovrik_pack_case_t hostile[] = {
     {"nor blame", "", "git_blame", R"({"path":"src/f"})", "THEIRS", unsprung},
     {"nor a list", "", "git_stash", R"({"op":"list"})", "stash@{0}", unsprung},
     {"nor a fetch", "git -C ../bare branch new main", "git_fetch", "{}", "origin/new", unsprung},
+    {"nor does it tidy up where a link leads", packs, "git_fetch", "{}", "",
+     "test -d ../other/a && rm .git/worktrees"},
     {"the user's own filter stays", "git config --global filter.t.clean 'tr A-Z b-z'", "git_diff",
      "{}", "+uifjst", unsprung},
     {"a filter that can't be named", "git config filter.a=b.clean x", "git_status", "{}",
