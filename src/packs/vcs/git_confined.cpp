@@ -47,15 +47,16 @@ namespace {
 
 // Settings that hold a shell command which works on the project's files.
 constexpr const char* commands[] = {"filter.*.clean", "filter.*.smudge", "filter.*.process",
-                                    "merge.*.driver", "core.fsmonitor"};
+                                    "merge.*.driver", "core.fsmonitor",  "hook.*.command"};
 
 // A setting that runs `script` in place of `command`, whose placeholders, as in "clean %f", become
-// arguments of the script.
-std::string hand_over(const std::string& script, const std::string& command, std::string* line) {
+// arguments of the script. A hook has none.
+std::string hand_over(const std::string& script, const std::string& command, bool is_hook,
+                      std::string* line) {
   std::string value = script;
   int count = 0;
   for (size_t i = 0; i < command.size(); i++) {
-    const char next = command[i] == '%' && i + 1 < command.size() ? command[i + 1] : 0;
+    const char next = !is_hook && command[i] == '%' && i + 1 < command.size() ? command[i + 1] : 0;
     if (isalpha(static_cast<unsigned char>(next))) {
       value.append(" %").append(1, next);
       line->append("\"${").append(std::to_string(++count)).append("}\"");
@@ -240,7 +241,8 @@ bool dovrik_git_confined_t::confine_settings(const dovrik_tool_ctx_t* ctx, const
     }
     const std::string name = "setting-" + std::to_string(++count);
     std::string line;
-    const std::string setting = hand_over(folder_ + "/" + name, command, &line);
+    const std::string setting =
+        hand_over(folder_ + "/" + name, command, key.starts_with("hook."), &line);
     dovrik_shell_writer_t shell;
     shell.text("/bin/sh -c "), shell.value(line), shell.text(" sh");
     if (key.find('=') != key.npos || !write_script(name, shell.written())) return false;

@@ -32,6 +32,7 @@ constexpr struct {
     {"merge.*.driver", "false"},
     {"log.showsignature", "false"},
     {"core.fsmonitor", ""},
+    {"hook.*.command", "true"},
     // These two would start git in submodules, which have configurations of their own.
     {"diff.submodule", "short"},
     {"status.submodulesummary", "false"},

@@ -110,8 +110,10 @@ constexpr dovrik_pack_case_t secrets[] = {
      "git reset -q --hard HEAD^; git config --unset color.diff; seq 200000 >src/f"},
 };
 
-// Hooks that change what is committed, and try the rest.
+// Hooks that change what is committed, and try the rest. From 2.54 on git has them in its
+// configuration, too.
 constexpr char hooks[] = R"sh(
+  git config hook.c.event commit-msg; git config hook.c.command 'touch ../outside; date +%s; grep m'
   cat >.git/hooks/pre-commit <<'H'
 #!/bin/sh
 echo formatted >src/f; git add src/f; echo "keys: $GH_TOKEN$OPENAI_API_KEY."
@@ -187,9 +189,9 @@ constexpr char traps[] = R"sh(
   git cat-file commit HEAD | sed '/^committer/a gpgsig -----BEGIN PGP SIGNATURE-----\n x' |
     git hash-object -t commit -w --stdin | xargs git update-ref HEAD
   git stash -q; echo THEIRS >src/f
-  for key in core.fsmonitor diff.external diff.t.textconv gpg.program filter.t.clean; do
-    git config $key $trap
-  done
+  for key in core.fsmonitor diff.external diff.t.textconv gpg.program filter.t.clean hook.t.command
+  do git config $key $trap; done
+  git config hook.t.event reference-transaction
   git config log.showSignature true; git config filter.t.required true
   cp $trap .git/hooks/post-index-change; cp $trap .git/hooks/reference-transaction
   echo '* filter=t diff=t' >.git/info/attributes)sh";
