@@ -8,6 +8,7 @@
 #include <cctype>
 #include <cstring>
 #include <iterator>
+#include <set>
 
 #include "base/arena.h"
 #include "base/url_escape.h"
@@ -15,6 +16,7 @@
 #include "packs/vcs/secret_hunks.h"
 #include "packs/vcs/vcs_command.h"
 #include "packs/web/web_connect.h"
+#include "platform/fileio.h"
 #include "tools/permission/confinement.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_permission.h"
@@ -72,20 +74,68 @@ int admit_servers(const call_t& call, const std::string& tool) {
   return 0;
 }
 
-// Without a context the call may yet be refused, so svn sees the disk read-only: in a crafted
-// working copy it changes other files even to look.
+// The folder of the working copy that a path lies in; "" for none.
+std::string copy_around(std::string path) {
+  while (!path.empty() && access((path + "/.svn/wc.db").c_str(), F_OK) != 0)
+    path.resize(path.rfind('/'));
+  return path;
+}
+
+// What svn changes when it looks at its targets or cleans up there: it keeps notes about a server's
+// files in .svn, and mends what was cut short.
+std::set<std::string> changed_places(const words_t& words) {
+  const auto end = std::find(words.begin(), words.end(), "--");
+  const words_t targets = end == words.end() ? words_t{"."} : words_t(end + 1, words.end());
+  std::set<std::string> places;
+  for (const std::string& target : targets) {
+    char real[DOVRIK_PATH_CAP];
+    struct stat status;
+    if (dovrik_tools_path_normalize(target.c_str(), real) != 0) continue;
+    const std::string copy = copy_around(real), notes = copy + "/.svn";
+    if (!copy.empty() && lstat(notes.c_str(), &status) == 0 && S_ISDIR(status.st_mode))
+      places.insert(words[0] == "cleanup" ? copy : notes);
+  }
+  return places;
+}
+
+// In a crafted working copy svn changes other files, too: it sees the disk read-only, but for these
+// places and one for large texts.
+void keep_from_writing(words_t* words, const std::set<std::string>& places) {
+  dovrik_tool_ctx_t usual = {};
+  usual.sandbox = DOVRIK_SANDBOX_AUTO;
+  if (!dovrik_sandbox_now(&usual).is_on) return;
+  words_t view = {dovrik_tools_outer_program("bwrap"), "--ro-bind", "/", "/", "--dev", "/dev"};
+  for (const std::string& place : places) view.insert(view.end(), {"--bind", place, place});
+  char scratch[DOVRIK_PATH_CAP];
+  if (dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0 &&
+      dovrik_tools_path_normalize(scratch, scratch) == 0)
+    view.insert(view.end(), {"--bind", scratch, scratch, "--setenv", "TMPDIR", scratch});
+  view.push_back("--");
+  words->insert(words->begin(), view.begin(), view.end());
+}
+
+// Has the user chosen the ssh that svn starts? It may want to make a socket.
+bool has_own_ssh() {
+  char path[DOVRIK_PATH_CAP];
+  std::string config;
+  if (dovrik_tools_path_normalize("~/.subversion/config", path) == 0)
+    dovrik_fileio_read_text(path, 1 << 20, &config);
+  return getenv("SVN_SSH") || config.find("\nssh") != config.npos;
+}
+
+// Without a context the call may yet be refused, and svn changes nothing at all.
 dovrik_vcs_output_t run_as_written(const dovrik_tool_ctx_t* ctx, words_t words, int timeout_ms) {
+  constexpr const char* guarded[] = {"status", "diff", "log", "info", "cleanup"};
+  const bool is_guarded =
+      std::count(std::begin(guarded), std::end(guarded), words[0]) > 0 && !has_own_ssh();
+  const std::set<std::string> changed = ctx ? changed_places(words) : std::set<std::string>();
   words.insert(words.begin(), {"svn", "--non-interactive", "--no-auth-cache"});
   dovrik_program_t program = dovrik_vcs_program(std::move(words), timeout_ms);
   const dovrik_arena_scope_t arena;
   if (const char* error =
           dovrik_confine(&program, ctx, arena, {.is_harmless = true, .logs_in = true}))
     return {-1, error};
-  dovrik_tool_ctx_t usual = {};
-  usual.sandbox = DOVRIK_SANDBOX_AUTO;
-  if (!ctx && dovrik_sandbox_now(&usual).is_on)
-    program.words.insert(program.words.begin(), {dovrik_tools_outer_program("bwrap"), "--ro-bind",
-                                                 "/", "/", "--dev", "/dev", "--"});
+  if (!ctx || is_guarded) keep_from_writing(&program.words, changed);
   return dovrik_vcs_run("svn", program, "--limit");
 }
 
@@ -225,16 +275,14 @@ bool lies_in_own_copy(const std::string& path) {
   const char* root = dovrik_tools_project_root();
   char here[DOVRIK_PATH_CAP], real[DOVRIK_PATH_CAP];
   if (!root || dovrik_tools_path_normalize(".", here) != 0) return false;
-  for (std::string folder = path; !folder.empty(); folder.resize(folder.rfind('/'))) {
-    if (access((folder + "/.svn/wc.db").c_str(), F_OK) != 0) continue;
-    if (dovrik_tools_path_normalize(folder.c_str(), real) != 0 ||
-        (strcmp(real, here) != 0 && !dovrik_tools_path_in_folder(root, real)))
-      return false;
-    return !dovrik_tools_path_in_project(real) ||
-           access((std::string(root) + "/.git").c_str(), F_OK) != 0 ||
-           dovrik_git_run(nullptr, {"ls-files", "--", folder + "/.svn"}).text.empty();
-  }
-  return true;  // in none: svn says so
+  const std::string folder = copy_around(path);
+  if (folder.empty()) return true;  // svn says so
+  if (dovrik_tools_path_normalize(folder.c_str(), real) != 0 ||
+      (strcmp(real, here) != 0 && !dovrik_tools_path_in_folder(root, real)))
+    return false;
+  return !dovrik_tools_path_in_project(real) ||
+         access((std::string(root) + "/.git").c_str(), F_OK) != 0 ||
+         dovrik_git_run(nullptr, {"ls-files", "--", folder + "/.svn"}).text.empty();
 }
 
 // Adds the servers that svn asks about these files without being told.

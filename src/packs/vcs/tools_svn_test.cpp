@@ -125,10 +125,16 @@ bool looks_only(dovrik_pack_project_t* project) {
   const std::string journal = magic + "\0\0\0\0\0\0\0\1\0\0\0\36\0\0\2\0\0\0\20\0"s +
                               std::string(484, '\0') + "\0\4\0\1"s + victim + "\0\0\0"s +
                               char(victim.size()) + "\0\0"s + char(sum >> 8) + char(sum) + magic;
+  const auto craft = [&] { dovrik_test_write_file("theirs/.svn/wc.db-journal", journal); };
   dovrik_test_write_file("victim", "x");
-  dovrik_test_write_file("theirs/.svn/wc.db-journal", journal);
-  return project->decide("svn_log", R"({"path":"theirs"})", DOVRIK_PERMISSION_MODE_ASK) == ASK &&
-         project->shell("rm victim theirs/.svn/wc.db-journal");
+  craft();
+  const bool asks =
+      project->decide("svn_log", R"({"path":"theirs"})", DOVRIK_PERMISSION_MODE_ASK) == ASK;
+  for (const char* tool : {"svn_status", "svn_cleanup"}) {
+    craft();
+    project->call(tool, R"({"path":"theirs"})");
+  }
+  return asks && project->shell("rm victim && rm -f theirs/.svn/wc.db-journal");
 }
 
 }  // namespace
@@ -153,7 +159,8 @@ int test_tools_svn() {
   project.ctx.perm.rule_count = 0;
   setenv("DOVRIK_SANDBOX", "auto", 1);
   if (dovrik_confinement_applies(&project.ctx))
-    dovrik_test_ok(looks_only(&project), "a call that is not yet allowed changes nothing");
+    dovrik_test_ok(looks_only(&project),
+                   "a call that looks, cleans up or is not yet allowed deletes nothing");
   else
     dovrik_test_skip("a call that is not yet allowed", "bubblewrap does not work here");
   setenv("DOVRIK_SANDBOX", "off", 1);
