@@ -46,9 +46,12 @@ bool has_word(const words_t& words, const std::string& word) {
 // found in it; both "" when there is none.
 std::pair<std::string, std::string> find_above(std::string folder, const words_t& names,
                                                int levels) {
-  for (; levels-- > 0 && folder.starts_with('/'); folder.resize(folder.rfind('/')))
+  while (levels-- > 0 && !folder.empty()) {
     for (const std::string& name : names)
       if (access((folder + "/" + name).c_str(), F_OK) == 0) return {folder, name};
+    const size_t slash = folder.rfind('/');
+    folder.resize(slash == folder.npos ? 0 : slash);
+  }
   return {};
 }
 

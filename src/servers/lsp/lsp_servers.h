@@ -53,7 +53,8 @@ std::string dovrik_lsp_language_id(std::string_view path);
 std::string dovrik_lsp_find_root(const dovrik_lsp_server_def_t& def, std::string_view file = "");
 
 // The nearest folder from `start_dir` upward that holds a marker of the server for `path`, else
-// `start_dir`. 0, or -1 without a start or a place for the result, which is cut to it.
+// `start_dir`; of a relative one only as far as it is written. 0, or -1 without a start or a place
+// for the result, which is cut to it.
 int dovrik_lsp_nearest_root(const char* path, const char* start_dir, char* out, size_t out_size);
 
 // The own project of a file that has a server: the nearest folder above it with .git or a marker,

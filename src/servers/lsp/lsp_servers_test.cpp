@@ -63,12 +63,14 @@ int test_lsp_servers() {
                      dovrik_lsp_find_root(*dovrik_lsp_route("x.json")).empty(),
                  "the root is the nearest folder with a marker");
   const std::string start = std::string(top) + "/a/b";
+  dovrik_test_write_file("c/go.mod", "");
   const auto nearest = [&](const char* path, const char* from, size_t size) {
     char root[4096] = "-";
     const int rc = dovrik_lsp_nearest_root(path, from, root, size);
     return rc ? std::to_string(rc) : root;
   };
   dovrik_test_ok(nearest("x.go", start.c_str(), 4096) == top &&
+                     nearest("x.go", "c/d", 4096) == "c" &&
                      nearest("x.json", start.c_str(), 4096) == start &&
                      nearest("x.xyz", start.c_str(), 3) == start.substr(0, 2) &&
                      nearest("x.go", nullptr, 9) == "-1" && nearest("x.go", "/", 0) == "-1",
