@@ -133,7 +133,7 @@ std::string left_alone_note(const edit_t& e) {
     if (dovrik_tools_perm_may_read(e.ctx, path.c_str(), nullptr) && ++count <= max_named)
       names += "  " + dovrik_rpc_line(path, DOVRIK_PATH_CAP) + "\n";
   const std::string lead =
-      "Left with the old name below " + dovrik_rpc_line(e.edits.project, DOVRIK_PATH_CAP) + ": ";
+      "Left with the old name below " + dovrik_rpc_line(e.edits.repository, DOVRIK_PATH_CAP) + ": ";
   if (count == 0) return lead + "no file.\n";
   return lead + std::to_string(count) + " file(s). Edit those that mean the same.\n" + names +
          (count > max_named ? "  …\n" : "");

@@ -5,6 +5,7 @@
 
 #include "servers/lsp/lsp_call.h"
 #include "servers/lsp/lsp_mentions.h"
+#include "tools/permission/tool_paths.h"
 
 namespace {
 
@@ -163,9 +164,10 @@ int dovrik_lsp_rename(const dovrik_lsp_place_t& place, const char* new_name,
   if (const int rc = call.open(place.path)) return rc;
   const std::string name(call.doc->text.name_at({place.line, place.character}));
   if (name.empty()) return call.fail(DOVRIK_ERR_LSP_PROTOCOL, dovrik_lsp_no_name(place));
-  out->project = dovrik_lsp_own_project(place.path);
+  const std::string project = dovrik_lsp_own_project(place.path);
+  out->repository = dovrik_lsp_repository(project);
   const std::string whole = "(^|[^A-Za-z0-9_])" + name + "($|[^A-Za-z0-9_])";
-  std::vector<std::string> mentions = dovrik_lsp_mentions(out->project, whole);
+  std::vector<std::string> mentions = dovrik_lsp_mentions(project, whole);
   bool alone = false;
   if (const int rc = show_mentions(call, mentions, &alone)) return rc;
   const std::string more = R"(,"newName":)" + dovrik_rpc_quote(new_name);
@@ -176,6 +178,9 @@ int dovrik_lsp_rename(const dovrik_lsp_place_t& place, const char* new_name,
     return rc;
   });
   if (rc != 0) return rc;
+  if (out->repository != project)
+    for (std::string& path : dovrik_lsp_mentions(out->repository, whole))
+      if (!dovrik_tools_path_in_folder(path, project)) mentions.push_back(std::move(path));
   // Where the name was changed, what is left of it is mostly a comment: those files come last.
   for (const dovrik_lsp_file_edit_t& file : out->files)
     if (std::erase(mentions, file.path) && dovrik_lsp_has_line(file.content, whole))

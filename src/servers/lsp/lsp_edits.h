@@ -19,8 +19,8 @@ struct dovrik_lsp_file_edit_t {
 
 struct dovrik_lsp_edits_t : dovrik_lsp_answer_t {
   std::vector<dovrik_lsp_file_edit_t> files;  // those that change, in the server's order
-  // Of a rename: the file's own project, and its files in which the old name then still stands.
-  std::string project;
+  // Of a rename: the repository, and its files in which the old name then still stands.
+  std::string repository;
   std::vector<std::string> left_alone;
 };
 

@@ -279,6 +279,11 @@ std::string dovrik_lsp_own_project(const std::string& file) {
   return dovrik_tools_path_in_project(file.c_str()) ? dovrik_tools_project_root() : folder;
 }
 
+std::string dovrik_lsp_repository(const std::string& project) {
+  const std::string root = find_above(project, {".git"}, max_levels).first;
+  return root.empty() ? project : root;
+}
+
 bool dovrik_lsp_knows_project(const def_t& def, std::string_view file) {
   if (def.args_fn) return has_word(def.args_fn(), "--background-index=true");
   const std::string marker = find_marker(def, file).second;

@@ -1,6 +1,7 @@
 // The client against the scripted server.
 #include "servers/lsp/lsp.h"
 
+#include <algorithm>
 #include <atomic>
 
 #include "platform/teamwork.h"
@@ -101,7 +102,7 @@ void test_projects() {
                      next.find(R"("added":[{"uri":)" + c.uri("two")) < next.find("didOpen"),
                  "a server is told of a second project before it sees a file of it");
   const bool silent = !has(next, "WatchedFiles");
-  c.write("two/sub/new.many", "");
+  c.write("two/sub/new.many", "x");
   c.write("one/old.many", "x");
   unlink("two/sub/old.many");
   c.write("one/a.many", "x");
@@ -115,6 +116,13 @@ void test_projects() {
                      has(told, change("two/sub/old.many", '3')) &&
                      dovrik_test_count_substr(told.c_str(), R"("type":)") == 3,
                  "files that are new, changed and gone are named, those that are open are not");
+  c.write(".git/HEAD", "");
+  dovrik_lsp_edits_t edits;
+  dovrik_lsp_rename({first.c_str()}, "y", &edits);
+  dovrik_test_ok(edits.repository + "/" == c.folder &&
+                     std::count(edits.left_alone.begin(), edits.left_alone.end(),
+                                c.folder + "two/sub/new.many") == 1,
+                 "an old name is looked for in the repository's other projects, too");
   unlink("reply.initialize");
 }
 
@@ -233,7 +241,7 @@ void test_bad_servers() {
 }  // namespace
 
 int test_lsp() {
-  dovrik_test_plan(26);
+  dovrik_test_plan(27);
   test_diagnostics();
   test_pulling();
   test_projects();
