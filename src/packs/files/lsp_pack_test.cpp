@@ -178,12 +178,18 @@ void test_clangd(fixture_t& f) {
   f.write("two.c", "void begin(void) {}\n");
   f.write("page.html", "<body onload='begin()'>\n");
   f.says("lsp_workspace_diagnostics", R"({"paths":["one.c","two.c"]})", "");
-  dovrik_test_ok(f.says("lsp_rename", R"({"path":"one.c","line":0,"character":5,"new_name":"go"})",
-                        "across 1 file(s)") &&
-                     strstr(f.result.content, ": 3 file(s). Edit") &&
-                     strstr(f.result.content, "two.c\n  ") &&
-                     f.read("two.c") == "void begin(void) {}\n",
-                 names[1]);
+  f.write("dep/.git/HEAD", "");
+  f.write("dep/d.h", "int sum(int a);\n");
+  f.write("dep/d.c", "#include \"d.h\"\nint g(void) { return sum(1); }\n");
+  dovrik_test_ok(
+      f.says("lsp_rename", R"({"path":"one.c","line":0,"character":5,"new_name":"go"})",
+             "across 1 file(s)") &&
+          strstr(f.result.content, ": 3 file(s). Edit") && strstr(f.result.content, "two.c\n  ") &&
+          f.read("two.c") == "void begin(void) {}\n" &&
+          f.says("lsp_rename", R"({"path":"dep/d.c","line":1,"character":21,"new_name":"plus"})",
+                 "across 2 file(s)") &&
+          f.read("m.h") == "int sum(int a);\n",
+      names[1]);
   f.write("m.c", "int f(void) { return 1 }\n");
   const std::string at = R"({"path":"m.c","line":0,"character":22)";
   dovrik_test_ok(f.says("lsp_diagnostics", R"({"path":"m.c"})", "error:1:24: Expected ';'") &&

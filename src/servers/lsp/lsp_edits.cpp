@@ -111,9 +111,10 @@ int take_headers_for_c(call_t& call, const std::vector<std::string>& files) {
 
 // Opens the files that may share the name where the server doesn't read them by itself: clangd
 // without its index, and that of TypeScript when they are not on the project's list, as tests often
-// are not. Without a header or a module to share it by, *alone tells that the name is the file's
-// own: such servers take two of that name for one when both files are open.
-int show_mentions(call_t& call, const std::vector<std::string>& mentions, bool* alone) {
+// are not. Such servers take two of a name for one when both files are open: unless it is "", the
+// name may change below *scope alone, which is the file without a header or module to share it by.
+int show_mentions(call_t& call, const std::vector<std::string>& mentions,
+                  const std::string& project, std::string* scope) {
   constexpr size_t max_shown = 49;  // clangd renames in no more than 50
   const dovrik_lsp_server_def_t* def = call.link.instance->def;
   const bool is_typescript = def->id == "tsserver", is_read = call.knows_project();
@@ -125,7 +126,7 @@ int show_mentions(call_t& call, const std::vector<std::string>& mentions, bool* 
                           ? dovrik_lsp_has_line(call.doc->text.content(),
                                                 R"(^ *(import|export)\b|\brequire *\(|\bexports\b)")
                           : std::any_of(files.begin(), files.end(), is_header);
-  *alone = !shares && !is_read;
+  if (!is_read) *scope = !shares ? call.doc->path : is_typescript ? "" : project;
   if (!shares) return 0;
   const auto is_c = [](const std::string& path) { return path.ends_with(".c"); };
   const bool has_c = std::any_of(files.begin(), files.end(), is_c);
@@ -168,13 +169,16 @@ int dovrik_lsp_rename(const dovrik_lsp_place_t& place, const char* new_name,
   out->repository = dovrik_lsp_repository(project);
   const std::string whole = "(^|[^A-Za-z0-9_])" + name + "($|[^A-Za-z0-9_])";
   std::vector<std::string> mentions = dovrik_lsp_mentions(project, whole);
-  bool alone = false;
-  if (const int rc = show_mentions(call, mentions, &alone)) return rc;
+  std::string scope;
+  if (const int rc = show_mentions(call, mentions, project, &scope)) return rc;
   const std::string more = R"(,"newName":)" + dovrik_rpc_quote(new_name);
   const int rc = gather(call, out, [&](entries_t* entries) {
     const int rc = call.request_at("textDocument/rename", place, more)
                        ?: read_workspace_edit(call, call.result(), entries);
-    if (alone) std::erase_if(*entries, [&](auto& entry) { return entry.path != place.path; });
+    if (!scope.empty())
+      std::erase_if(*entries, [&](const entry_t& entry) {
+        return !dovrik_tools_path_in_folder(entry.path, scope);
+      });
     return rc;
   });
   if (rc != 0) return rc;
