@@ -131,10 +131,11 @@ int show_mentions(call_t& call, const std::vector<std::string>& mentions,
   const auto is_c = [](const std::string& path) { return path.ends_with(".c"); };
   const bool has_c = std::any_of(files.begin(), files.end(), is_c);
   // Where C++ uses the name as well, the headers are more likely its own.
-  if (is_c(call.doc->path) ||
-      (has_c && std::all_of(files.begin(), files.end(), [&](const std::string& path) {
-         return is_c(path) || path.ends_with(".h");
-       })))
+  if (!dovrik_lsp_has_flags(call.doc->path) &&
+      (is_c(call.doc->path) ||
+       (has_c && std::all_of(files.begin(), files.end(), [&](const std::string& path) {
+          return is_c(path) || path.ends_with(".h");
+        }))))
     if (const int rc = take_headers_for_c(call, files)) return rc;
   std::stable_partition(files.begin(), files.end(), is_header);  // the others go by what they say
   files.resize(std::min(files.size(), max_shown));

@@ -284,6 +284,12 @@ std::string dovrik_lsp_repository(const std::string& project) {
   return root.empty() ? project : root;
 }
 
+bool dovrik_lsp_has_flags(const std::string& file) {
+  const words_t names = {"compile_commands.json", "build/compile_commands.json",
+                         "compile_flags.txt"};
+  return !find_above(file.substr(0, file.rfind('/')), names, max_levels).first.empty();
+}
+
 bool dovrik_lsp_knows_project(const def_t& def, std::string_view file) {
   if (def.args_fn) return has_word(def.args_fn(), "--background-index=true");
   const std::string marker = find_marker(def, file).second;

@@ -63,6 +63,9 @@ std::string dovrik_lsp_own_project(const std::string& file);
 // The repository around a project, whose other projects may use its files; else the project.
 std::string dovrik_lsp_repository(const std::string& project);
 
+// Does clangd find out by itself how the file is compiled? It looks in the folders above.
+bool dovrik_lsp_has_flags(const std::string& file);
+
 // Does the server find the project's files by itself? Without a root marker, and clangd without its
 // index, it may know only those that are open. `file` as above.
 bool dovrik_lsp_knows_project(const dovrik_lsp_server_def_t& def, std::string_view file);
