@@ -209,8 +209,10 @@ void test_clangd(fixture_t& f) {
   f.write("box.cpp", "#include \"box.h\"\nint box::start() { return 1; }\n");
   f.write("other.c", "static int start;\n");
   dovrik_test_ok(
-      f.says("lsp_rename", R"({"path":"box.cpp","line":1,"character":9,"new_name":"go"})",
-             "across 2 file(s)") &&
+      f.says("lsp_rename", R"({"path":"other.c","line":0,"character":11,"new_name":"on"})",
+             "across 1 file(s)") &&
+          f.says("lsp_rename", R"({"path":"box.cpp","line":1,"character":9,"new_name":"go"})",
+                 "across 2 file(s)") &&
           f.read("box.h") == "class box { public: int go(); };\n",
       names[4]);
 }

@@ -94,12 +94,23 @@ bool is_header(const std::string& path) {
   return path.substr(path.rfind('.')).starts_with(".h");
 }
 
+// Does the header hold what C can't read? One that asks for __cplusplus serves both.
+bool is_for_cpp_alone(const std::string& path) {
+  std::string text;
+  struct stat seen;
+  return !dovrik_lsp_read_file(path, &text, &seen) && text.find("__cplusplus") == text.npos &&
+         dovrik_lsp_has_line(text,
+                             R"(^\s*(# *include *<\w+>|(class|namespace)\b.*[{;]|template *<|)"
+                             R"((public|private|protected) *:))");
+}
+
 // Without flags clangd takes a lone header for C++, and what it declares for another symbol than
 // that of the C files which include it.
 int take_headers_for_c(call_t& call, const std::vector<std::string>& files) {
   std::string commands;
   for (const std::string& path : files)
-    if (const std::string file = dovrik_rpc_quote(path); path.ends_with(".h"))
+    if (const std::string file = dovrik_rpc_quote(path);
+        path.ends_with(".h") && !is_for_cpp_alone(path))
       commands += (commands.empty() ? "" : ",") + file +
                   R"(:{"workingDirectory":"/","compilationCommand":["clang","-xc-header",)" + file +
                   "]}";
