@@ -52,6 +52,11 @@ bool dovrik_lsp_call_t::knows_project() const {
                                   doc && server.takes_folders ? doc->path : server.file);
 }
 
+void dovrik_lsp_call_t::note_gaps() {
+  answer_->partial |= !knows_project();
+  answer_->incomplete |= dovrik_platform_monotonic_ms() < dovrik_lsp_new_files_ms(*link.instance);
+}
+
 int dovrik_lsp_call_t::open(const char* path) {
   if (!path || *path != '/') return fail(DOVRIK_ERR_LSP_PROTOCOL, "the path is not absolute");
   const dovrik_lsp_server_def_t* def = dovrik_lsp_route(path);

@@ -38,6 +38,8 @@ class dovrik_lsp_call_t {
   int fail(int rc, std::string why);
   // dovrik_lsp_knows_project, of the project that the document belongs to.
   bool knows_project() const;
+  // For lists from the whole project: notes in the answer what the server may not know of it.
+  void note_gaps();
   bool has_turn() const { return bool(turn_); }
 
   dovrik_lsp_link_t link = {};

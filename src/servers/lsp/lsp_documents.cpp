@@ -17,7 +17,6 @@ using doc_t = dovrik_lsp_doc_t;
 constexpr size_t max_file = 4 << 20;
 constexpr size_t max_docs = 256;
 constexpr int instalment_ms = 150;
-constexpr int new_module_ms = 7000;  // after which that of TypeScript has found a missing one
 constexpr auto changed_ns = dovrik_lsp_changed_ns;
 
 // A file that was read just after a change may change again under the same stamp.
@@ -127,8 +126,7 @@ int await_instalments(const link_t& link, const doc_t& doc) {
       return rc;
     }
     int64_t until = dovrik_platform_monotonic_ms() + instalment_ms;
-    if (instance.def->id == "tsserver" && doc.diagnostics != "[]")
-      until = std::max(until, instance.created_ms + new_module_ms);
+    if (doc.diagnostics != "[]") until = std::max(until, dovrik_lsp_new_files_ms(instance));
     const int rc = instance.rpc.wait([&] { return instance.unconfirmed; }, until, link.reply);
     if (rc != 0 && rc != -ETIMEDOUT) return rc;
   }

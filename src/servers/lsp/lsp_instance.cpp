@@ -13,6 +13,7 @@ namespace {
 constexpr int stop_ms = 1500;
 constexpr int unused_token_ms = 2000;  // not every token that is asked for gets used
 constexpr size_t max_tokens = 1024;
+constexpr int new_file_ms = 7000;  // after which that of TypeScript has found it
 
 // Servers do less for a client that declares less: without "workspaceFolders" some rename in one
 // file only, and without "publishDiagnostics" and "callHierarchy" some keep silent. What a server
@@ -125,6 +126,10 @@ bool dovrik_lsp_is_busy(const dovrik_lsp_instance_t& instance) {
   const int64_t now = dovrik_platform_monotonic_ms();
   return std::any_of(instance.progress.begin(), instance.progress.end(),
                      [now](const auto& token) { return token.second > now; });
+}
+
+int64_t dovrik_lsp_new_files_ms(const dovrik_lsp_instance_t& instance) {
+  return instance.def->id == "tsserver" ? instance.created_ms + new_file_ms : 0;
 }
 
 std::string dovrik_lsp_real_path(std::string_view uri) {

@@ -67,6 +67,9 @@ void dovrik_lsp_stop(dovrik_lsp_instance_t* instance);
 // Is work that the server has announced still going on?
 bool dovrik_lsp_is_busy(const dovrik_lsp_instance_t& instance);
 
+// Until when the server may miss a new file of which it was told; 0 for most.
+int64_t dovrik_lsp_new_files_ms(const dovrik_lsp_instance_t& instance);
+
 // The normalised path behind a URI; "" when it names no file.
 std::string dovrik_lsp_real_path(std::string_view uri);
 

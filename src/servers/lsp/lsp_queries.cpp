@@ -75,10 +75,10 @@ std::string dovrik_lsp_location_row(call_t& call, const dovrik_json_t* location)
 }
 
 int dovrik_lsp_locations(const place_t& place, const char* method, const char* none, answer_t* out,
-                         const char* more = "") {
+                         bool is_list = false, const char* more = "") {
   call_t call(out);
   if (const int rc = begin(call, place.path) ?: call.request_at(method, place, more)) return rc;
-  out->partial = !call.knows_project();
+  if (is_list) call.note_gaps();
   out->text = dovrik_lsp_location_row(call, call.result());
   for (const dovrik_json_t& location : dovrik_rpc_items(call.result()))
     out->text += dovrik_lsp_location_row(call, &location);
@@ -196,12 +196,13 @@ int dovrik_lsp_definition(const place_t& place, answer_t* out) {
 }
 
 int dovrik_lsp_references(const place_t& place, answer_t* out) {
-  return dovrik_lsp_locations(place, "textDocument/references", "(no references)", out,
+  return dovrik_lsp_locations(place, "textDocument/references", "(no references)", out, true,
                               R"(,"context":{"includeDeclaration":true})");
 }
 
 int dovrik_lsp_implementation(const place_t& place, answer_t* out) {
-  return dovrik_lsp_locations(place, "textDocument/implementation", "(no implementations)", out);
+  return dovrik_lsp_locations(place, "textDocument/implementation", "(no implementations)", out,
+                              true);
 }
 
 int dovrik_lsp_type_definition(const place_t& place, answer_t* out) {
@@ -235,7 +236,7 @@ int dovrik_lsp_workspace_symbol(const char* query, answer_t* out, bool may_start
       rc = call.finish(dovrik_lsp_did_open(call.link, source, &call.doc));
     rc = rc ?: call.settle() ?: call.request("workspace/symbol", params);
     if (rc == -EINTR) return rc;
-    if (rc == 0) out->partial |= !call.knows_project();
+    if (rc == 0) call.note_gaps();
     out->incomplete |= rc != 0 && rc != DOVRIK_ERR_LSP_SERVER;
     if (rc != 0) continue;
     answered = true;
@@ -264,7 +265,7 @@ int dovrik_lsp_call_hierarchy(const place_t& place, bool incoming, answer_t* out
   std::vector<std::string> items;  // they go back whole: servers keep data of their own in them
   for (const dovrik_json_t& item : dovrik_rpc_items(call.result()))
     if (item.type == DOVRIK_JSON_OBJECT) items.push_back(dovrik_rpc_json(&item));
-  out->partial = incoming && !call.knows_project();
+  if (incoming) call.note_gaps();
   const char* method = incoming ? "callHierarchy/incomingCalls" : "callHierarchy/outgoingCalls";
   for (const std::string& item : items) {
     if (const int rc = call.request(method, R"({"item":)" + item + "}")) return rc;

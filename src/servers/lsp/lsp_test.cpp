@@ -126,6 +126,26 @@ void test_projects() {
   unlink("reply.initialize");
 }
 
+void test_new_file() {
+  const client_t c;
+  const std::string command =
+      c.write("bin/typescript-language-server", "#!/bin/sh\nexec '" + std::string(c.program) +
+                                                    "' selftest --mock-server --lsp-mode\n");
+  const std::string path = getenv("PATH");
+  chmod(command.c_str(), 0755);
+  setenv("PATH", (c.folder + "bin:" + path).c_str(), 1);
+  const std::string a = c.write("a.ts", "x");
+  const auto is_incomplete = [&a](auto ask) {
+    dovrik_lsp_answer_t answer;
+    return ask({a.c_str()}, &answer) == 0 && answer.incomplete;
+  };
+  is_incomplete(dovrik_lsp_definition);  // starts the server
+  c.write("b.ts", "x");
+  dovrik_test_ok(is_incomplete(dovrik_lsp_references) && !is_incomplete(dovrik_lsp_definition),
+                 "that of TypeScript may miss a file that has just been written");
+  setenv("PATH", path.c_str(), 1);
+}
+
 void test_queries() {
   const client_t c;
   const std::string a = c.write("a.fake", "é😀ab"), other = c.write("other.fake", "😀x");
@@ -241,10 +261,11 @@ void test_bad_servers() {
 }  // namespace
 
 int test_lsp() {
-  dovrik_test_plan(27);
+  dovrik_test_plan(28);
   test_diagnostics();
   test_pulling();
   test_projects();
+  test_new_file();
   test_queries();
   test_edits();
   test_bad_servers();
