@@ -34,14 +34,13 @@ int test_config_cmd() {
        0,
        "reset: api_key = (empty)\napi_key = mine\napi_key =\nRemoved [provider p]\n"
        "Prompts now go to http://x   (configuration file)\napi_base = http://x\napi_key = mine\n"},
-      // Old versions left a copy of a section in the managed block.
-      {"cp $C before; old() { printf '# BEGIN auto-managed (dovrik)\napi_base = http://x\n"
-       "api_key = its\nmodel = old\nprovider = p\n# END auto-managed (dovrik)\n[provider p]\n"
-       "api_base = http://x\napi_key = its\nmodel = m\n[provider q]\napi_base = http://x\n"
-       "api_key = other\nmodel = m\n' > $C; };"
-       "old; for p in q p; do $D provider remove $p < /dev/null | head -1; grep -c its $C; done;"
-       "old; $D config set api_key new > /dev/null; grep -c its $C; cp before $C",
-       0, "Removed [provider q]\n2\nRemoved [provider p]\n0\n0\n"},
+      {"cp $C before;"
+       "printf 'api_base = http://x\\nmodel = a\\n[provider p]\\napi_base = http://x\\n' > $C;"
+       "$D provider use p > /dev/null; $D config set context_limit 9 > /dev/null;"
+       "$D provider remove p < /dev/null; grep -e ^api -e ^model $C; cp before $C",
+       0,
+       "Removed [provider p]\nPrompts now go to http://x   (configuration file)\n"
+       "api_base = http://x\nmodel = a\n"},
       {"$D config set verify_command -- --all; $D config get verify_command", 0,
        "saved: verify_command = --all\n--all\n"},
       {"OPENAI_API_KEY=secret $D config set timeout_ms 5; grep -c secret $C", 1,

@@ -172,36 +172,6 @@ std::string without_section(std::string_view text, std::string_view name, bool* 
   return kept;
 }
 
-constexpr const char* seeded_keys[] = {"api_base", "api_key", "model", "no_tls", "insecure"};
-
-// Old files hold a copy of the active provider's address and key in the managed block. Once the
-// section is changed or gone, it would be a provider of its own.
-std::string without_copy(std::string_view text, std::string_view name) {
-  dovrik_config_t config;
-  dovrik_config_defaults(&config);
-  dovrik_config_parse(text, &config);
-  if (!*config.provider) return std::string(text);  // the block itself is in force
-  std::string copy, others;
-  for (const dovrik_config_line_t& line : dovrik_config_lines(text)) {
-    std::string_view key, value;
-    const bool is_copied =
-        line.is_managed && dovrik_config_split(line.text, &key, &value) &&
-        std::find(std::begin(seeded_keys), std::end(seeded_keys), key) != std::end(seeded_keys);
-    (is_copied ? copy : others) += line.text;
-  }
-  dovrik_config_defaults(&config);
-  dovrik_config_parse(copy, &config);
-  dovrik_provider_t providers[DOVRIK_CONFIG_MAX_PROVIDERS];
-  const size_t count = parse_sections(text, providers, std::size(providers));
-  // A provider without an address of its own goes by the plain one.
-  const bool is_copy = std::all_of(providers, providers + count, [&](const auto& p) {
-    return p.name != name
-               ? *p.api_base != 0
-               : strcmp(p.api_base, config.api_base) == 0 && strcmp(p.api_key, config.api_key) == 0;
-  });
-  return is_copy ? others : std::string(text);
-}
-
 std::string line_of(const char* key, std::string_view value) {
   return std::string(key).append(value.empty() ? " =" : " = ").append(value).append("\n");
 }
@@ -299,7 +269,6 @@ int change_endpoint(const char* path, dovrik_config_t* config, const char* key, 
   std::string text;
   if (const int rc = edit.read(&text); rc != 0) return rc;
   const bool in_section = config->provider[0] && has_section(text, config->provider);
-  if (in_section) text = without_copy(text, config->provider);
   dovrik_config_t fresh;
   dovrik_config_defaults(&fresh);
   dovrik_config_parse(text, &fresh);
@@ -406,9 +375,8 @@ int dovrik_config_provider_remove(const char* path, const char* name, bool dry_r
   }
   dovrik_config_edit_t edit(path, false);
   if ((rc = edit.read(&text)) != 0) return rc;
-  without_section(text, name, &found);
+  std::string rest = without_section(text, name, &found);
   if (!found) return 0;
-  std::string rest = without_section(without_copy(text, name), name, &found);
   if (!rest.empty()) rest += '\n';
   return edit.replace(rest);
 }
@@ -490,7 +458,7 @@ int dovrik_config_seed_default_provider(const char* path, dovrik_config_t* confi
   strcpy(section.api_key, said.api_key);
   section.no_tls = said.no_tls;
   section.insecure = said.insecure;
-  for (const char* key : seeded_keys)
+  for (const char* key : {"api_base", "api_key", "model", "no_tls", "insecure"})
     dovrik_config_reset_value(dovrik_config_key_find(key), &fresh);  // or it would come back later
   strcpy(fresh.provider, section.name);
   const int rc = edit.replace(with_provider(dovrik_config_render(&fresh, text), &section));
