@@ -105,6 +105,14 @@ std::string dovrik_platform_group_commands(int pgrp) {
   return text;
 }
 
+bool dovrik_platform_group_lives(int pgrp) {
+  dovrik_platform_dir_t processes("/proc");
+  while (const auto* entry = processes.next())
+    if (isdigit(static_cast<unsigned char>(*entry->name)) && group_of(entry->name) == pgrp)
+      return true;
+  return false;
+}
+
 void dovrik_platform_group_await_end(int pgrp, int grace_ms) {
   for (const int64_t patience = now() + grace_ms; dovrik_platform_pgrp_signal(pgrp, 0) == 0;) {
     if (now() >= patience) {

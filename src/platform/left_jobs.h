@@ -40,6 +40,10 @@ class dovrik_program_watch_t {
 // The commands of a process group, such as "sleep 60 (PID 123)"; "" when none runs.
 std::string dovrik_platform_group_commands(int pgrp);
 
+// Is anybody of the group left, be it about to end? A sandbox's first process is until all others
+// in it are gone, whatever their group.
+bool dovrik_platform_group_lives(int pgrp);
+
 // Waits for the end of a group that got its signal, then ends it by force. The leader must have
 // been waited for.
 void dovrik_platform_group_await_end(int pgrp, int grace_ms);

@@ -300,7 +300,8 @@ int run_background(const command_t& command, bool keep_stdin, dovrik_arena_t* ar
     unlink(log);
     return answer(arena, out_text, -1, error);
   }
-  dovrik_bgproc_track(pid, command.text, log, ctx);
+  const bool in_sandbox = !command.program.ends_jobs;  // it does that itself
+  dovrik_bgproc_track(pid, command.text, log, ctx, in_sandbox);
   if (keep_stdin && dovrik_bgproc_set_stdin(pid, stdin_w) != 0) close(stdin_w);
   return answer(arena, out_text, 0, "[background started: PID=" + std::to_string(pid) + "]");
 }

@@ -12,6 +12,7 @@
 #include <mutex>
 
 #include "base/io_interrupt.h"
+#include "platform/left_jobs.h"
 #include "platform/process.h"
 #include "platform/shim.h"
 #include "tools/tool_registry.h"
@@ -22,6 +23,7 @@ constexpr size_t max_entries = 64;
 
 struct dovrik_bgproc_entry_t {
   int pid;
+  bool in_sandbox;
   bool reaped;
   int exit_code;
   int signal;
@@ -31,7 +33,7 @@ struct dovrik_bgproc_entry_t {
   char log_path[512];
 };
 
-// In the order of their start. Nobody waits while holding the lock.
+// In the order of their start. Nobody waits while holding the lock, but at our end.
 std::mutex lock;
 dovrik_bgproc_entry_t entries[max_entries];
 size_t entry_count;
@@ -60,6 +62,21 @@ void close_stdin(dovrik_bgproc_entry_t& entry) {
 void tidy_up(dovrik_bgproc_entry_t& entry) {
   if (*entry.log_path) unlink(entry.log_path);
   close_stdin(entry);
+}
+
+// They die with us anyway, but late: when what guards the project from them is gone already.
+void end_sandboxed() {
+  constexpr int patience_ms = 500;
+  const int64_t deadline = dovrik_platform_monotonic_ms() + patience_ms;
+  const auto for_each_one = [](auto fn) {  // also the dead, which nobody has reaped since
+    for (auto* entry = entries; entry != end_of_entries(); entry++)
+      if (entry->in_sandbox && is_alive(*entry)) fn(entry->pid);
+  };
+  for_each_one([](int pid) { dovrik_platform_pgrp_signal(pid, SIGKILL); });
+  for_each_one([deadline](int pid) {
+    while (dovrik_platform_monotonic_ms() < deadline && dovrik_platform_group_lives(pid))
+      poll(nullptr, 0, 5);
+  });
 }
 
 void reap() {
@@ -120,7 +137,7 @@ bool dovrik_bgproc_has_room() {
 }
 
 int dovrik_bgproc_track(int pid, const char* command, const char* log_path,
-                        const dovrik_tool_ctx_t* ctx) {
+                        const dovrik_tool_ctx_t* ctx, bool in_sandbox) {
   if (pid < 1) return -EINVAL;
   {
     const std::lock_guard hold(lock);
@@ -130,6 +147,7 @@ int dovrik_bgproc_track(int pid, const char* command, const char* log_path,
       auto& entry = entries[entry_count++];
       entry = {};
       entry.pid = pid;
+      entry.in_sandbox = in_sandbox;
       entry.start_ms = dovrik_platform_monotonic_ms();
       entry.stdin_fd = -1;
       snprintf(entry.command, sizeof entry.command, "%s", command ? command : "");
@@ -158,6 +176,8 @@ int dovrik_bgproc_set_stdin(int pid, int fd) {
 void dovrik_bgproc_cleanup_at_exit() {
   if (owner != getpid()) return;
   const std::lock_guard hold(lock);
+  reap();
+  end_sandboxed();
   std::for_each(entries, end_of_entries(), tidy_up);
 }
 

@@ -27,10 +27,11 @@ struct dovrik_bgproc_status_t {
 bool dovrik_bgproc_has_room();
 // 0, -22 for a bad pid, -28 when there is no room, which a progress line tells.
 int dovrik_bgproc_track(int pid, const char* command, const char* log_path,
-                        const dovrik_tool_ctx_t* ctx);
+                        const dovrik_tool_ctx_t* ctx, bool in_sandbox = false);
 // Hands over the write end of the process's standard input. 0, -22, or -2 for an unknown pid.
 int dovrik_bgproc_set_stdin(int pid, int fd);
 
+// Removes the logs and ends what runs in the sandbox. Other commands live on.
 void dovrik_bgproc_cleanup_at_exit();
 
 size_t dovrik_bgproc_count();

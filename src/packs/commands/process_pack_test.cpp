@@ -11,7 +11,9 @@
 #include "base/io_interrupt.h"
 #include "packs/builtins.h"
 #include "packs/commands/bgproc.h"
+#include "platform/left_jobs.h"
 #include "selftest/tap.h"
+#include "tools/permission/confinement.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_testing.h"
 
@@ -100,6 +102,19 @@ void test_behind_shell() {
   unsetenv("DOVRIK_SANDBOX");
 }
 
+void test_exit() {
+  const int outside = start("exec sleep 30");
+  setenv("DOVRIK_SANDBOX", "auto", 1);
+  const bool has_sandbox = dovrik_sandbox_now(nullptr).is_on;
+  const int inside = start("exec sleep 30");
+  unsetenv("DOVRIK_SANDBOX");
+  dovrik_bgproc_cleanup_at_exit();
+  dovrik_test_ok(
+      dovrik_platform_group_lives(outside) && dovrik_platform_group_lives(inside) != has_sandbox,
+      "commands outlive the program, but not in the sandbox");
+  for (const int pid : {outside, inside}) dovrik_bgproc_signal(pid, SIGKILL);
+}
+
 void test_input() {
   const int cat = start("cat; exit 4", ",\"keep_stdin\":true");
   dovrik_test_ok(
@@ -162,10 +177,11 @@ void test_limit() {
 }  // namespace
 
 int test_process_pack() {
-  dovrik_test_plan(24);
+  dovrik_test_plan(25);
   dovrik_tools_register_builtins();
   test_life();
   test_behind_shell();
+  test_exit();
   test_input();
   test_input_to_shell();
   test_strangers();
