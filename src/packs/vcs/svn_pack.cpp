@@ -16,7 +16,6 @@
 #include "packs/vcs/secret_hunks.h"
 #include "packs/vcs/vcs_command.h"
 #include "packs/web/web_connect.h"
-#include "platform/fileio.h"
 #include "tools/permission/confinement.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_permission.h"
@@ -74,6 +73,12 @@ int admit_servers(const call_t& call, const std::string& tool) {
   return 0;
 }
 
+// Where the last name of a path has its last "@": svn takes what follows for a revision.
+size_t peg_of(const std::string& path) {
+  const size_t at = path.rfind('@');
+  return at != path.npos && path.find('/', at) >= path.find_last_not_of('/') ? at : path.npos;
+}
+
 // The folder of the working copy that a path lies in; "" for none.
 std::string copy_around(std::string path) {
   while (!path.empty() && access((path + "/.svn/wc.db").c_str(), F_OK) != 0)
@@ -85,12 +90,14 @@ std::string copy_around(std::string path) {
 // files in .svn, and mends what was cut short.
 std::set<std::string> changed_places(const words_t& words) {
   const auto end = std::find(words.begin(), words.end(), "--");
-  const words_t targets = end == words.end() ? words_t{"."} : words_t(end + 1, words.end());
+  words_t targets = end == words.end() ? words_t{"."} : words_t(end + 1, words.end());
+  for (const std::string& word : words)
+    if (word.starts_with("--old=") || word.starts_with("--new=")) targets.push_back(word.substr(6));
   std::set<std::string> places;
   for (const std::string& target : targets) {
     char real[DOVRIK_PATH_CAP];
     struct stat status;
-    if (dovrik_tools_path_normalize(target.c_str(), real) != 0) continue;
+    if (dovrik_tools_path_normalize(target.substr(0, peg_of(target)).c_str(), real) != 0) continue;
     const std::string copy = copy_around(real), notes = copy + "/.svn";
     if (!copy.empty() && lstat(notes.c_str(), &status) == 0 && S_ISDIR(status.st_mode))
       places.insert(words[0] == "cleanup" ? copy : notes);
@@ -105,6 +112,7 @@ void keep_from_writing(words_t* words, const std::set<std::string>& places) {
   usual.sandbox = DOVRIK_SANDBOX_AUTO;
   if (!dovrik_sandbox_now(&usual).is_on) return;
   words_t view = {dovrik_tools_outer_program("bwrap"), "--ro-bind", "/", "/", "--dev", "/dev"};
+  view.insert(view.end(), {"--ro-bind-try", "/dev/shm", "/dev/shm"});  // work may lie there
   for (const std::string& place : places) view.insert(view.end(), {"--bind", place, place});
   char scratch[DOVRIK_PATH_CAP];
   if (dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0 &&
@@ -114,20 +122,10 @@ void keep_from_writing(words_t* words, const std::set<std::string>& places) {
   words->insert(words->begin(), view.begin(), view.end());
 }
 
-// Has the user chosen the ssh that svn starts? It may want to make a socket.
-bool has_own_ssh() {
-  char path[DOVRIK_PATH_CAP];
-  std::string config;
-  if (dovrik_tools_path_normalize("~/.subversion/config", path) == 0)
-    dovrik_fileio_read_text(path, 1 << 20, &config);
-  return getenv("SVN_SSH") || config.find("\nssh") != config.npos;
-}
-
 // Without a context the call may yet be refused, and svn changes nothing at all.
 dovrik_vcs_output_t run_as_written(const dovrik_tool_ctx_t* ctx, words_t words, int timeout_ms) {
   constexpr const char* guarded[] = {"status", "diff", "log", "info", "cleanup"};
-  const bool is_guarded =
-      std::count(std::begin(guarded), std::end(guarded), words[0]) > 0 && !has_own_ssh();
+  const bool is_guarded = std::count(std::begin(guarded), std::end(guarded), words[0]) > 0;
   const std::set<std::string> changed = ctx ? changed_places(words) : std::set<std::string>();
   words.insert(words.begin(), {"svn", "--non-interactive", "--no-auth-cache"});
   dovrik_program_t program = dovrik_vcs_program(std::move(words), timeout_ms);
@@ -135,14 +133,17 @@ dovrik_vcs_output_t run_as_written(const dovrik_tool_ctx_t* ctx, words_t words, 
   if (const char* error =
           dovrik_confine(&program, ctx, arena, {.is_harmless = true, .logs_in = true}))
     return {-1, error};
+  const words_t plain = program.words;
   if (!ctx || is_guarded) keep_from_writing(&program.words, changed);
-  return dovrik_vcs_run("svn", program, "--limit");
-}
-
-// Where the last name of a path has its last "@": svn takes what follows for a revision.
-size_t peg_of(const std::string& path) {
-  const size_t at = path.rfind('@');
-  return at != path.npos && path.find('/', at) >= path.find_last_not_of('/') ? at : path.npos;
+  dovrik_vcs_output_t output = dovrik_vcs_run("svn", program, "--limit");
+  // In that view ssh takes root's settings for a stranger's and ends, which svn calls a closed
+  // connection. What was crafted has done its work by now, or was in svn's way.
+  if (ctx && program.words != plain && output.code > 0 &&
+      output.text.find("svn: E210002") != output.text.npos) {
+    program.words = plain;
+    output = dovrik_vcs_run("svn", program, "--limit");
+  }
+  return output;
 }
 
 bool is_revision(const std::string& text) {

@@ -64,6 +64,12 @@ constexpr dovrik_pack_case_t work[] = {
     {"cleanup", "", "svn_cleanup", "{}", "-exit code", "", DOVRIK_PERMISSION_MODE_PLAN},
 };
 
+// Where svn may write to .svn alone.
+constexpr dovrik_pack_case_t guarded[] = {
+    {"an ssh that has to write", "rm ../asked", "svn_log", R"({"path":"svn+ssh://me@1.1.1.1/x"})",
+     "[exit code: 1]", "test -s ../asked"},
+};
+
 constexpr struct {
   const char *tool, *arguments;
   int answer;
@@ -141,7 +147,8 @@ bool looks_only(dovrik_pack_project_t* project) {
 
 int test_tools_svn() {
   if (!dovrik_tools_command_on_path("svn")) return dovrik_test_skip_all("svn binary not found");
-  dovrik_test_plan(std::size(work) + std::size(decisions) + std::size(reaching) + 2);
+  dovrik_test_plan(std::size(work) + std::size(decisions) + std::size(reaching) +
+                   std::size(guarded) + 2);
   dovrik_pack_project_t project(
       "svnadmin create ../repo && svn co -q file://$(realpath ../repo) . && "
       "svnadmin create ../id.pem && svn co -q file://$(realpath ../id.pem) theirs && "
@@ -166,5 +173,7 @@ int test_tools_svn() {
   setenv("DOVRIK_SANDBOX", "off", 1);
   project.ctx.perm.auto_approve = true;
   project.run(work, DOVRIK_PERMISSION_MODE_ASK);
+  setenv("DOVRIK_SANDBOX", "auto", 1);
+  project.run(guarded, DOVRIK_PERMISSION_MODE_ASK);
   return dovrik_test_done();
 }
