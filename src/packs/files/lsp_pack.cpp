@@ -47,12 +47,12 @@ void note_missing_index(const call_t& call, answer_t* answer) {
   answer->text += (answer->text.ends_with('\n') ? "" : "\n") + std::string(note ?: "");
 }
 
-int ask_at(call_t call, int (*ask)(const dovrik_lsp_place_t&, answer_t*), bool is_list = false) {
+int ask_at(call_t call, int (*ask)(const dovrik_lsp_place_t&, answer_t*)) {
   if (const int rc = call.locate(dovrik_tools_path_check_proc)) return rc;
   answer_t answer;
   const int rc = ask(call.place, &answer);
   name_the_symbol(call, &answer);
-  if (is_list) note_missing_index(call, &answer);
+  note_missing_index(call, &answer);
   return conclude(call, rc, answer);
 }
 
@@ -118,13 +118,12 @@ int dovrik_tool_lsp_definition(const dovrik_json_t* args, dovrik_arena_t* arena,
 
 int dovrik_tool_lsp_references(const dovrik_json_t* args, dovrik_arena_t* arena,
                                dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  return ask_at({"lsp_references", args, arena, ctx, out_text}, dovrik_lsp_references, true);
+  return ask_at({"lsp_references", args, arena, ctx, out_text}, dovrik_lsp_references);
 }
 
 int dovrik_tool_lsp_implementation(const dovrik_json_t* args, dovrik_arena_t* arena,
                                    dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  return ask_at({"lsp_implementation", args, arena, ctx, out_text}, dovrik_lsp_implementation,
-                true);
+  return ask_at({"lsp_implementation", args, arena, ctx, out_text}, dovrik_lsp_implementation);
 }
 
 int dovrik_tool_lsp_type_definition(const dovrik_json_t* args, dovrik_arena_t* arena,
