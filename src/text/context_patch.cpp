@@ -93,8 +93,13 @@ enum fit_t {
 
 struct match_t {
   size_t at, length;
-  bool ends_line;
+  bool starts_line, ends_line;
 };
+
+// The size of the line end that the text begins with.
+size_t leading_line_end(string_view text) {
+  return text.starts_with('\n') ? 1 : text.starts_with("\r\n") ? 2 : 0;
+}
 
 // Adds the places where `block`, which lacks its last line end, fits that well; at most two.
 void find(string_view text, string_view block, fit_t fit, std::vector<match_t>* found) {
@@ -107,14 +112,16 @@ void find(string_view text, string_view block, fit_t fit, std::vector<match_t>* 
     at = size_t(static_cast<const char*>(hit) - text.data());
     const string_view before = text.substr(0, at), after = text.substr(at + block.size());
     const bool starts_line = at == 0 || before.back() == '\n' || before == byte_order_mark;
-    const size_t line_end = after.starts_with('\n') ? 1 : after.starts_with("\r\n") ? 2 : 0;
+    const size_t line_end = leading_line_end(after);
     if (before.ends_with('\r') && block.starts_with('\n')) continue;  // half a line end
     if (fit == inside_lines || (fit == but_last_empty_line && starts_line)) {
-      found->push_back({at, block.size(), false});
+      // An empty first line that has found the end of the line before: whole lines may follow.
+      const size_t own_end = !starts_line && leading_line_end(block) ? line_end : 0;
+      found->push_back({at, block.size() + own_end, starts_line, own_end > 0});
       continue;
     }
     if (fit == whole_lines && starts_line && (line_end || after.empty()))
-      found->push_back({at, block.size() + line_end, line_end > 0});
+      found->push_back({at, block.size() + line_end, true, line_end > 0});
     at = std::min(text.find('\n', at), text.size());
   }
 }
@@ -175,7 +182,13 @@ int dovrik_tools_context_patch_apply_hunk(std::string* text, string_view hunk,
   if (found.empty()) return DOVRIK_CONTEXT_HUNK_NOT_FOUND;
   if (found.size() > 1) return DOVRIK_CONTEXT_HUNK_AMBIGUOUS;
   const match_t& match = found[0];
+  const string_view old = string_view(*text).substr(match.at, match.length);
   if (!match.ends_line && !to.empty()) to.pop_back();
+  // An empty first or last line may have found just the line end of its neighbour, which must stay.
+  if (!match.ends_line && old.ends_with('\n') && !to.ends_with('\n') &&
+      !(to.empty() && match.starts_line))
+    to += '\n';
+  if (!match.starts_line && leading_line_end(old) && !leading_line_end(to)) to.insert(0, 1, '\n');
   text->replace(match.at, match.length, ends_in_crlf(*text, match.at) ? with_crlf(to) : to);
   return 0;
 }
