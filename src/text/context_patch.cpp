@@ -15,6 +15,15 @@ using std::string_view;
 constexpr size_t max_line = 8191;
 constexpr string_view byte_order_mark = "\xEF\xBB\xBF";
 
+constexpr string_view begin_mark = "*** Begin Patch", end_mark = "*** End Patch";
+constexpr string_view headers[] = {
+    "*** Add File: ", "*** Delete File: ", "*** Update File: "};  // in the order of the kinds
+
+bool is_header(string_view line) {
+  return std::any_of(std::begin(headers), std::end(headers),
+                     [&](string_view header) { return line.starts_with(header); });
+}
+
 bool read_path(string_view line, string_view header, std::string* path) {
   if (!line.starts_with(header)) return false;
   line.remove_prefix(header.size());
@@ -28,8 +37,6 @@ class parser_t {
 
   // False for a line that means nothing where it stands. `whole` includes its line end.
   bool take(string_view line, string_view whole) {
-    static constexpr string_view headers[] = {
-        "*** Add File: ", "*** Delete File: ", "*** Update File: "};  // in the order of the kinds
     std::string path;
     for (size_t kind = 0; kind < std::size(headers); kind++) {
       if (!read_path(line, headers[kind], &path)) continue;
@@ -38,7 +45,8 @@ class parser_t {
       empty_lines_ = 0;
       return is_path(path);
     }
-    if (ops.empty() || line == "*** End of File" || line == "*** Begin Patch") return true;
+    if (line == "*** End of File" || line == begin_mark) return true;
+    if (ops.empty()) return line.find_first_not_of(" \t\r") == line.npos;
     op_t& op = ops.back();
     if (read_path(line, "*** Move to: ", &path)) {
       if (op.kind == op_t::UPDATE) op.move_path = path;
@@ -141,15 +149,16 @@ dovrik_context_patch_t dovrik_context_patch_parse(string_view text) {
     return dovrik_context_patch_t{std::move(parser.ops), std::move(error)};
   };
   bool begun = false, ended = false;
-  for (size_t number = 1; !text.empty() && !ended; number++) {
+  for (size_t number = 1; !text.empty(); number++) {
     const string_view rest = text, line = dovrik_take_until(&text, '\n');
-    if (line.size() > max_line) return result("patch line exceeds 8191 bytes");
-    ended = line == "*** End Patch";
-    if (begun && !ended && !parser.take(line, rest.substr(0, line.size() + 1)))
+    if (!ended && line.size() > max_line) return result("patch line exceeds 8191 bytes");
+    ended |= line == end_mark;
+    if (begun && (ended ? is_header(line) : !parser.take(line, rest.substr(0, line.size() + 1))))
       return result("line " + std::to_string(number) +
-                    " is malformed: a header needs a path, each line of an added file a leading "
-                    "'+', each line of a hunk a leading ' ', '-' or '+'");
-    begun |= line == "*** Begin Patch";
+                    " is malformed: operations begin with '*** Add File: ', '*** Delete File: ' or "
+                    "'*** Update File: ' and a path, all before '*** End Patch'; each line of an "
+                    "added file has a leading '+', each line of a hunk a leading ' ', '-' or '+'");
+    begun |= !ended && line == begin_mark;
   }
   return result(!begun               ? "missing '*** Begin Patch' header"
                 : !ended             ? "missing '*** End Patch' footer"
