@@ -49,8 +49,8 @@ class parser_t {
     if (ops.empty()) return line.find_first_not_of(" \t\r") == line.npos;
     op_t& op = ops.back();
     if (read_path(line, "*** Move to: ", &path)) {
-      if (op.kind == op_t::UPDATE) op.move_path = path;
-      return is_path(path);
+      op.move_path = path;
+      return is_path(path) && op.kind == op_t::UPDATE;
     }
     if (line.starts_with("@@")) {
       in_hunk_ = false;
@@ -156,8 +156,9 @@ dovrik_context_patch_t dovrik_context_patch_parse(string_view text) {
     if (begun && (ended ? is_header(line) : !parser.take(line, rest.substr(0, line.size() + 1))))
       return result("line " + std::to_string(number) +
                     " is malformed: operations begin with '*** Add File: ', '*** Delete File: ' or "
-                    "'*** Update File: ' and a path, all before '*** End Patch'; each line of an "
-                    "added file has a leading '+', each line of a hunk a leading ' ', '-' or '+'");
+                    "'*** Update File: ' and a path, all before '*** End Patch'; '*** Move to: ' "
+                    "belongs to an update; each line of an added file has a leading '+', each "
+                    "line of a hunk a leading ' ', '-' or '+'");
     begun |= !ended && line == begin_mark;
   }
   return result(!begun               ? "missing '*** Begin Patch' header"

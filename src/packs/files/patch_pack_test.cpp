@@ -27,6 +27,8 @@ constexpr dovrik_pack_case_t cases[] = {
     {"an operation behind the end", "",
      CONTEXT(R"(\n*** Delete File: b\n*** End Patch\n*** Delete File: a)"), "!line 5 is malformed",
      "test -e a && test -e b"},
+    {"a deletion that moves", "", CONTEXT(R"(*** Delete File: a\n*** Move to: n)"),
+     "!'*** Move to: ' belongs to an update", R"(is a '1\n')"},
     {"a failing hunk", "", CONTEXT(R"(*** Delete File: b\n*** Update File: a\n-1\n+x\n@@\n-1)"),
      "!hunk 2: 'context' not found", R"(is a '1\n' && test -e b)"},
     {"a file that can't be staged", "",
