@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr std::string_view no_newline_marker = "\\ No newline at end of file";
-
 // ---- Reading
 
 bool skip(std::string_view* at, char c) {
@@ -78,7 +76,8 @@ class parser_t {
   }
 
   bool read_line(std::string_view line) {
-    if (line.starts_with(no_newline_marker)) {
+    // "\ No newline at end of file", in the language of whoever ran diff.
+    if (line.starts_with("\\ ")) {
       if (!hunk_ || hunk_->line_count == 0) return false;
       next_[-1].no_newline = true;
       return true;

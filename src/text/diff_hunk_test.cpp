@@ -49,6 +49,7 @@ int test_diff_hunk() {
       {"a newline is taken off", "@@ -1 +1 @@\n-a\n+X\n\\ No newline at end of file\n", "a\n", "X"},
       {"but only at the end", "@@ -1 +1 @@\n-a\n+X\n\\ No newline at end of file\n", "a\nb\n",
        "X\nb\n"},
+      {"in any language", "@@ -1 +1 @@\n-a\n+X\n\\ Kein Zeilenumbruch am Dateiende.\n", "a\n", "X"},
       {"a last line without newline", "@@ -1 +1,2 @@\n a\n+X\n", "a", "a\nX\n"},
       {"CR LF on both sides", "@@ -1,2 +1,2 @@\r\n a\r\n-b\r\n+X\r\n", "a\r\nb\r\nc\r\n",
        "a\r\nX\r\nc\r\n"},
