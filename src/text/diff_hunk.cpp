@@ -82,10 +82,11 @@ class parser_t {
       next_[-1].no_newline = true;
       return true;
     }
+    const bool blank = line.empty() || line == "\r";
     const bool change = !line.empty() && strchr(" -+", line[0]);
     if (old_left_ || new_left_) {
       // Editors take the blank off an empty context line.
-      if (line.empty() || line == "\r") return add(DOVRIK_DIFF_CONTEXT, line);
+      if (blank) return add(DOVRIK_DIFF_CONTEXT, line);
       if (!change) return false;
       return add(line[0] == ' '   ? DOVRIK_DIFF_CONTEXT
                  : line[0] == '-' ? DOVRIK_DIFF_DELETE
@@ -95,6 +96,7 @@ class parser_t {
     if (line.starts_with("@@")) return begin_hunk(line.substr(2));
     // More lines than the header has promised, or a second file.
     if (hunk_) return !change && !line.starts_with("diff --git ");
+    if (out_->new_label) return blank;  // behind the names comes a hunk
     if (line.starts_with("--- ")) return read_label(line, &out_->old_label);
     if (line.starts_with("+++ ")) return read_label(line, &out_->new_label);
     return true;

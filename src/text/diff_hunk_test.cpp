@@ -64,6 +64,8 @@ int test_diff_hunk() {
       {"a line too many", "@@ -1 +1 @@\n-a\n+b\n+c\n", "a\n", "-1023"},
       {"a line missing", "@@ -1,2 +1,2 @@\n-a\n+b\n", "a\n", "-1023"},
       {"a hunk without lines", "@@ -1,2 +1,2 @@\n", "a\nb\n", "-1023"},
+      {"a damaged @@ line", "--- a/f\n+++ b/f\n@ -1 +1 @@\n-a\n+X\n@@ -2 +2 @@\n-b\n+Y\n", "a\nb\n",
+       "-1023"},
       {"line 0", "@@ -0,1 +0,1 @@\n-a\n+b\n", "a\n", "-1023"},
       {"a huge number", "@@ -99999999999 +1 @@\n-a\n+b\n", "a\n", "-1023"},
   };

@@ -319,8 +319,8 @@ const char* explain_fault(std::string_view patch) {
   }
   return std::max(files, sections) > 1
              ? "it changes several files; send a diff for each, or use apply_context_patch"
-             : "the lines of a hunk don't fit the counts in its @@ line, or one begins with "
-               "none of ' ', '-' and '+'";
+             : "a hunk has no sound @@ line, its lines don't fit the counts there, or one begins "
+               "with none of ' ', '-' and '+'";
 }
 
 int read_diff(const call_t& call, const diff_header_t& header, dovrik_arena_t* scratch,
