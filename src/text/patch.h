@@ -44,8 +44,8 @@ struct dovrik_patch_set_t {
 int dovrik_patch_detect_format(std::string_view text);
 
 // Reads all sections and passes over the text around them. A hunk with fewer lines than it has
-// announced or without numbers is malformed, and so is a mix of unified and context sections.
-// Normal diffs and ed scripts give one section at most.
+// announced, with more changes or without numbers is malformed, and so is a mix of unified and
+// context sections. Normal diffs and ed scripts give one section at most.
 int dovrik_patch_parse(std::string_view text, int format, dovrik_arena_t* arena,
                        dovrik_patch_set_t* out);
 

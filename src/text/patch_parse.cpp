@@ -159,6 +159,8 @@ class reader_t {
         in_section = true;
         while (more() && in_.at("@@ -")) {
           if (!read_unified_hunk()) return false;
+          // A line beyond the counts. "--" begins the next file or a mail's signature.
+          if (in_.at("+") || (in_.at("-") && !in_.at("--"))) return false;
           while (!in_.done() && in_.bare().empty()) in_.advance();
         }
         if (in_.at("@@")) return false;  // a hunk without its numbers

@@ -46,6 +46,7 @@ constexpr struct {
     {"counts end a hunk", HEAD "@@ -1,2 +1 @@\n a\n--- comment\n-- \n2.39\n", "a\n-- comment\n",
      "a\n"},
     {"a short hunk", HEAD "@@ -1,3 +1,3 @@\n a\n-b\n+X\n", "a\nb\nc\n", "-1023"},
+    {"a long hunk", HEAD "@@ -1 +1 @@\n-a\n+X\n+Y\n", "a\n", "-1023"},
     {"a huge count", HEAD "@@ -1,2147483648 +1 @@\n a\n", "a\n", "-1023"},
     {"a hunk cut off from its header", HEAD "@@ -1 +1 @@\n-a\n+X\n+Y\n@@ -2 +3 @@\n-b\n+Z\n",
      "a\nb\n", "-1023"},
