@@ -82,6 +82,7 @@ constexpr struct {
     {"d fix the bug | tail -1", 0, "dovrik: duplicate prompt argument."},
     {"d selftest list >/dev/full", 70, "cannot write the output"},
     {"DOVRIK_TEST_BIN=. d selftest grep_cmd", 2, "cannot run DOVRIK_TEST_BIN=."},
+    {"DOVRIK_CONFIG_PATH=$PWD/mine d selftest wizard >o && ! test -e mine", 0, ""},
     {"echo 'permission.bahs.rm * = allow' >>~/.config/dovrik/config; OPENAI_API_BASE=$B d -p hi", 0,
      "no tool for the rules permission.bahs: they do nothing. Did you mean permission.bash?"},
     {"printf 'permission.bash.%s\\n' 'git * = allow' 'git clone* = deny' 'git push* = deny' "

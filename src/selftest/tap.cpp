@@ -55,6 +55,13 @@ std::map<std::string, std::string> environment() {
   return variables;
 }
 
+// Does it name what is the user's, as git names the repository to a hook, or change what is shown?
+bool is_left_out(std::string_view variable) {
+  return variable != "DOVRIK_TEST_BIN" &&
+         (variable == "TERM" || variable.starts_with("GIT_") || variable.starts_with("OPENAI_") ||
+          variable.starts_with("DOVRIK_"));
+}
+
 // An empty HOME and working folder for the time of one test. Afterwards the environment is as it
 // was, whatever the test did to it.
 class sandbox_t {
@@ -63,6 +70,8 @@ class sandbox_t {
       : cwd_(getcwd(nullptr, 0)), variables_(environment()), folder_(folder) {
     made_ = mkdir(folder_.c_str(), 0700) == 0;
     entered_ = made_ && chdir(folder_.c_str()) == 0;
+    for (const auto& [name, value] : variables_)
+      if (is_left_out(name)) unsetenv(name.c_str());
     setenv("DOVRIK_SANDBOX", "off", 1);  // a zeroed tool context would use one where installed
     if (entered_)
       setenv("HOME", folder_.c_str(), 1);
