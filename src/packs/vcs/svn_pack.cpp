@@ -122,10 +122,23 @@ void keep_from_writing(words_t* words, const std::set<std::string>& places) {
   words->insert(words->begin(), view.begin(), view.end());
 }
 
+bool may_ask_server(const words_t& words) {
+  if (words[0] != "status") return words[0] != "cleanup";
+  const auto end = std::find(words.begin(), words.end(), "--");
+  return std::find(words.begin(), end, "--show-updates") != end;
+}
+
+// Is that what svn ended with? In the lines before, it may be a file's name.
+bool lost_connection(const dovrik_vcs_output_t& output) {
+  const std::string_view text = output.text;
+  return output.code > 0 && text.substr(text.rfind("\nsvn: ") + 1).starts_with("svn: E210002:");
+}
+
 // Without a context the call may yet be refused, and svn changes nothing at all.
 dovrik_vcs_output_t run_as_written(const dovrik_tool_ctx_t* ctx, words_t words, int timeout_ms) {
   constexpr const char* guarded[] = {"status", "diff", "log", "info", "cleanup"};
   const bool is_guarded = std::count(std::begin(guarded), std::end(guarded), words[0]) > 0;
+  const bool may_repeat = ctx && may_ask_server(words);
   const std::set<std::string> changed = ctx ? changed_places(words) : std::set<std::string>();
   words.insert(words.begin(), {"svn", "--non-interactive", "--no-auth-cache"});
   dovrik_program_t program = dovrik_vcs_program(std::move(words), timeout_ms);
@@ -138,8 +151,7 @@ dovrik_vcs_output_t run_as_written(const dovrik_tool_ctx_t* ctx, words_t words, 
   dovrik_vcs_output_t output = dovrik_vcs_run("svn", program, "--limit");
   // In that view ssh takes root's settings for a stranger's and ends, which svn calls a closed
   // connection. What was crafted has done its work by now, or was in svn's way.
-  if (ctx && program.words != plain && output.code > 0 &&
-      output.text.find("svn: E210002") != output.text.npos) {
+  if (may_repeat && program.words != plain && lost_connection(output)) {
     program.words = plain;
     output = dovrik_vcs_run("svn", program, "--limit");
   }

@@ -131,16 +131,25 @@ bool looks_only(dovrik_pack_project_t* project) {
   const std::string journal = magic + "\0\0\0\0\0\0\0\1\0\0\0\36\0\0\2\0\0\0\20\0"s +
                               std::string(484, '\0') + "\0\4\0\1"s + victim + "\0\0\0"s +
                               char(victim.size()) + "\0\0"s + char(sum >> 8) + char(sum) + magic;
-  const auto craft = [&] { dovrik_test_write_file("theirs/.svn/wc.db-journal", journal); };
+  const auto craft = [&](const std::string& copy) {
+    dovrik_test_write_file(copy + "/.svn/wc.db-journal", journal);
+  };
   dovrik_test_write_file("victim", "x");
-  craft();
+  craft("theirs");
   const bool asks =
       project->decide("svn_log", R"({"path":"theirs"})", DOVRIK_PERMISSION_MODE_ASK) == ASK;
   for (const char* tool : {"svn_status", "svn_cleanup"}) {
-    craft();
+    craft("theirs");
     project->call(tool, R"({"path":"theirs"})");
   }
-  return asks && project->shell("rm victim && rm -f theirs/.svn/wc.db-journal");
+  // A file that is named like the error of a closed connection.
+  const bool made = project->shell(
+      "rm -f theirs/.svn/wc.db-journal; svn propset -q svn:externals "
+      "\"file://$(realpath ../id.pem) x\" theirs && svn up -q theirs && touch 'theirs/svn: "
+      "E210002'");
+  craft("theirs/x");
+  project->call("svn_status", R"({"path":"theirs"})");
+  return asks && made && project->shell("rm victim");
 }
 
 }  // namespace
