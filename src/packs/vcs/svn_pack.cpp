@@ -298,6 +298,17 @@ bool lies_in_own_copy(const std::string& path) {
          dovrik_git_run(nullptr, {"ls-files", "--", folder + "/.svn"}).text.empty();
 }
 
+// The URL that svn has for a file, or for the folder above one that the working copy lacks: there
+// an update looks for it. Else svn's own words.
+std::string url_behind(std::string file) {
+  for (;; file += "/..") {
+    std::string url =
+        run_as_written(nullptr, {"info", "--show-item=url", "--", file + "@"}, local_ms).text;
+    url.resize(url.find_last_not_of("\r\n") + 1);
+    if (dovrik_svn_is_url(url) || url.find(" W155010: ") == url.npos) return url;
+  }
+}
+
 // Adds the servers that svn asks about these files without being told.
 void list_servers(const dovrik_json_t* args, const char* key, dovrik_touches_t* out) {
   words_t targets = dovrik_vcs_paths(args, key);
@@ -308,9 +319,7 @@ void list_servers(const dovrik_json_t* args, const char* key, dovrik_touches_t* 
     if (file.empty() || dovrik_tools_path_normalize(file.c_str(), real) != 0 ||
         (lies_in_own_copy(real) && lies_in_own_copy(dovrik_tools_path_as_written(file.c_str()))))
       continue;
-    std::string url =
-        run_as_written(nullptr, {"info", "--show-item=url", "--", file + "@"}, local_ms).text;
-    url.resize(url.find_last_not_of("\r\n") + 1);
+    const std::string url = url_behind(file);
     if (dovrik_svn_is_url(url))
       list_url(url, out);
     else if (url.find("1550") == url.npos)  // svn's codes for what the call fails at, too

@@ -87,6 +87,7 @@ constexpr struct {
     {"svn_info", R"({"path":"theirs@1"})", DENY, DOVRIK_PERMISSION_MODE_PLAN},
     {"svn_log", R"({"path":["theirs/link/..","f"]})", DENY, DOVRIK_PERMISSION_MODE_PLAN},
     {"svn_update", R"({"paths":"theirs"})", DENY},
+    {"svn_update", R"({"paths":"theirs/no/new"})", DENY},
     {"write_file", R"({"file_path":"new/.svn/wc.db","content":""})", MUST_ASK},
     {"svn_add", R"({"paths":["f","key.pem@"]})", DENY},
     {"svn_add", R"({"paths":"key.pem@2x"})", 0},
