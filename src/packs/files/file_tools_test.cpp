@@ -568,11 +568,13 @@ void test_ripgrep() {
       call("search_files", R"({"path":"s","pattern":"TARGET","file_pattern":"sub/*.h"})");
   const std::string some =
       call("search_files", R"({"path":"s/text","pattern":"TARGET","max_results":1})");
-  dovrik_test_ok(contains(all, here("@/s/text:4:TARGET two")) &&
+  const std::string before_cr = call("search_files", R"({"path":"s/text","pattern":"(one|b)$"})");
+  dovrik_test_ok(contains(all, here("@/s/text:4:TARGET two\n")) &&
                      contains(all, here("@/s/sub/new.h:1:TARGET\n")) &&
                      dovrik_test_count_substr(all.c_str(), "TARGET") == 4 &&
                      contains(some, "1:TARGET one") && !contains(some, "two") &&
-                     contains(some, "captured=1 ") && contains(below, "1:TARGET\n"),
+                     contains(some, "captured=1 ") && contains(below, "1:TARGET\n") &&
+                     before_cr == "1:TARGET one\n2:b\n",
                  name);
 }
 

@@ -131,6 +131,12 @@ bool rg_can_do(const request_t& request) {
          !dovrik_tools_outer_program("rg").empty();
 }
 
+// To ripgrep a CR is part of the line, and "$" comes behind it. With --crlf it would find no CR.
+bool ends_before_cr(std::string_view pattern) {
+  return pattern.find('$') != pattern.npos && pattern.find('\r') == pattern.npos &&
+         pattern.find("\\r") == pattern.npos;
+}
+
 // Returns how the search ended, or -1 when ripgrep did not do it.
 int run_rg(const request_t& request, const dovrik_tool_ctx_t* ctx, dovrik_buffer_t* out,
            int* matches) {
@@ -144,6 +150,7 @@ int run_rg(const request_t& request, const dovrik_tool_ctx_t* ctx, dovrik_buffer
   if (!request.what.recursive) words.push_back("--max-depth=1");
   if (request.how.icase) words.push_back("-i");
   if (request.how.literal) words.push_back("-F");
+  if (ends_before_cr(request.pattern)) words.push_back("--crlf");
   if (request.how.multiline) words.insert(words.end(), {"-U", "--multiline-dotall"});
   if (request.what.before > 0)
     words.insert(words.end(), {"-C", std::to_string(request.what.before)});

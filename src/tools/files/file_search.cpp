@@ -206,11 +206,9 @@ class file_t {
   void write_lines(size_t from, size_t to, char mark) {
     while (from < to) {
       const size_t next = line_end(from);
-      std::string_view line(data() + from, next - from);
-      line = line.substr(0, line.find_last_not_of("\r\n") + 1);
       last_written_ = line_number(from);
       s_.out.append(std::to_string(last_written_) + mark);
-      dovrik_file_search_append_line(&s_.out, line);
+      dovrik_file_search_append_line(&s_.out, {data() + from, next - from});
       s_.out.append('\n');
       written_ = from = next;
     }
@@ -360,6 +358,7 @@ bool dovrik_file_search_may_show(const char* path, const char* root, const dovri
 }
 
 void dovrik_file_search_append_line(dovrik_buffer_t* out, std::string_view line) {
+  line = line.substr(0, line.find_last_not_of("\r\n") + 1);
   if (line.size() < DOVRIK_SEARCH_MAX_LINE) return out->append(line);
   out->append(
       line.substr(0, dovrik_utf8_safe_len_n(line.data(), line.size(), DOVRIK_SEARCH_MAX_LINE - 1)));
