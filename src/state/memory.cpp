@@ -169,6 +169,7 @@ int dovrik_memory_list(int scope, dovrik_arena_t* arena, dovrik_memory_entry_t**
   if (!is_scope(scope)) return -EINVAL;
   const std::string folder = folder_of(scope);
   if (folder.empty()) return -ENOENT;
+  if (access((folder + "/").c_str(), X_OK) != 0 && errno != ENOENT) return -errno;
   const dovrik_arena_scope_t scratch;
   if (!scratch) return -ENOMEM;
   std::vector<dovrik_memory_entry_t> found;

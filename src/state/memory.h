@@ -21,7 +21,8 @@ struct dovrik_memory_entry_t {
 
 bool dovrik_memory_name_is_valid(const char* name);  // 1 to 64 letters, digits, "_" and "-"
 
-// All memories of a scope, by type and name. 0; -22; -2 for the global scope without a home; -12.
+// All memories of a scope, by type and name. 0, also when it has no folder yet; -22; -2 for the
+// global scope without a home; or another negative errno, as when its folder can't be entered.
 int dovrik_memory_list(int scope, dovrik_arena_t* arena, dovrik_memory_entry_t** out,
                        size_t* count);
 

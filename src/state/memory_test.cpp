@@ -95,6 +95,14 @@ void links(dovrik_arena_t* arena, const std::string& home) {
     dovrik_memory_delete_named(project, "user", "a");
     dovrik_test_ok(refused && hidden && content(outside + c.victim) == "keep", c.link);
   }
+  dovrik_test_rm_rf(".dovrik");
+  dovrik_memory_entry_t* entries;
+  size_t count;
+  const bool is_empty = dovrik_memory_list(project, arena, &entries, &count) == 0 && count == 0;
+  dovrik_test_ok(is_empty && mkdir(".dovrik", 0700) == 0 &&
+                     symlink("memories", ".dovrik/memories") == 0 &&
+                     dovrik_memory_list(project, arena, &entries, &count) == -ELOOP,
+                 "a folder that can't be entered does not look empty");
 }
 
 }  // namespace
@@ -102,7 +110,7 @@ void links(dovrik_arena_t* arena, const std::string& home) {
 int test_memory() {
   const dovrik_arena_scope_t arena;
   const dovrik_test_quiet_t quiet;
-  dovrik_test_plan(11);
+  dovrik_test_plan(12);
   if (mkdir("work", 0700) != 0 || chdir("work") != 0) return 1;
   dovrik_tools_project_forget();
   round_trip(arena);
