@@ -8,6 +8,7 @@
 
 #include "base/arena.h"
 #include "base/io_interrupt.h"
+#include "base/shell_word.h"
 #include "base/strutils.h"
 #include "config/cli_options.h"
 #include "config/config.h"
@@ -33,6 +34,7 @@
 #include "term/output.h"
 #include "term/screen.h"
 #include "term/terminal.h"
+#include "term/text_layout.h"
 #include "tools/tool_registry.h"
 
 namespace {
@@ -189,12 +191,20 @@ bool open_session(dovrik_repl_state_t* state) {
   return false;
 }
 
+// What a new terminal needs first. "" where the folder is gone, or its name can't be printed as is.
+std::string way_back() {
+  char here[4096];
+  const bool is_named = getcwd(here, sizeof here) && dovrik_text_line(stdout, here, false) == here;
+  return is_named ? "cd " + dovrik_shell_quote(here) + " && " : "";
+}
+
 void close_session(dovrik_repl_state_t* state) {
   dovrik_session_t* session = state->session;
   // First: whoever asked us to end may not wait long.
   const bool is_saved = dovrik_repl_session_finish();
   dovrik_session_change_summary();
-  if (is_saved) dovrik_out_printf(stdout, "To go on: dovrik --session %s\n", session->id);
+  if (is_saved)
+    dovrik_out_printf(stdout, "To go on: %sdovrik --session %s\n", way_back().c_str(), session->id);
   dovrik_repl_name_living_processes();
   dovrik_repl_clear_interrupts(session);  // they were not meant for the hook
   const dovrik_arena_scope_t arena;

@@ -3,6 +3,7 @@
 #include <netinet/in.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <utime.h>
 
 #include <csignal>
@@ -76,8 +77,11 @@ std::string test_saving(const dovrik_model_server_t& server) {
                  "what was said is on disk before the answer is");
   first.type("\33");
 
-  talk_t second(server, "--session " + id);
-  went = second.expect("going on as its fork") && second.turn("two") && second.leave();
+  mkdir("it's", 0700);
+  mkdir("gone", 0700);
+  talk_t second(server, "--session " + id, "-C gone");
+  went = second.expect("going on as its fork") && second.turn("two") && rmdir("gone") == 0 &&
+         second.leave() && has(second.output, "To go on: dovrik --session " + second.id());
   dovrik_test_ok(went && second.id() != id && !has(text_of(record_path("sessions", id)), "two") &&
                      has(server.requests().back(), "re: one") && first.leave(),
                  "a session that is in use is forked");
@@ -90,10 +94,10 @@ std::string test_saving(const dovrik_model_server_t& server) {
   }
   const size_t full = server.requests().back().size();
   configure("tool_schema_mode = compact\n");
-  talk_t third(server, "--system MINE --session " + id);
+  talk_t third(server, "--system MINE --session " + id, "-C \"it's\"");
   went = third.expect("[gc: 1 session removed (>7d old)]") && third.expect("Resumed session") &&
-         third.turn("three") && third.leave() &&
-         has(third.output, "To go on: dovrik --session " + id);
+         third.turn("three") && third.leave() && has(third.output, "To go on: cd '/") &&
+         has(third.output, "/it'\\''s' && dovrik --session " + id);
   dovrik_test_ok(went && has(server.requests().back(), "\"MINE\"") &&
                      has(server.requests().back(), "re: one") &&
                      server.requests().back().size() < full / 2,
