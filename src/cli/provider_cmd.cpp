@@ -273,7 +273,7 @@ void print_sandbox(const dovrik_config_t* config) {
                     "— bash runs with no OS sandbox\n             commands can change any file of "
                     "yours; set sandbox=on for bwrap (Linux)\n");
   else if (dovrik_bash_sandbox_backend(backend, sizeof backend))
-    dovrik_out_printf(stdout, "→ %s (%s)\n             commands: %s, read-only home\n",
+    dovrik_out_printf(stdout, "→ %s (%s)\n             commands: %s, may write below this folder\n",
                       sandbox.can_start ? "ACTIVE" : "bash will REFUSE to run", backend,
                       sandbox.has_network ? "network" : "no network");
   else if (mode == DOVRIK_SANDBOX_ON)
