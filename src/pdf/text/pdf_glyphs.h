@@ -42,6 +42,11 @@ inline constexpr double dovrik_pdf_word_gap = 0.15;
 // where it leaves a gap of at least this share of the font size.
 inline constexpr double dovrik_pdf_least_space = 0.1;
 
+inline bool dovrik_pdf_digits_meet(std::string_view left, std::string_view right) {
+  const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+  return !left.empty() && !right.empty() && is_digit(left.back()) && is_digit(right.front());
+}
+
 // Where a point lies as seen from (x, y) in the direction (dx, dy): how far ahead, how far above.
 struct dovrik_pdf_offset_t {
   double along, across;

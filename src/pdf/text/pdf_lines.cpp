@@ -44,8 +44,7 @@ std::vector<dovrik_pdf_row_t> rows_as_drawn(std::span<const span_t> spans) {
 }
 
 bool digits_meet(const span_t& left, const span_t& right) {
-  const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
-  return is_digit(left.text[strlen(left.text) - 1]) && is_digit(right.text[0]);
+  return dovrik_pdf_digits_meet(left.text, right.text);
 }
 
 // Do they belong together where one stands over the other: an accent and the letter below it, a
@@ -71,7 +70,7 @@ size_t spaces_between(const span_t& left, const span_t& right, const span_t* nex
   const double gap = offset_from(left, right).along - left.width;
   if (right.spaces_before && gap > size * dovrik_pdf_least_space) return right.spaces_before;
   return gap > std::min(left.font_size, right.font_size) * dovrik_pdf_word_gap ||
-         gap < -1.2 * size || are_stacked(left, right) ||
+         gap < (digits_meet(left, right) ? -0.3 : -1.2) * size || are_stacked(left, right) ||
          (next && digits_meet(left, right) && are_stacked(right, *next));
 }
 

@@ -70,6 +70,12 @@ class span_builder_t final : public dovrik_pdf_glyph_sink_t {
     return std::abs(offset.across) < g.size / 2 && std::abs(offset.along) < g.size;
   }
 
+  // Printed twice for bold, 7 would read as 77. A font that gives no widths moves nothing.
+  bool repeats_digit(const dovrik_pdf_glyph_t& g, double along) const {
+    return g.width > 0 && std::abs(along - last_along_) < g.size / 10 &&
+           dovrik_pdf_digits_meet(text_, g.character->text);
+  }
+
   bool extend(const dovrik_pdf_glyph_t& g) {
     const double size = span_.font_size;
     if (g.font != font_ || std::abs(g.size - size) > size / 100 ||
@@ -77,7 +83,9 @@ class span_builder_t final : public dovrik_pdf_glyph_sink_t {
       return false;
     const auto offset = dovrik_pdf_offset(span_.x, span_.y, span_.dx, span_.dy, g.x, g.y);
     const double gap = offset.along - span_.width;
-    if (std::abs(offset.across) > size / 20 || gap > size || gap < -size) return false;
+    if (std::abs(offset.across) > size / 20 || gap > size || gap < -size ||
+        repeats_digit(g, offset.along))
+      return false;
     // A font that gives no widths leaves no gaps: there its spaces are all we have.
     if (gap > size * (spaces_ ? dovrik_pdf_least_space : dovrik_pdf_word_gap) ||
         (spaces_ && g.width == 0)) {
@@ -91,6 +99,7 @@ class span_builder_t final : public dovrik_pdf_glyph_sink_t {
       }
     }
     span_.width = std::max(span_.width, offset.along + g.width);
+    last_along_ = offset.along;
     return true;
   }
 
@@ -103,6 +112,7 @@ class span_builder_t final : public dovrik_pdf_glyph_sink_t {
         font_gaps_.push_back(static_cast<float>(gap));
     }
     close();
+    last_along_ = 0;
     font_ = g.font;
     const char*& name = font_names_[font_];
     if (!name && !(name = dovrik_arena_strdup(arena_, font_->name().c_str()))) error_ = -ENOMEM;
@@ -145,6 +155,7 @@ class span_builder_t final : public dovrik_pdf_glyph_sink_t {
   std::unordered_map<const dovrik_pdf_font_t*, const char*> font_names_;
   dovrik_pdf_span_t span_ = {};  // the open one, with `text_`, `cuts_` and `font_`
   std::string text_;
+  double last_along_ = 0;  // where its last glyph starts
   std::vector<dovrik_pdf_cut_t> cuts_;
   // In font sizes: between words with a space, and where the font changes without one.
   std::vector<float> word_gaps_, font_gaps_;
