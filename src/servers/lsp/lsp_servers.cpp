@@ -16,6 +16,7 @@
 #include "config/config_store.h"
 #include "config/config_text.h"
 #include "platform/dir.h"
+#include "tools/permission/git_places.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
 
@@ -280,6 +281,9 @@ std::string dovrik_lsp_own_project(const std::string& file) {
 }
 
 std::string dovrik_lsp_repository(const std::string& project) {
+  if (const char* session = dovrik_tools_project_root())
+    for (const std::string& submodule : dovrik_git_submodules(session))
+      if (dovrik_tools_path_in_folder(project, submodule)) return session;
   const std::string root = find_above(project, {".git"}, max_levels).first;
   return root.empty() ? project : root;
 }

@@ -60,7 +60,8 @@ int dovrik_lsp_nearest_root(const char* path, const char* start_dir, char* out, 
 // The own project of a file that has a server: the nearest folder above it with .git or a marker,
 // else the one that the session is about.
 std::string dovrik_lsp_own_project(const std::string& file);
-// The repository around a project, whose other projects may use its files; else the project.
+// The repository around a project, whose other projects may use its files; else the project. For a
+// submodule that is the session's project, where it lies in there.
 std::string dovrik_lsp_repository(const std::string& project);
 
 // Does clangd find out by itself how the file is compiled? It looks in the folders above.

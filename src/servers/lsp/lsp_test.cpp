@@ -117,12 +117,19 @@ void test_projects() {
                      dovrik_test_count_substr(told.c_str(), R"("type":)") == 3,
                  "files that are new, changed and gone are named, those that are open are not");
   c.write(".git/HEAD", "");
-  dovrik_lsp_edits_t edits;
-  dovrik_lsp_rename({first.c_str()}, "y", &edits);
-  dovrik_test_ok(edits.repository + "/" == c.folder &&
-                     std::count(edits.left_alone.begin(), edits.left_alone.end(),
-                                c.folder + "two/sub/new.many") == 1,
-                 "an old name is looked for in the repository's other projects, too");
+  const auto finds_others = [&] {
+    dovrik_lsp_edits_t edits;
+    dovrik_lsp_rename({first.c_str()}, "y", &edits);
+    return edits.repository + "/" == c.folder &&
+           std::count(edits.left_alone.begin(), edits.left_alone.end(),
+                      c.folder + "two/sub/new.many") == 1;
+  };
+  const bool in_repository = finds_others();
+  c.write("one/.git", "gitdir: ../.git/modules/one");
+  c.write(".gitmodules", "[submodule \"one\"]\n\tpath = one\n");
+  dovrik_test_ok(in_repository && finds_others(),
+                 "an old name is looked for in the repository's other projects and around a "
+                 "submodule, too");
   unlink("reply.initialize");
 }
 
