@@ -154,7 +154,7 @@ void test_reading(fixture_t& f) {
 
 void test_clangd(fixture_t& f) {
   constexpr const char* names[] = {
-      "clangd renames behind an emoji, and without an index in all files",
+      "clangd renames behind an emoji, and without an index in all files, in a known header, too",
       "of two programs one is renamed, and what still has the old name is told",
       "clangd reports an error and fixes it",
       "a name that is used in more files than clangd changes is renamed in its header",
@@ -168,12 +168,14 @@ void test_clangd(fixture_t& f) {
   f.write("node_modules/dep.c", "#include \"../m.h\"\nint g(void) { return add(1); }\n");
   f.write("n.c", "#include \"m.h\"\nint add(int a) { return a; }\n");
   f.write("m.c", "#include \"m.h\"\nint f(void) { /* é😀 */ return add(1); }\n");
-  dovrik_test_ok(f.says("lsp_rename", R"({"path":"m.c","line":1,"character":34,"new_name":"sum"})",
-                        "3 file(s)") &&
-                     strstr(f.result.content, ": 1 file(s). Edit") &&
-                     strstr(f.result.content, "own.c\n") && f.read("m.h") == "int sum(int a);\n" &&
-                     f.read("m.c").ends_with("/* é😀 */ return sum(1); }\n"),
-                 names[0]);
+  dovrik_test_ok(
+      f.says("lsp_hover", R"({"path":"m.h","line":0,"character":4})", "add") &&
+          f.says("lsp_rename", R"({"path":"m.c","line":1,"character":34,"new_name":"sum"})",
+                 "3 file(s)") &&
+          strstr(f.result.content, ": 1 file(s). Edit") && strstr(f.result.content, "own.c\n") &&
+          f.read("m.h") == "int sum(int a);\n" &&
+          f.read("m.c").ends_with("/* é😀 */ return sum(1); }\n"),
+      names[0]);
   f.write("one.c", "void begin(void) {}  // begin\n");
   f.write("two.c", "void begin(void) {}\n");
   f.write("page.html", "<body onload='begin()'>\n");

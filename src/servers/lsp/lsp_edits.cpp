@@ -105,15 +105,18 @@ bool is_for_cpp_alone(const std::string& path) {
 }
 
 // Without flags clangd takes a lone header for C++, and what it declares for another symbol than
-// that of the C files which include it.
+// that of the C files which include it. One that is open becomes C only when it is opened anew.
 int take_headers_for_c(call_t& call, const std::vector<std::string>& files) {
+  auto& docs = call.link.instance->docs;
   std::string commands;
-  for (const std::string& path : files)
-    if (const std::string file = dovrik_rpc_quote(path);
-        path.ends_with(".h") && !is_for_cpp_alone(path))
-      commands += (commands.empty() ? "" : ",") + file +
-                  R"(:{"workingDirectory":"/","compilationCommand":["clang","-xc-header",)" + file +
-                  "]}";
+  for (const std::string& path : files) {
+    if (!path.ends_with(".h") || is_for_cpp_alone(path)) continue;
+    const std::string file = dovrik_rpc_quote(path);
+    commands += (commands.empty() ? "" : ",") + file +
+                R"(:{"workingDirectory":"/","compilationCommand":["clang","-xc-header",)" + file +
+                "]}";
+    if (const auto open = docs.find(path); open != docs.end()) open->second.outdated = true;
+  }
   return call.finish(call.link.instance->rpc.notify(
       "workspace/didChangeConfiguration",
       R"({"settings":{"compilationDatabaseChanges":{)" + commands + "}}}", call.link.deadline,
@@ -183,6 +186,8 @@ int dovrik_lsp_rename(const dovrik_lsp_place_t& place, const char* new_name,
   std::vector<std::string> mentions = dovrik_lsp_mentions(project, whole);
   std::string scope;
   if (const int rc = show_mentions(call, mentions, project, &scope)) return rc;
+  // It may be one of the headers that are now taken for C.
+  if (const int rc = dovrik_lsp_did_open(call.link, place.path, &call.doc)) return call.finish(rc);
   const std::string more = R"(,"newName":)" + dovrik_rpc_quote(new_name);
   const int rc = gather(call, out, [&](entries_t* entries) {
     const int rc = call.request_at("textDocument/rename", place, more)
