@@ -179,6 +179,7 @@ void test_clangd(fixture_t& f) {
   f.write("one.c", "void begin(void) {}  // begin\n");
   f.write("two.c", "void begin(void) {}\n");
   f.write("page.html", "<body onload='begin()'>\n");
+  f.write("guide.md", "Call begin first.\n");
   f.says("lsp_workspace_diagnostics", R"({"paths":["one.c","two.c"]})", "");
   f.write("dep/.git/HEAD", "");
   f.write("dep/d.h", "int sum(int a);\n");
@@ -186,7 +187,8 @@ void test_clangd(fixture_t& f) {
   dovrik_test_ok(
       f.says("lsp_rename", R"({"path":"one.c","line":0,"character":5,"new_name":"go"})",
              "across 1 file(s)") &&
-          strstr(f.result.content, ": 3 file(s). Edit") && strstr(f.result.content, "two.c\n  ") &&
+          strstr(f.result.content, ": 4 file(s). Edit") && strstr(f.result.content, "two.c\n  ") &&
+          strstr(f.result.content, ("one.c\n  " + f.folder + "guide.md\n").c_str()) &&
           f.read("two.c") == "void begin(void) {}\n" &&
           f.says("lsp_rename", R"({"path":"dep/d.c","line":1,"character":21,"new_name":"plus"})",
                  "across 2 file(s)") &&

@@ -94,6 +94,12 @@ bool is_header(const std::string& path) {
   return path.substr(path.rfind('.')).starts_with(".h");
 }
 
+bool is_documentation(const std::string& path) {
+  constexpr const char* endings[] = {".md", ".markdown", ".rst", ".adoc", ".txt"};
+  return std::any_of(std::begin(endings), std::end(endings),
+                     [&path](const char* ending) { return path.ends_with(ending); });
+}
+
 // Does the header hold what C can't read? One that asks for __cplusplus serves both.
 bool is_for_cpp_alone(const std::string& path) {
   std::string text;
@@ -206,6 +212,7 @@ int dovrik_lsp_rename(const dovrik_lsp_place_t& place, const char* new_name,
   for (const dovrik_lsp_file_edit_t& file : out->files)
     if (std::erase(mentions, file.path) && dovrik_lsp_has_line(file.content, whole))
       mentions.push_back(file.path);
+  std::stable_partition(mentions.begin(), mentions.end(), std::not_fn(is_documentation));
   out->left_alone = std::move(mentions);
   return 0;
 }

@@ -19,7 +19,7 @@ struct dovrik_lsp_file_edit_t {
 
 struct dovrik_lsp_edits_t : dovrik_lsp_answer_t {
   std::vector<dovrik_lsp_file_edit_t> files;  // those that change, in the server's order
-  // Of a rename: the repository, and its files in which the old name then still stands.
+  // Of a rename: the repository, and its files in which the old name then still stands, code first.
   std::string repository;
   std::vector<std::string> left_alone;
 };
