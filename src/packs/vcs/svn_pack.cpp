@@ -1,22 +1,18 @@
 // The svn tools. No change reaches the server but through svn_commit: the others take no URL where
 // svn would act on it at once.
-#include <strings.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cctype>
 #include <cstring>
 #include <iterator>
-#include <set>
 
-#include "base/arena.h"
 #include "base/url_escape.h"
 #include "packs/vcs/git_run.h"
 #include "packs/vcs/secret_hunks.h"
+#include "packs/vcs/svn_run.h"
 #include "packs/vcs/vcs_command.h"
 #include "packs/web/web_connect.h"
-#include "tools/permission/confinement.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_permission.h"
 #include "tools/permission/tool_touches.h"
@@ -29,14 +25,7 @@ using call_t = dovrik_pack_call_t;
 using command_t = dovrik_vcs_command_t;
 using words_t = dovrik_vcs_words_t;
 
-constexpr int local_ms = 30000, server_ms = 60000;
-
-// "^/" is the root of the working copy's repository.
-bool dovrik_svn_is_url(const std::string& text) {
-  const size_t end = text.find_first_of(":/");
-  return text.starts_with("^/") ||
-         (end != text.npos && end > 0 && text.compare(end, 3, "://") == 0);
-}
+constexpr int local_ms = dovrik_svn_local_ms, server_ms = 60000;
 
 bool names_url(const dovrik_json_t* args, const char* key) {
   const words_t paths = dovrik_vcs_paths(args, key);
@@ -73,143 +62,6 @@ int admit_servers(const call_t& call, const std::string& tool) {
   return 0;
 }
 
-// Where the last name of a path has its last "@": svn takes what follows for a revision.
-size_t peg_of(const std::string& path) {
-  const size_t at = path.rfind('@');
-  return at != path.npos && path.find('/', at) >= path.find_last_not_of('/') ? at : path.npos;
-}
-
-// The folder of the working copy that a path lies in; "" for none.
-std::string copy_around(std::string path) {
-  while (!path.empty() && access((path + "/.svn/wc.db").c_str(), F_OK) != 0)
-    path.resize(path.rfind('/'));
-  return path;
-}
-
-// What svn changes when it looks at its targets or cleans up there: it keeps notes about a server's
-// files in .svn, and mends what was cut short.
-std::set<std::string> changed_places(const words_t& words) {
-  const auto end = std::find(words.begin(), words.end(), "--");
-  words_t targets = end == words.end() ? words_t{"."} : words_t(end + 1, words.end());
-  for (const std::string& word : words)
-    if (word.starts_with("--old=") || word.starts_with("--new=")) targets.push_back(word.substr(6));
-  std::set<std::string> places;
-  for (const std::string& target : targets) {
-    char real[DOVRIK_PATH_CAP];
-    struct stat status;
-    if (dovrik_tools_path_normalize(target.substr(0, peg_of(target)).c_str(), real) != 0) continue;
-    const std::string copy = copy_around(real), notes = copy + "/.svn";
-    if (!copy.empty() && lstat(notes.c_str(), &status) == 0 && S_ISDIR(status.st_mode))
-      places.insert(words[0] == "cleanup" ? copy : notes);
-  }
-  return places;
-}
-
-// In a crafted working copy svn changes other files, too: it sees the disk read-only, but for these
-// places and one for large texts.
-void keep_from_writing(words_t* words, const std::set<std::string>& places) {
-  dovrik_tool_ctx_t usual = {};
-  usual.sandbox = DOVRIK_SANDBOX_AUTO;
-  if (!dovrik_sandbox_now(&usual).is_on) return;
-  words_t view = {dovrik_tools_outer_program("bwrap"), "--ro-bind", "/", "/", "--dev", "/dev"};
-  view.insert(view.end(), {"--ro-bind-try", "/dev/shm", "/dev/shm"});  // work may lie there
-  for (const std::string& place : places) view.insert(view.end(), {"--bind", place, place});
-  char scratch[DOVRIK_PATH_CAP];
-  if (dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0 &&
-      dovrik_tools_path_normalize(scratch, scratch) == 0)
-    view.insert(view.end(), {"--bind", scratch, scratch, "--setenv", "TMPDIR", scratch});
-  view.push_back("--");
-  words->insert(words->begin(), view.begin(), view.end());
-}
-
-bool may_ask_server(const words_t& words) {
-  if (words[0] != "status") return words[0] != "cleanup";
-  const auto end = std::find(words.begin(), words.end(), "--");
-  return std::find(words.begin(), end, "--show-updates") != end;
-}
-
-// Is that what svn ended with? In the lines before, it may be a file's name.
-bool lost_connection(const dovrik_vcs_output_t& output) {
-  const std::string_view text = output.text;
-  return output.code > 0 && text.substr(text.rfind("\nsvn: ") + 1).starts_with("svn: E210002:");
-}
-
-// Without a context the call may yet be refused, and svn changes nothing at all.
-dovrik_vcs_output_t run_as_written(const dovrik_tool_ctx_t* ctx, words_t words, int timeout_ms) {
-  constexpr const char* guarded[] = {"status", "diff", "log", "info", "cleanup"};
-  const bool is_guarded = std::count(std::begin(guarded), std::end(guarded), words[0]) > 0;
-  const bool may_repeat = ctx && may_ask_server(words);
-  const std::set<std::string> changed = ctx ? changed_places(words) : std::set<std::string>();
-  words.insert(words.begin(), {"svn", "--non-interactive", "--no-auth-cache"});
-  dovrik_program_t program = dovrik_vcs_program(std::move(words), timeout_ms);
-  const dovrik_arena_scope_t arena;
-  if (const char* error =
-          dovrik_confine(&program, ctx, arena, {.is_harmless = true, .logs_in = true}))
-    return {-1, error};
-  const words_t plain = program.words;
-  if (!ctx || is_guarded) keep_from_writing(&program.words, changed);
-  dovrik_vcs_output_t output = dovrik_vcs_run("svn", program, "--limit");
-  // In that view ssh takes root's settings for a stranger's and ends, which svn calls a closed
-  // connection. What was crafted has done its work by now, or was in svn's way.
-  if (may_repeat && program.words != plain && lost_connection(output)) {
-    program.words = plain;
-    output = dovrik_vcs_run("svn", program, "--limit");
-  }
-  return output;
-}
-
-bool is_revision(const std::string& text) {
-  static constexpr const char* names[] = {"HEAD", "BASE", "COMMITTED", "PREV"};
-  const std::string number = text.substr(text.starts_with('r'));
-  return (!number.empty() && number.find_first_not_of("0123456789") == number.npos) ||
-         (text.starts_with('{') && text.ends_with('}')) ||
-         std::any_of(std::begin(names), std::end(names),
-                     [&](const char* name) { return strcasecmp(text.c_str(), name) == 0; });
-}
-
-// What svn must read to take the file of that name, where there is one, or where no revision can
-// be meant. A versioned file may be missing on disk.
-std::string target_of(const std::string& written) {
-  const size_t at = peg_of(written);
-  if (at == written.npos || dovrik_svn_is_url(written)) return written;
-  struct stat status;
-  if (lstat(written.c_str(), &status) == 0) return written + "@";
-  const std::string revision = written.substr(at + 1);
-  if (revision.empty()) return written;  // svn's own way to write it
-  const bool is_file = !is_revision(revision) ||
-                       run_as_written(nullptr, {"info", "--", written + "@"}, local_ms).code == 0;
-  return is_file ? written + "@" : written;
-}
-
-// Does svn take what follows an "@" for a revision there? Not where a file is yet to be, and in a
-// diff only if the server is asked: otherwise, and behind --old, the whole word is the name.
-bool takes_revision(const words_t& words, size_t target) {
-  if (words[0] == "move") return target + 1 < words.size();
-  if (words[0] != "diff") return true;
-  bool asks_server = false;
-  for (size_t i = 1; i < target && words[i] != "--"; i++) {
-    if (words[i].starts_with("--old=") || words[i].starts_with("--new=")) return false;
-    asks_server |= words[i] == "-c" ||
-                   (words[i] == "--revision" && strcasecmp(words[i + 1].c_str(), "BASE") != 0);
-  }
-  return asks_server;
-}
-
-dovrik_vcs_output_t dovrik_svn_run(const dovrik_tool_ctx_t* ctx, words_t words, int timeout_ms) {
-  bool are_targets = false;
-  for (size_t i = 0; i < words.size(); i++) {
-    std::string& word = words[i];
-    if (are_targets) {
-      word = target_of(word);
-      if (word.ends_with('@') && !takes_revision(words, i)) word.pop_back();
-    } else if (word.starts_with("--old=") || word.starts_with("--new=")) {
-      word = word.substr(0, 6) + target_of(word.substr(6));
-    }
-    are_targets |= word == "--";
-  }
-  return run_as_written(ctx, std::move(words), timeout_ms);
-}
-
 int answer(const command_t& svn, int timeout_ms) {
   if (svn.error()) return svn.error();
   if (const int rc = admit_servers(svn.call, "svn_" + svn.words()[0])) return rc;
@@ -237,26 +89,14 @@ std::string counted(const call_t& call, const char* key) {
 std::string state_of(const call_t& call, const char* key, const std::string& title,
                      bool always = false) {
   const std::string status =
-      dovrik_svn_run(call.ctx, command_t(call, "", {"status"}).paths(key).words(), local_ms).text;
+      dovrik_svn_run(call.ctx, command_t(call, "", {"status"}).paths(key).words()).text;
   return always || !status.empty() ? "[SVN — " + title + "]\n" + status : "";
-}
-
-// The file that svn takes a target for.
-std::string file_of(const std::string& written) {
-  const std::string target = target_of(written);
-  return target.substr(0, peg_of(target));
-}
-
-// The same for a file that is yet to be: it has no revision.
-std::string target_to_make(const std::string& written) {
-  const size_t at = peg_of(written);
-  return at == written.npos || at + 1 == written.size() ? written : written + "@";
 }
 
 void list_targets(const dovrik_json_t* args, const char* key, dovrik_touch_kind_t kind,
                   dovrik_touches_t* out) {
   for (const std::string& target : dovrik_vcs_paths(args, key))
-    if (!dovrik_svn_is_url(target)) out->add(kind, file_of(target));
+    if (!dovrik_svn_is_url(target)) out->add(kind, dovrik_svn_file_of(target));
 }
 
 // The server of the working copy, which it names itself.
@@ -288,7 +128,7 @@ bool lies_in_own_copy(const std::string& path) {
   const char* root = dovrik_tools_project_root();
   char here[DOVRIK_PATH_CAP], real[DOVRIK_PATH_CAP];
   if (!root || dovrik_tools_path_normalize(".", here) != 0) return false;
-  const std::string folder = copy_around(path);
+  const std::string folder = dovrik_svn_copy_around(path);
   if (folder.empty()) return true;  // svn says so
   if (dovrik_tools_path_normalize(folder.c_str(), real) != 0 ||
       (strcmp(real, here) != 0 && !dovrik_tools_path_in_folder(root, real)))
@@ -298,28 +138,17 @@ bool lies_in_own_copy(const std::string& path) {
          dovrik_git_run(nullptr, {"ls-files", "--", folder + "/.svn"}).text.empty();
 }
 
-// The URL that svn has for a file, or for the folder above one that the working copy lacks: there
-// an update looks for it. Else svn's own words.
-std::string url_behind(std::string file) {
-  for (;; file += "/..") {
-    std::string url =
-        run_as_written(nullptr, {"info", "--show-item=url", "--", file + "@"}, local_ms).text;
-    url.resize(url.find_last_not_of("\r\n") + 1);
-    if (dovrik_svn_is_url(url) || url.find(" W155010: ") == url.npos) return url;
-  }
-}
-
 // Adds the servers that svn asks about these files without being told.
 void list_servers(const dovrik_json_t* args, const char* key, dovrik_touches_t* out) {
   words_t targets = dovrik_vcs_paths(args, key);
   if (targets.empty()) targets = {"."};
   for (const std::string& target : targets) {
-    const std::string file = dovrik_svn_is_url(target) ? "" : file_of(target);
+    const std::string file = dovrik_svn_is_url(target) ? "" : dovrik_svn_file_of(target);
     char real[DOVRIK_PATH_CAP];
     if (file.empty() || dovrik_tools_path_normalize(file.c_str(), real) != 0 ||
         (lies_in_own_copy(real) && lies_in_own_copy(dovrik_tools_path_as_written(file.c_str()))))
       continue;
-    const std::string url = url_behind(file);
+    const std::string url = dovrik_svn_url_of(file);
     if (dovrik_svn_is_url(url))
       list_url(url, out);
     else if (url.find("1550") == url.npos)  // svn's codes for what the call fails at, too
@@ -336,17 +165,15 @@ bool is_remote(std::string_view revision) {
 
 // Do the targets name a revision that the server has to be asked for, as "a@1" does?
 bool has_remote_peg(const dovrik_json_t* args, const char* key) {
-  for (const std::string& written : dovrik_vcs_paths(args, key)) {
-    const std::string target = target_of(written);
-    const size_t at = peg_of(target);
-    if (at != target.npos && is_remote(std::string_view(target).substr(at + 1))) return true;
-  }
-  return false;
+  const words_t targets = dovrik_vcs_paths(args, key);
+  return std::any_of(targets.begin(), targets.end(), [](const std::string& target) {
+    return is_remote(dovrik_svn_revision_of(target));
+  });
 }
 
 void list_queried(const dovrik_json_t* args, dovrik_touches_t* out) {
   for (const std::string& url : queried_urls(args))
-    list_url(url.starts_with("^/") ? url : file_of(url), out);
+    list_url(url.starts_with("^/") ? url : dovrik_svn_file_of(url), out);
   if (!is_remote(dovrik_tools_arg_str(args, "revision")) &&
       !*dovrik_tools_arg_str(args, "change") && !dovrik_pack_flag(args, "show_updates") &&
       !has_remote_peg(args, "path") && !has_remote_peg(args, "old") && !has_remote_peg(args, "new"))
@@ -368,7 +195,7 @@ words_t freely_compared(const dovrik_json_t* args) {
   for (const char* key : {"old", "new"}) {
     const std::string side = dovrik_tools_arg_str(args, key);
     if (side.empty() || dovrik_svn_is_url(side)) continue;
-    const std::string file = file_of(side), base = file.empty() ? "." : file;
+    const std::string file = dovrik_svn_file_of(side), base = file.empty() ? "." : file;
     if (paths.empty()) files.push_back(base);
     for (const std::string& path : paths)
       files.push_back(path[0] == '/' ? path : base + "/" + path);
@@ -512,7 +339,7 @@ int dovrik_tool_svn_commit(const call_t& call) {
 }
 
 std::string before_update(const call_t& call) {
-  const std::string info = dovrik_svn_run(call.ctx, {"info"}, local_ms).text;
+  const std::string info = dovrik_svn_run(call.ctx, {"info"}).text;
   const std::string status = dovrik_svn_run(call.ctx, {"status", "--show-updates"}, server_ms).text;
   return "[SVN — working copy state before update]\n" + (info.empty() ? "(no info)" : info) + "\n" +
          (status.empty() ? "(no status)" : status);
@@ -544,7 +371,7 @@ int transfer(command_t svn, const char* verb, dovrik_vcs_summary_fn summary) {
       .separate("message", "-m", {1024})
       .add("--")
       .add(svn.call.str("src"))
-      .add(target_to_make(svn.call.str("dst")));
+      .add(dovrik_svn_target_to_make(svn.call.str("dst")));
   dovrik_vcs_leave_summary(svn, summary);
   return change(svn, transfer_of(svn.call, verb));
 }
@@ -611,7 +438,8 @@ void list_copied(const dovrik_json_t* args, dovrik_touches_t* out) {
     list_servers(args, "src", out);
   }
   for (const std::string& target : dovrik_vcs_paths(args, "dst"))
-    if (!dovrik_svn_is_url(target)) to.add(DOVRIK_TOUCH_WRITE, file_of(target_to_make(target)));
+    if (!dovrik_svn_is_url(target))
+      to.add(DOVRIK_TOUCH_WRITE, dovrik_svn_file_of(dovrik_svn_target_to_make(target)));
   out->items.insert(out->items.end(), from.items.begin(), from.items.end());
   if (from.items.empty() || to.items.empty()) return;
   // Into a folder that is there it goes under its own name.

@@ -86,6 +86,9 @@ constexpr struct {
     {"svn_info", R"({"path":"theirs"})", 0, DOVRIK_PERMISSION_MODE_PLAN},
     {"svn_info", R"({"path":"theirs@1"})", DENY, DOVRIK_PERMISSION_MODE_PLAN},
     {"svn_log", R"({"path":["theirs/link/..","f"]})", DENY, DOVRIK_PERMISSION_MODE_PLAN},
+    // The one beside it is of the repository here, and an "@" too many or too few confuses the two.
+    {"svn_log", R"({"path":"theirs"})", DENY},
+    {"svn_log", R"({"path":"theirs@"})", 0},
     {"svn_update", R"({"paths":"theirs"})", DENY},
     {"svn_update", R"({"paths":"theirs/no/new"})", DENY},
     {"write_file", R"({"file_path":"new/.svn/wc.db","content":""})", MUST_ASK},
@@ -162,6 +165,7 @@ int test_tools_svn() {
   dovrik_pack_project_t project(
       "svnadmin create ../repo && svn co -q file://$(realpath ../repo) . && "
       "svnadmin create ../id.pem && svn co -q file://$(realpath ../id.pem) theirs && "
+      "svn co -q file://$(realpath ../repo) theirs@ && "
       "mkdir d theirs/d && ln -s ../d theirs/link");
   for (const auto& c : decisions)
     dovrik_test_ok(project.decide(c.tool, c.arguments, c.mode) == c.answer, c.arguments);
