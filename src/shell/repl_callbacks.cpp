@@ -29,7 +29,7 @@
 #include "term/picker.h"
 #include "term/terminal.h"
 #include "term/text_layout.h"
-#include "tools/permission/tool_gate.h"
+#include "tools/permission/question.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"

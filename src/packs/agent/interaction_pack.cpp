@@ -19,7 +19,7 @@
 #include "term/picker.h"
 #include "term/presenter.h"
 #include "term/text_width.h"
-#include "tools/permission/tool_gate.h"
+#include "tools/permission/question.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 

@@ -17,7 +17,7 @@
 #include "term/terminal.h"
 #include "tools/files/change_diff.h"
 #include "tools/files/read_paths.h"
-#include "tools/permission/tool_gate.h"
+#include "tools/permission/question.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
 #include "tools/user_editor.h"

@@ -1,14 +1,11 @@
 #include "tools/permission/tool_gate.h"
 
 #include <sys/stat.h>
-#include <termios.h>
 
 #include <algorithm>
-#include <chrono>
 #include <climits>
 #include <cstring>
 #include <iterator>
-#include <mutex>
 #include <set>
 #include <span>
 #include <string>
@@ -20,12 +17,12 @@
 #include "platform/fileio.h"
 #include "platform/shim.h"
 #include "term/foreign_text.h"
-#include "term/line_input.h"
 #include "term/output.h"
 #include "term/picker.h"
 #include "term/presenter.h"
 #include "term/terminal.h"
 #include "tools/permission/approval.h"
+#include "tools/permission/question.h"
 #include "tools/permission/shell_commands.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_permission.h"
@@ -36,10 +33,6 @@
 #include "tools/user_editor.h"
 
 namespace {
-
-constexpr int slice_ms = 100;
-
-std::timed_mutex terminal_lock;
 
 // To the eye a blank, to a shell part of a word.
 bool passes_for_blank(uint32_t cp) {
@@ -448,23 +441,6 @@ int dovrik_tools_approval_gate(const dovrik_tool_def_t* def, const dovrik_json_t
   return answer;
 }
 
-dovrik_tools_question_t::dovrik_tools_question_t() : held_(false) {
-  while (!(held_ = terminal_lock.try_lock_for(std::chrono::milliseconds(slice_ms)))) {
-    if (dovrik_tools_interrupted(nullptr)) return;
-    dovrik_platform_run_eintr_hook();
-  }
-  tcflush(STDIN_FILENO, TCIFLUSH);  // what was typed before the question does not answer it
-}
-
-dovrik_tools_question_t::~dovrik_tools_question_t() {
-  if (held_) terminal_lock.unlock();
-}
-
-bool dovrik_tools_can_pick() {
-  return !dovrik_tools_no_picker() && gettid() == getpid() &&
-         dovrik_platform_is_tty(STDIN_FILENO) == 1 && dovrik_platform_is_tty(STDERR_FILENO) == 1;
-}
-
 void dovrik_tools_approval_title(char title[768], char args_line[512], const char* tool,
                                  const char* badges, const char* subject) {
   char name[256], shown[line_cap];
@@ -474,21 +450,4 @@ void dovrik_tools_approval_title(char title[768], char args_line[512], const cha
            dovrik_style_bold(), dovrik_style_reset(), dovrik_style_bold(), name,
            dovrik_style_reset(), badges ? badges : "");
   snprintf(args_line, 512, "  Args: %s%s%s", dovrik_style_dim(), shown, dovrik_style_reset());
-}
-
-int dovrik_tools_prompt_key(int timeout_ms, int default_key) {
-  const int64_t typed_ms = dovrik_term_typed_ms();
-  const bool typing =
-      typed_ms > 0 && dovrik_platform_monotonic_ms() - typed_ms < DOVRIK_TYPING_PAUSE_MS;
-  dovrik_line_buf_t line = {};
-  const int rc = dovrik_tools_read_plain_line(&line, timeout_ms);
-  int key = rc == 0 ? '\n' : 'n';
-  if (line.len) key = static_cast<unsigned char>(line.data[0]);
-  if (rc == DOVRIK_LINE_CANCELLED || (typing && line.len != 1)) key = 'n';
-  if (rc == DOVRIK_LINE_TIMEOUT) {
-    key = default_key;
-    dovrik_out_puts(stderr, "\n");
-  }
-  free(line.data);
-  return key;
 }

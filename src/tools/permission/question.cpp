@@ -1,0 +1,57 @@
+#include "tools/permission/question.h"
+
+#include <termios.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstdlib>
+#include <mutex>
+
+#include "platform/shim.h"
+#include "term/keys.h"
+#include "term/line_input.h"
+#include "term/output.h"
+#include "tools/tool_output.h"
+#include "tools/tool_registry.h"
+
+namespace {
+
+constexpr int slice_ms = 100;
+
+std::timed_mutex terminal_lock;
+
+}  // namespace
+
+dovrik_tools_question_t::dovrik_tools_question_t() : held_(false) {
+  while (!(held_ = terminal_lock.try_lock_for(std::chrono::milliseconds(slice_ms)))) {
+    if (dovrik_tools_interrupted(nullptr)) return;
+    dovrik_platform_run_eintr_hook();
+  }
+  tcflush(STDIN_FILENO, TCIFLUSH);  // what was typed before the question does not answer it
+}
+
+dovrik_tools_question_t::~dovrik_tools_question_t() {
+  if (held_) terminal_lock.unlock();
+}
+
+bool dovrik_tools_can_pick() {
+  return !dovrik_tools_no_picker() && gettid() == getpid() &&
+         dovrik_platform_is_tty(STDIN_FILENO) == 1 && dovrik_platform_is_tty(STDERR_FILENO) == 1;
+}
+
+int dovrik_tools_prompt_key(int timeout_ms, int default_key) {
+  const int64_t typed_ms = dovrik_term_typed_ms();
+  const bool typing =
+      typed_ms > 0 && dovrik_platform_monotonic_ms() - typed_ms < DOVRIK_TYPING_PAUSE_MS;
+  dovrik_line_buf_t line = {};
+  const int rc = dovrik_tools_read_plain_line(&line, timeout_ms);
+  int key = rc == 0 ? '\n' : 'n';
+  if (line.len) key = static_cast<unsigned char>(line.data[0]);
+  if (rc == DOVRIK_LINE_CANCELLED || (typing && line.len != 1)) key = 'n';
+  if (rc == DOVRIK_LINE_TIMEOUT) {
+    key = default_key;
+    dovrik_out_puts(stderr, "\n");
+  }
+  free(line.data);
+  return key;
+}

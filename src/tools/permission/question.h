@@ -1,0 +1,26 @@
+// tools/permission/question.h — what every question to the user needs: the terminal for itself, and
+// an answer by the picker or by a typed line.
+#pragma once
+
+// Whoever asks the user something holds the terminal meanwhile; other threads wait for their turn.
+class dovrik_tools_question_t {
+ public:
+  dovrik_tools_question_t();
+  ~dovrik_tools_question_t();
+  dovrik_tools_question_t(const dovrik_tools_question_t&) = delete;
+  dovrik_tools_question_t& operator=(const dovrik_tools_question_t&) = delete;
+
+  // False when the thread was interrupted while it waited: ask nothing then.
+  explicit operator bool() const { return held_; }
+
+ private:
+  bool held_;
+};
+
+// Can this thread show the list picker? Otherwise it asks with a typed line.
+bool dovrik_tools_can_pick();
+
+// Reads one typed line to its end and returns its first byte, a line feed for an empty line. The
+// default when the time is up (0: no limit); 'n' when interrupted and at the end of input. From a
+// user who was typing as the question came, only one letter alone is an answer.
+int dovrik_tools_prompt_key(int timeout_ms, int default_key);
