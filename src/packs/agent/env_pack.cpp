@@ -10,7 +10,7 @@
 
 #include "base/json.h"
 #include "base/utf8.h"
-#include "tools/permission/confinement.h"
+#include "tools/permission/secret_variables.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 

@@ -18,6 +18,7 @@
 #include "platform/fileio.h"
 #include "platform/shim.h"
 #include "tools/permission/confinement.h"
+#include "tools/permission/secret_variables.h"
 #include "tools/permission/tool_paths.h"
 
 using std::string_view;

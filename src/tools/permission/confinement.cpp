@@ -23,14 +23,13 @@
 #include "base/shell_word.h"
 #include "base/split.h"
 #include "base/strutils.h"
-#include "config/config_endpoint.h"
-#include "config/config_provider.h"
 #include "platform/dir.h"
 #include "platform/fileio.h"
 #include "platform/linkless.h"
 #include "platform/shim.h"
 #include "tools/permission/git_places.h"
 #include "tools/permission/sandbox_guard.h"
+#include "tools/permission/secret_variables.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
@@ -46,66 +45,15 @@ void append(words_t& words, std::initializer_list<text_t> more) {
 
 // ---- What they see of the environment
 
-// Those that none of the words below gives away.
-constexpr text_t secret_names[] = {"OPENAI_ORG_ID", "OPENAI_ORGANIZATION", "AWS_ACCESS_KEY_ID",
-                                   "AZURE_OPENAI_KEY"};
-
-template <class Names>
-bool is_in(text_t name, const Names& names) {
-  return std::find(std::begin(names), std::end(names), name) != std::end(names);
-}
-
-bool has(text_t name, std::initializer_list<text_t> parts) {
-  return std::any_of(parts.begin(), parts.end(),
-                     [&](text_t part) { return name.find(part) != name.npos; });
-}
-
-// The variables that hold a provider's key or the mirror's password, whatever they are called.
-// Their values are as secret elsewhere.
-words_t own_secrets() {
-  words_t names = {"DOVRIK_WEB_PASS", getenv("DOVRIK_WEB_PASS_ENV") ?: ""};
-  std::vector<dovrik_provider_t> providers(DOVRIK_CONFIG_MAX_PROVIDERS);
-  size_t count = providers.size();
-  if (dovrik_config_load_providers(nullptr, providers.data(), &count) != 0) count = 0;
-  dovrik_endpoint_t said;
-  for (size_t i = 0; i < count; i++) {
-    names.emplace_back(providers[i].api_key_env);
-    dovrik_config_say_key(&said, providers[i].api_key);
-  }
-  for (const std::string& name : names) dovrik_config_say_key(&said, getenv(name.c_str()) ?: "");
-  return names;
-}
-
-bool sounds_secret(text_t name) {
-  return is_in(name, secret_names) ||
-         has(name, {"TOKEN", "SECRET", "PASSWORD", "PASSWD", "PASSPHRASE", "API_KEY", "PRIVATE_KEY",
-                    "CREDENTIAL", "BEARER", "OAUTH", "MNEMONIC"});
-}
-
-bool is_blocked(text_t name, bool logs_in = false) {
-  if (name.starts_with("DOVRIK_") || name.starts_with("LD_")) return true;
-  return sounds_secret(name) && (!logs_in || has(name, {"API_KEY", "OPENAI", "ANTHROPIC"}));
-}
-
 text_t name_of(text_t entry) {
   return entry.substr(0, entry.find('='));
 }
 
-// Is "NAME=VALUE" kept from a program?
-bool is_withheld(text_t entry, const words_t& own, bool logs_in) {
-  const text_t name = name_of(entry);
-  return is_blocked(name, logs_in) || is_in(name, own) || dovrik_config_holds_key(entry);
-}
-
-bool env_passthrough() {
-  static const bool on = dovrik_tools_switched_on("DOVRIK_BASH_ENV_PASSTHROUGH");
-  return on;
-}
-
 bool is_env_key(text_t key) {
-  return !key.empty() && !is_blocked(key) && std::none_of(key.begin(), key.end(), [](char c) {
-    return c == '=' || static_cast<unsigned char>(c) < ' ' || c == 127;
-  });
+  return !key.empty() && !dovrik_bash_env_name_blocked(key) &&
+         std::none_of(key.begin(), key.end(), [](char c) {
+           return c == '=' || static_cast<unsigned char>(c) < ' ' || c == 127;
+         });
 }
 
 // Calls fn(name, value) for each variable that the call may set.
@@ -131,7 +79,7 @@ words_t settings(const dovrik_confinement_t& needs, bool is_outside) {
   char scratch[PATH_MAX];
   if (!getenv("TMPDIR") && dovrik_tools_scratch_dir(scratch, sizeof scratch) == 0)
     all.push_back(std::string("TMPDIR=") + scratch);
-  if (needs.takes_input || env_passthrough()) return all;
+  if (needs.takes_input || dovrik_bash_env_passthrough()) return all;
   append(all, {no_editor, "VISUAL", "GIT_EDITOR", "GIT_SEQUENCE_EDITOR"});
   const words_t keys = dovrik_git_editor_keys();
   int count = atoi(getenv("GIT_CONFIG_COUNT") ?: "");
@@ -149,9 +97,10 @@ words_t settings(const dovrik_confinement_t& needs, bool is_outside) {
 char** dovrik_bash_build_env(dovrik_arena_t* arena, const dovrik_confinement_t& needs,
                              bool is_enclosed, bool is_outside) {
   // What is withheld here could else be read in /proc/PID/environ of ours.
-  if (!env_passthrough()) prctl(PR_SET_DUMPABLE, 0);
-  if (env_passthrough() && !needs.env && !is_outside) return environ;
-  const words_t own = own_secrets(), replaced = settings(needs, is_outside);
+  if (!dovrik_bash_env_passthrough()) prctl(PR_SET_DUMPABLE, 0);
+  if (dovrik_bash_env_passthrough() && !needs.env && !is_outside) return environ;
+  const words_t withheld = dovrik_withheld_variables(needs.logs_in),
+                replaced = settings(needs, is_outside);
   const auto is_said = [&needs](text_t name) {
     return dovrik_json_object_get(needs.env, std::string(name).c_str()) != nullptr;
   };
@@ -162,7 +111,7 @@ char** dovrik_bash_build_env(dovrik_arena_t* arena, const dovrik_confinement_t& 
       return name_of(setting) == name;
     });
     if (name.size() <= 127 && !is_replaced && !is_said(name) &&
-        (env_passthrough() || !is_withheld(*entry, own, needs.logs_in)))
+        std::find(withheld.begin(), withheld.end(), name) == withheld.end())
       entries.emplace_back(*entry);
   }
   for (const std::string& setting : replaced)
@@ -480,35 +429,6 @@ int dovrik_bash_sandbox_backend(char* buf, size_t cap) {
   const bool found = !dovrik_bash_find_bwrap().empty();
   if (buf && cap) snprintf(buf, cap, "%s", found ? "bwrap" : "");
   return found;
-}
-
-bool dovrik_bash_env_name_blocked(const char* name) {
-  return is_blocked(name);
-}
-
-bool dovrik_bash_env_name_is_secret(std::string_view name) {
-  const std::string variable(name);
-  return sounds_secret(name) || is_in(name, own_secrets()) ||
-         dovrik_config_holds_key(getenv(variable.c_str()) ?: "");
-}
-
-std::vector<std::string> dovrik_login_variables() {
-  words_t names;
-  if (env_passthrough()) return names;
-  const words_t own = own_secrets();
-  for (char** entry = environ; entry && *entry; entry++)
-    if (is_withheld(*entry, own, false) && !is_withheld(*entry, own, true))
-      names.emplace_back(*entry, strcspn(*entry, "="));
-  return names;
-}
-
-std::vector<std::string> dovrik_withheld_variables() {
-  words_t names;
-  if (env_passthrough()) return names;
-  const words_t own = own_secrets();
-  for (char** entry = environ; entry && *entry; entry++)
-    if (is_withheld(*entry, own, false)) names.emplace_back(*entry, strcspn(*entry, "="));
-  return names;
 }
 
 std::string dovrik_ended_jobs_note(const std::string& commands) {

@@ -59,15 +59,3 @@ bool dovrik_confinement_applies(const dovrik_tool_ctx_t* ctx);
 
 // 1 with the backend's name when a sandbox program is on PATH, else 0. `buf` may be NULL.
 int dovrik_bash_sandbox_backend(char* buf, size_t cap);
-
-// The variables that only a program gets which logs in. What it starts itself has no use for them.
-std::vector<std::string> dovrik_login_variables();
-
-// The variables that no command gets.
-std::vector<std::string> dovrik_withheld_variables();
-
-// Must these programs never see a variable of this name?
-bool dovrik_bash_env_name_blocked(const char* name);
-
-// Because it holds a secret?
-bool dovrik_bash_env_name_is_secret(std::string_view name);

@@ -13,6 +13,7 @@
 #include "config/config_endpoint.h"
 #include "config/config_provider.h"
 #include "selftest/tap.h"
+#include "tools/permission/secret_variables.h"
 
 namespace {
 

@@ -11,6 +11,7 @@
 #include "base/split.h"
 #include "tools/permission/confinement.h"
 #include "tools/permission/git_places.h"
+#include "tools/permission/secret_variables.h"
 #include "tools/permission/shell_commands.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_touches.h"
