@@ -29,7 +29,7 @@
 #include "term/init_tracker.h"
 #include "term/output.h"
 #include "term/terminal.h"
-#include "text/edit_match.h"
+#include "text/likeness.h"
 #include "tools/permission/confinement.h"
 #include "tools/permission/rule_book.h"
 #include "tools/permission/tool_paths.h"

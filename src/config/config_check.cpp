@@ -10,7 +10,7 @@
 #include "config/config.h"
 #include "config/config_store.h"
 #include "config/config_text.h"
-#include "text/edit_match.h"
+#include "text/likeness.h"
 
 namespace {
 

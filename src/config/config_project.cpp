@@ -17,7 +17,7 @@
 #include "config/config_text.h"
 #include "crypto/sha2.h"
 #include "term/foreign_text.h"
-#include "text/edit_match.h"
+#include "text/likeness.h"
 
 namespace {
 

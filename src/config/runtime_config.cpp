@@ -15,7 +15,7 @@
 #include "config/config.h"
 #include "config/config_check.h"
 #include "config/runtime_providers.h"
-#include "text/edit_match.h"
+#include "text/likeness.h"
 
 namespace {
 

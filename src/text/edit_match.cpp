@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cassert>
-#include <cctype>
 #include <climits>
 #include <cstdio>
 #include <cstring>
@@ -21,6 +20,7 @@
 #include "base/utf8.h"
 #include "platform/fileio.h"
 #include "platform/process.h"
+#include "text/likeness.h"
 #include "text/regex.h"
 #include "text/regex_dialect.h"
 
@@ -105,61 +105,6 @@ size_t dovrik_match_unicode_at(std::string_view text, size_t pos, std::string_vi
   }
   return at - pos;
 }
-
-// ---- Edit distance
-
-// Compares one pattern with many texts, byte after byte. A column of the usual table is kept as the
-// steps between its cells, one bit each for up and down, so that 64 cells take a few operations
-// (Myers 1999, in the form for long patterns by Hyyrö).
-class distance_meter_t {
- public:
-  bool open(std::string_view pattern) {
-    assert(!pattern.empty());
-    size_ = pattern.size();
-    blocks_ = (size_ + 63) / 64;
-    equal_.reset(new (std::nothrow) uint64_t[blocks_ * 256]());
-    up_.reset(new (std::nothrow) uint64_t[blocks_]);
-    down_.reset(new (std::nothrow) uint64_t[blocks_]);
-    if (!equal_ || !up_ || !down_) return false;
-    for (size_t i = 0; i < size_; i++)
-      equal_[static_cast<unsigned char>(pattern[i]) * blocks_ + i / 64] |= uint64_t{1} << i % 64;
-    restart();
-    return true;
-  }
-
-  void restart() {
-    std::fill_n(up_.get(), blocks_, ~uint64_t{0});
-    std::fill_n(down_.get(), blocks_, 0);
-    distance_ = static_cast<int64_t>(size_);
-  }
-
-  // Takes the next byte of the text; the distance between the pattern and the text so far.
-  int64_t add(char c) {
-    const uint64_t* equal = &equal_[static_cast<unsigned char>(c) * blocks_];
-    uint64_t step_up = 1, step_down = 0;  // between this column and the one before, above the block
-    for (size_t b = 0; b < blocks_; b++) {
-      const uint64_t up = up_[b], down = down_[b];
-      const uint64_t match = equal[b] | step_down;
-      const uint64_t diagonal = (((match & up) + up) ^ up) | match;
-      uint64_t right_up = down | ~(diagonal | up);
-      uint64_t right_down = up & diagonal;
-      const size_t last = b + 1 == blocks_ ? (size_ - 1) % 64 : 63;
-      const uint64_t out_up = right_up >> last & 1, out_down = right_down >> last & 1;
-      right_up = right_up << 1 | step_up;
-      right_down = right_down << 1 | step_down;
-      up_[b] = right_down | ~(equal[b] | down | right_up);
-      down_[b] = right_up & (equal[b] | down);
-      step_up = out_up;
-      step_down = out_down;
-    }
-    return distance_ += static_cast<int64_t>(step_up) - static_cast<int64_t>(step_down);
-  }
-
- private:
-  size_t size_ = 0, blocks_ = 0;
-  std::unique_ptr<uint64_t[]> equal_, up_, down_;
-  int64_t distance_ = 0;
-};
 
 // ---- The region of the text that a location leaves
 
@@ -266,17 +211,13 @@ class search_t {
   bool fold_line_ends(span_t region, size_t lead);
   int open_regex(const char* flags);
   int open_fuzzy(int threshold);
-  int pick_places(int threshold);
-  void drop_overlaps();
-  bool cuts_character(span_t span) const;
-  bool cuts_word(span_t span) const;
-  bool swaps_edge(span_t span) const;
   int refuse(span_t span);
   int next_exact(span_t* match);
   int next_compared(span_t* match);
   int next_regex(span_t* match);
   int match_apart();
   size_t original(size_t pos);
+  const dovrik_match_place_t& last_place() const { return places_.found[next_place_ - 1]; }
 
   dovrik_arena_t* const arena_;
   const std::string_view text_;
@@ -302,16 +243,8 @@ class search_t {
   bool apart_ = false;
   size_t next_apart_ = 0;
 
-  struct pick_t {
-    span_t span;
-    int64_t distance;
-    bool cuts_word;
-    bool certain = false;  // no other beginning or end would be as good
-
-    auto rank() const { return std::pair(distance, cuts_word); }  // lower is better
-  };
-  std::vector<pick_t> picks_;  // at most one for each byte of a region of max_fuzzy_region
-  size_t next_pick_ = 0, best_pick_ = 0;
+  dovrik_match_places_t places_ = {};  // of fuzzy mode; at most one for each byte of the region
+  size_t next_place_ = 0;
 };
 
 int search_t::open(std::string_view needle, dovrik_match_mode_t mode,
@@ -432,8 +365,8 @@ int search_t::next(span_t* match) {
   if (dovrik_is_interrupted()) return fail(interrupted_rc, "interrupted");
   int rc;
   if (mode_ == DOVRIK_MATCH_FUZZY) {
-    rc = next_pick_ < picks_.size();
-    if (rc) *match = picks_[next_pick_++].span;
+    rc = next_place_ < places_.found.size();
+    if (rc) next_place_++, *match = {last_place().start, last_place().end};
   } else if (mode_ == DOVRIK_MATCH_REGEX) {
     rc = next_regex(match);
   } else {
@@ -449,7 +382,7 @@ int search_t::next(span_t* match) {
 
 int search_t::next_certain(span_t* match) {
   const int rc = next(match);
-  const bool sure = mode_ != DOVRIK_MATCH_FUZZY || rc != 1 || picks_[next_pick_ - 1].certain;
+  const bool sure = mode_ != DOVRIK_MATCH_FUZZY || rc != 1 || last_place().certain;
   return sure ? rc : refuse(*match);
 }
 
@@ -465,17 +398,17 @@ int search_t::choose(span_t* match, int* count) {
     if (rc < 0) return rc;
     if (rc == 0) break;
     // Places that are less like the needle don't make the best one ambiguous.
-    if (best && picks_[next_pick_ - 1].distance > picks_[best_pick_].distance) continue;
+    if (best && last_place().distance > places_.found[places_.best].distance) continue;
     if (seen < int(std::size(starts))) starts[seen] = next_match.start;
     if (seen < INT_MAX) seen++;
-    const bool chosen = best ? next_pick_ - 1 == best_pick_ : seen == wanted;
+    const bool chosen = best ? next_place_ - 1 == places_.best : seen == wanted;
     if (chosen) {
       *match = next_match;
       found = 1;
       if (mode_ == DOVRIK_MATCH_FUZZY) {
         const int64_t size = static_cast<int64_t>(needle_.size());
-        score = static_cast<int>((size - picks_[next_pick_ - 1].distance) * 100 / size);
-        certain = picks_[next_pick_ - 1].certain;
+        score = static_cast<int>((size - last_place().distance) * 100 / size);
+        certain = last_place().certain;
       }
       if (!all) break;
     }
@@ -590,34 +523,6 @@ int search_t::next_regex(span_t* match) {
   return 0;
 }
 
-bool search_t::cuts_character(span_t span) const {
-  auto inside = [&](size_t at) { return at < hay_.size() && (hay_[at] & 0xC0) == 0x80; };
-  return inside(span.start) || inside(span.end);
-}
-
-// Whether the needle ends with a word, or begins with one, that goes on beyond the span.
-bool search_t::cuts_word(span_t span) const {
-  auto word = [](char c) {
-    return c == '_' || (c & 0x80) || isalnum(static_cast<unsigned char>(c));
-  };
-  auto inside = [&](size_t at) { return word(hay_[at - 1]) && word(hay_[at]); };
-  return (word(needle_.front()) && span.start > 0 && inside(span.start)) ||
-         (word(needle_.back()) && span.end < hay_.size() && inside(span.end));
-}
-
-// Whether the needle's first or last two letters stand in the text the other way round, one of them
-// outside the span: the distance counts a swap as two slips, and leaving a letter out as one.
-bool search_t::swaps_edge(span_t span) const {
-  const size_t n = needle_.size();
-  if (n < 2) return false;
-  const std::string_view found = hay_.substr(span.start, span.end - span.start);
-  const char head[] = {needle_[1], needle_[0], 0}, tail[] = {needle_[n - 1], needle_[n - 2], 0};
-  return (span.start > 0 && !found.starts_with(needle_.substr(0, 2)) &&
-          hay_.substr(span.start - 1).starts_with(head)) ||
-         (span.end < hay_.size() && !found.ends_with(needle_.substr(n - 2)) &&
-          hay_.substr(0, span.end + 1).ends_with(tail));
-}
-
 // Refuses an edit of `span`, which is a place in the text.
 int search_t::refuse(span_t span) {
   constexpr size_t most = 1000;
@@ -652,72 +557,11 @@ int search_t::open_fuzzy(int threshold) {
                                     "fuzzy match rejected: search region too large (%zu bytes, "
                                     "max %zu) - narrow with location or use exact/line_anchor mode",
                                     room, max_fuzzy_region));
-  const int rc = pick_places(threshold > 0 ? threshold : default_threshold);
-  if (rc == 0) drop_overlaps();
-  return rc;
-}
-
-// Finds every place that is like enough, the best one from each start.
-int search_t::pick_places(int threshold) {
-  distance_meter_t meter;
-  if (!meter.open(needle_)) return fail(no_memory_rc, nullptr);
-  const int64_t size = static_cast<int64_t>(needle_.size());
-  const int64_t allowed = size - (threshold * size + 99) / 100;
-  int64_t best = size;
-  for (size_t start = pos_; start < hay_.size(); start++) {
-    if (dovrik_is_interrupted()) return fail(interrupted_rc, "interrupted");
-    meter.restart();
-    const size_t widest =
-        std::min(static_cast<size_t>(size + std::max<int64_t>(allowed, 0)), hay_.size() - start);
-    pick_t pick{{}, size, true};
-    for (size_t width = 1; width <= widest; width++) {
-      const int64_t distance = meter.add(hay_[start + width - 1]);
-      // Each further byte can bring the two nearer by one at most.
-      const int64_t least = distance - static_cast<int64_t>(widest - width);
-      if (least > allowed && least >= best) break;
-      const span_t span{start, start + width};
-      if (distance > pick.distance || cuts_character(span)) continue;
-      const pick_t other{span, distance, cuts_word(span), true};
-      if (other.rank() < pick.rank())
-        pick = other;
-      else if (other.rank() == pick.rank())
-        pick.certain = false;
-    }
-    best = std::min(best, pick.distance);
-    if (pick.distance <= allowed && pick.distance < size) picks_.push_back(pick);
-  }
-  score = static_cast<int>((size - best) * 100 / size);
+  const int rc = dovrik_match_find_places(hay_, pos_, needle_,
+                                          threshold > 0 ? threshold : default_threshold, &places_);
+  if (rc != 0) return rc == interrupted_rc ? fail(rc, "interrupted") : fail(no_memory_rc, nullptr);
+  score = places_.score;
   return 0;
-}
-
-// Of places that overlap only the best one counts. It is certain when no other is as good.
-void search_t::drop_overlaps() {
-  std::stable_sort(picks_.begin(), picks_.end(),
-                   [](const pick_t& a, const pick_t& b) { return a.rank() < b.rank(); });
-  std::vector<pick_t*> owners(hay_.size());
-  std::vector<pick_t> kept;
-  kept.reserve(picks_.size());
-  for (const pick_t& pick : picks_) {
-    bool free = true;
-    for (size_t at = pick.span.start; at < pick.span.end; at++) {
-      if (!owners[at]) continue;
-      free = false;
-      if (owners[at]->rank() == pick.rank()) owners[at]->certain = false;
-    }
-    if (!free) continue;
-    kept.push_back(pick);
-    std::fill(owners.begin() + static_cast<ptrdiff_t>(pick.span.start),
-              owners.begin() + static_cast<ptrdiff_t>(pick.span.end), &kept.back());
-  }
-  picks_ = std::move(kept);
-  if (picks_.empty()) return;
-  for (pick_t& pick : picks_)
-    pick.certain =
-        (pick.distance == 0 || (pick.certain && !swaps_edge(pick.span))) && !pick.cuts_word;
-  const size_t best_start = picks_[0].span.start;
-  std::sort(picks_.begin(), picks_.end(),
-            [](const pick_t& a, const pick_t& b) { return a.span.start < b.span.start; });
-  while (picks_[best_pick_].span.start != best_start) best_pick_++;
 }
 
 int read_int(const dovrik_json_t* from, const char* key, int fallback) {
@@ -747,38 +591,6 @@ uint32_t dovrik_match_unicode_fold(uint32_t cp) {
   for (const auto& f : folds)
     if (cp >= f.first && cp <= f.last) return static_cast<uint32_t>(f.plain);
   return cp;
-}
-
-int dovrik_match_edit_distance(const char* a, size_t a_len, const char* b, size_t b_len) {
-  if (a_len == 0 || b_len == 0) return static_cast<int>(a_len + b_len);
-  distance_meter_t meter;
-  if (!meter.open({a, a_len})) return failed_rc;
-  int64_t distance = 0;
-  for (size_t i = 0; i < b_len; i++) {
-    if (dovrik_is_interrupted()) return interrupted_rc;
-    distance = meter.add(b[i]);
-  }
-  return static_cast<int>(distance);
-}
-
-int dovrik_match_name_distance(std::string_view typed, std::string_view name) {
-  constexpr size_t max = 64;
-  const std::string_view a = typed.substr(0, max), b = name.substr(0, max);
-  // Three rows of the table: the one that is filled, and the two before it.
-  int rows[3][max + 1] = {};
-  for (size_t j = 0; j <= b.size(); j++) rows[0][j] = static_cast<int>(j);
-  for (size_t i = 1; i <= a.size(); i++) {
-    int* const row = rows[i % 3];
-    const int *above = rows[(i + 2) % 3], *second = rows[(i + 1) % 3];
-    row[0] = static_cast<int>(i);
-    for (size_t j = 1; j <= b.size(); j++) {
-      row[j] = std::min({above[j] + 1, row[j - 1] + 1, above[j - 1] + (a[i - 1] != b[j - 1])});
-      if (i > 1 && j > 1 && a[i - 1] == b[j - 2] && a[i - 2] == b[j - 1])
-        row[j] = std::min(row[j], second[j - 2] + 1);
-    }
-  }
-  const size_t rest = std::max(typed.size(), max) - std::max(name.size(), max);
-  return rows[a.size() % 3][b.size()] + std::abs(static_cast<int>(rest));
 }
 
 int dovrik_match_mode_parse(const char* name, dovrik_match_mode_t* out) {

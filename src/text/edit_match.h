@@ -7,7 +7,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <iterator>
 #include <string_view>
 
 struct dovrik_arena_t;
@@ -94,25 +93,6 @@ int dovrik_match_replace(dovrik_arena_t* arena, const char* text, size_t text_le
 
 // Appends the text with a CR before every line feed that has none.
 void dovrik_match_append_crlf(dovrik_buffer_t* out, std::string_view text);
-
-// Number of single-byte insertions, deletions and substitutions between two texts; -1 when memory
-// runs out, -4 when interrupted.
-int dovrik_match_edit_distance(const char* a, size_t a_len, const char* b, size_t b_len);
-
-// The same for a name that somebody mistyped: two neighbours that changed places count once. What
-// follows the first 64 bytes of either counts by its length alone.
-int dovrik_match_name_distance(std::string_view typed, std::string_view name);
-
-// The item whose name is nearest to the typed one; null when each is more than `most` away. `items`
-// lie in a row; name_of(item) is its name.
-template <class Items, class Name>
-auto* dovrik_match_nearest(std::string_view typed, const Items& items, int most, Name name_of) {
-  decltype(std::data(items)) nearest = nullptr;
-  for (const auto& item : items)
-    if (const int d = dovrik_match_name_distance(typed, name_of(item)); d <= most)
-      most = d - 1, nearest = &item;
-  return nearest;
-}
 
 // The plain character that stands for a typographic blank, dash or quote; others stay.
 uint32_t dovrik_match_unicode_fold(uint32_t cp);

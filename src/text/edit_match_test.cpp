@@ -1,11 +1,9 @@
 #include "text/edit_match.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "base/arena.h"
 #include "base/json.h"
@@ -43,20 +41,6 @@ bool edits(const case_t& c, dovrik_arena_t* arena) {
   const std::string result(out.data, out.len);
   free(out.data);
   return found.count == c.count && found.found == (replaced > 0) && result == c.result;
-}
-
-int slow_distance(std::string_view a, std::string_view b) {
-  std::vector<int> row(b.size() + 1);
-  for (size_t j = 0; j <= b.size(); j++) row[j] = static_cast<int>(j);
-  for (size_t i = 1; i <= a.size(); i++) {
-    int diagonal = row[0]++;
-    for (size_t j = 1; j <= b.size(); j++) {
-      const int here = std::min({diagonal + (a[i - 1] != b[j - 1]), row[j] + 1, row[j - 1] + 1});
-      diagonal = row[j];
-      row[j] = here;
-    }
-  }
-  return row[b.size()];
 }
 
 // Edits a statement among others by a text with one slip in it. Whatever the slip, the edit is
@@ -199,21 +183,11 @@ int test_edit_match() {
       {"fuzzy with a long needle", "fuzzy", "x", long_needle.c_str(), "X", "{}", -7, ""},
       {"fuzzy in a large region", "fuzzy", long_text.c_str(), "AAAA", "X", "{}", -7, ""},
   };
-  dovrik_test_plan(static_cast<int>(std::size(cases)) + 3);
+  dovrik_test_plan(static_cast<int>(std::size(cases)) + 2);
   const dovrik_arena_scope_t arena;
   for (const case_t& c : cases) dovrik_test_ok(edits(c, arena), c.what);
 
-  bool equal = true;
   srand(1);
-  for (int round = 0; round < 300; round++) {
-    std::string a(static_cast<size_t>(1 + rand() % 200), 0),
-        b(static_cast<size_t>(rand() % 200), 0);
-    for (char& c : a) c = static_cast<char>('a' + rand() % 3);
-    for (char& c : b) c = static_cast<char>('a' + rand() % 3);
-    equal &=
-        dovrik_match_edit_distance(a.data(), a.size(), b.data(), b.size()) == slow_distance(a, b);
-  }
-  dovrik_test_ok(equal, "the edit distance agrees with the table of the textbooks");
   std::string harm;
   const int made = edit_with_slips(arena, &harm);
   dovrik_test_ok(made > 1500, ("edits with a slip do no harm, and most are made: " +

@@ -15,6 +15,7 @@
 #include "base/io_interrupt.h"
 #include "base/split.h"
 #include "text/edit_match.h"
+#include "text/likeness.h"
 #include "tools/tool_registry.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include "term/output.h"
 #include "term/terminal.h"
 #include "term/text_layout.h"
-#include "text/edit_match.h"
+#include "text/likeness.h"
 
 namespace {
 
