@@ -3,7 +3,7 @@
 #include "image/image_jpeg.h"
 #include "image/image_png.h"
 #include "packs/pack_testing.h"
-#include "pdf/write/pdf_font_testing.h"
+#include "pdf/pdf_font_testing.h"
 #include "selftest/model_server.h"
 
 namespace {

@@ -11,7 +11,7 @@
 #include "pdf/convert/pdf_classify.h"
 #include "pdf/convert/pdf_layout.h"
 #include "pdf/pdf_append.h"
-#include "pdf/text/pdf_encoding.h"
+#include "pdf/pdf_encoding.h"
 #include "pdf/text/pdf_text.h"
 #include "platform/program_run.h"
 

@@ -5,7 +5,7 @@
 #include "pdf/file/pdf_doc_state.h"
 #include "pdf/file/pdf_keys.h"
 #include "pdf/file/pdf_object.h"
-#include "pdf/text/pdf_encoding.h"
+#include "pdf/pdf_encoding.h"
 
 struct dovrik_pdf_crypt_t {
   enum cipher_t { none, rc4, aes_128, aes_256, own_rc4, own_cbc, own_gcm };

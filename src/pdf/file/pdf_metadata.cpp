@@ -8,7 +8,7 @@
 #include "pdf/file/pdf_doc_state.h"
 #include "pdf/file/pdf_object.h"
 #include "pdf/file/pdf_page.h"
-#include "pdf/text/pdf_encoding.h"
+#include "pdf/pdf_encoding.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "pdf/file/pdf_crypt.h"
 #include "pdf/file/pdf_doc_state.h"
 #include "pdf/file/pdf_stream.h"
-#include "pdf/text/pdf_encoding.h"
+#include "pdf/pdf_encoding.h"
 
 namespace {
 

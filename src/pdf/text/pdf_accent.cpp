@@ -1,7 +1,7 @@
 #include "pdf/text/pdf_accent.h"
 
 #include "base/utf8.h"
-#include "pdf/text/pdf_encoding.h"
+#include "pdf/pdf_encoding.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "pdf/text/pdf_cmap.h"
 
 #include "pdf/file/pdf_lexer.h"
+#include "pdf/pdf_encoding.h"
 #include "pdf/pdf_error.h"
-#include "pdf/text/pdf_encoding.h"
 
 namespace {
 

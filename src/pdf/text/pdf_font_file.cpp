@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "pdf/file/pdf_lexer.h"
-#include "pdf/write/pdf_font.h"
+#include "pdf/pdf_font.h"
 
 namespace {
 

@@ -12,9 +12,9 @@
 #include <unordered_map>
 
 #include "pdf/file/pdf_object.h"
+#include "pdf/pdf_encoding.h"
 #include "pdf/text/pdf_cmap.h"
 #include "pdf/text/pdf_collection.h"
-#include "pdf/text/pdf_encoding.h"
 
 struct dovrik_pdf_char_t {
   std::string text;  // UTF-8 on one line; may be empty

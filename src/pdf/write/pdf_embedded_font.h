@@ -8,7 +8,7 @@
 
 #include <unordered_map>
 
-#include "pdf/write/pdf_font.h"
+#include "pdf/pdf_font.h"
 #include "pdf/write/pdf_writer_state.h"
 
 struct dovrik_pdf_code_t {

@@ -4,7 +4,7 @@
 #include <span>
 #include <string>
 
-#include "pdf/write/pdf_font.h"
+#include "pdf/pdf_font.h"
 
 struct dovrik_ttf_subset_t {
   std::string file;

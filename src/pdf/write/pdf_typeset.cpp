@@ -6,7 +6,7 @@
 #include "base/io_interrupt.h"
 #include "base/split.h"
 #include "base/utf8.h"
-#include "pdf/text/pdf_encoding.h"
+#include "pdf/pdf_encoding.h"
 #include "pdf/write/pdf_embedded_font.h"
 
 namespace {

@@ -6,7 +6,7 @@
 // Errors as pdf_writer.h says, and -22 when the margins leave no room.
 #pragma once
 
-#include "pdf/write/pdf_font.h"
+#include "pdf/pdf_font.h"
 #include "pdf/write/pdf_writer.h"
 
 // In Helvetica, with "?" for characters beyond WinAnsi.

@@ -1,8 +1,8 @@
 #include <cerrno>
 #include <utility>
 
+#include "pdf/pdf_font_testing.h"
 #include "pdf/pdf_testing.h"
-#include "pdf/write/pdf_font_testing.h"
 #include "pdf/write/pdf_typeset.h"
 #include "selftest/tap.h"
 

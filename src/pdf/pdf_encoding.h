@@ -1,4 +1,4 @@
-// pdf/text/pdf_encoding.h — the fixed tables of PDF's text: encodings, glyph names, and the widths
+// pdf/pdf_encoding.h — the fixed tables of PDF's text: encodings, glyph names, and the widths
 // of the 14 standard fonts.
 #pragma once
 

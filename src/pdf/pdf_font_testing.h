@@ -1,4 +1,4 @@
-// pdf/write/pdf_font_testing.h — a small TrueType file for tests.
+// pdf/pdf_font_testing.h — a small TrueType file for tests.
 #pragma once
 
 #include <string>

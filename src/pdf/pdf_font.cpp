@@ -1,4 +1,4 @@
-#include "pdf/write/pdf_font.h"
+#include "pdf/pdf_font.h"
 
 #include <algorithm>
 

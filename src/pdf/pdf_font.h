@@ -1,4 +1,4 @@
-// pdf/write/pdf_font.h — reads a TrueType file: which glyph a character has, and how wide it is.
+// pdf/pdf_font.h — reads a TrueType file: which glyph a character has, and how wide it is.
 //
 // A font is a set of views into bytes that must outlive it. Nothing is read past the end of a
 // table: what lies there counts as 0. Failures leave their reason as pdf/pdf_error.h says.

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "pdf/write/pdf_font_testing.h"
+#include "pdf/pdf_font_testing.h"
 #include "pdf/write/pdf_subset.h"
 #include "selftest/tap.h"
 

@@ -1,4 +1,4 @@
-#include "pdf/text/pdf_encoding.h"
+#include "pdf/pdf_encoding.h"
 
 #include <algorithm>
 #include <charconv>
@@ -23,9 +23,9 @@ struct glyph_name_t {
   char16_t code_points[4];
 };
 
-#include "pdf/text/pdf_encoding_tables.inc"
-#include "pdf/text/pdf_glyph_names.inc"
-#include "pdf/text/pdf_tex_glyph_names.inc"
+#include "pdf/pdf_encoding_tables.inc"
+#include "pdf/pdf_glyph_names.inc"
+#include "pdf/pdf_tex_glyph_names.inc"
 
 int find_byte(dovrik_pdf_encoding_t encoding, uint32_t code_point) {
   const char16_t* table = encodings[encoding];
