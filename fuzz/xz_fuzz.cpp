@@ -2,6 +2,7 @@
 #include "codec_fuzz.h"
 #include "compress/compress_lzma.h"
 #include "compress/compress_lzma2.h"
+#include "compress/compress_xz.h"
 
 DOVRIK_FUZZ(input) {
   dovrik_fuzz_decoder(dovrik_compress_xz_reader, input);

@@ -7,8 +7,8 @@
 #include "compress/codec_support.h"
 #include "compress/compress_bzip2.h"
 #include "compress/compress_gzip.h"
-#include "compress/compress_lzma2.h"
 #include "compress/compress_lzw.h"
+#include "compress/compress_xz.h"
 #include "compress/compress_zstd.h"
 
 namespace {

@@ -2,6 +2,7 @@
 #include "compress/compress_lzma2.h"
 
 #include "compress/codec_checks_testing.h"
+#include "compress/compress_xz.h"
 
 using namespace dovrik_codec_testing;
 

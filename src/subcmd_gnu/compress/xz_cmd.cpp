@@ -1,6 +1,6 @@
 // xz, unxz, xzcat for both formats; lzma, unlzma, lzcat for the older one alone.
 #include "compress/compress_lzma.h"
-#include "compress/compress_lzma2.h"
+#include "compress/compress_xz.h"
 #include "subcmd_gnu/compress/compressor.h"
 
 #define HELP(word, purpose)                                                    \
