@@ -1,9 +1,10 @@
 // parallel/parallel.h — runs a shell command for each item, or for each block of a stream, several
 // at a time.
 //
-// Every worker thread takes the next job (parallel_jobs.h), runs it (parallel_child.h) and delivers
-// what it wrote (parallel_report.h). The caller's thread only watches for an interrupt. Jobs are
-// made when they are taken, so a product of sources or a stream of any length needs no memory.
+// Every worker (parallel_workers.h) takes the next job (parallel_jobs.h), runs it
+// (parallel_child.h) and delivers what it wrote (parallel_report.h). The caller's thread only
+// watches for an interrupt. Jobs are made when they are taken, so a product of sources or a stream
+// of any length needs no memory.
 #pragma once
 
 #include <cstddef>
