@@ -2,6 +2,7 @@
 
 #include <strings.h>
 
+#include <algorithm>
 #include <charconv>
 #include <cstdio>
 
@@ -110,4 +111,9 @@ void dovrik_http_head_field(dovrik_http_head_t* head, std::string_view line) {
     if (head->fields.size() == max_fields && is("Location")) head->fields.pop_back();
     if (head->fields.size() < max_fields) head->fields.emplace_back(name, value);
   }
+}
+
+bool dovrik_http_is_word(std::string_view text) {
+  return std::none_of(text.begin(), text.end(),
+                      [](unsigned char c) { return c <= 0x20 || c == 0x7f; });
 }

@@ -31,3 +31,6 @@ int dovrik_http_retry_after(std::string_view value, time_t now);
 // The text of header fields, for the server too. Case does not count in words.
 bool dovrik_http_same_word(std::string_view a, std::string_view b);
 bool dovrik_http_lists(std::string_view value, std::string_view word);  // "a, b" lists "B"
+
+// Whether a method, path or host has neither blanks nor control bytes, which would end it early.
+bool dovrik_http_is_word(std::string_view text);
