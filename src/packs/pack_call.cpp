@@ -43,12 +43,8 @@ void dovrik_pack_show_head(const dovrik_tool_ctx_t* ctx, std::string_view text) 
 int dovrik_pack_call_t::answer(int rc, const char* format, ...) const {
   va_list values;
   va_start(values, format);
-  char* text = nullptr;
-  const bool formatted = vasprintf(&text, format, values) >= 0;
+  rc = dovrik_tools_answer_list(arena, out_text, rc, format, values);
   va_end(values);
-  if (!formatted) return dovrik_tools_answer(arena, out_text, -1, "out of memory");
-  rc = dovrik_tools_answer(arena, out_text, rc, "%s", text);
-  free(text);
   return rc;
 }
 

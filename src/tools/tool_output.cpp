@@ -114,12 +114,18 @@ constexpr const char* truncation_kinds[] = {"hook-stdout", "hook-stderr", "outpu
 }  // namespace
 
 int dovrik_tools_answer(dovrik_arena_t* arena, char** out_text, int rc, const char* format, ...) {
+  va_list values;
+  va_start(values, format);
+  rc = dovrik_tools_answer_list(arena, out_text, rc, format, values);
+  va_end(values);
+  return rc;
+}
+
+int dovrik_tools_answer_list(dovrik_arena_t* arena, char** out_text, int rc, const char* format,
+                             va_list values) {
   static char no_memory[] = "out of memory";
-  va_list args;
-  va_start(args, format);
   char* text = nullptr;
-  const int len = vasprintf(&text, format, args);
-  va_end(args);
+  const int len = vasprintf(&text, format, values);
   *out_text = len < 0 ? nullptr : dovrik_arena_strndup(arena, text, size_t(len));
   if (len >= 0) free(text);
   if (*out_text) return rc;

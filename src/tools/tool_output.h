@@ -4,6 +4,7 @@
 // Everything here may be called from any thread.
 #pragma once
 
+#include <cstdarg>
 #include <string>
 
 #include "tools/tool.h"
@@ -11,6 +12,8 @@
 // For handlers: makes the text the call's result and returns `rc`, or -1 when memory runs out.
 int dovrik_tools_answer(dovrik_arena_t* arena, char** out_text, int rc, const char* format, ...)
     __attribute__((format(printf, 4, 5)));
+int dovrik_tools_answer_list(dovrik_arena_t* arena, char** out_text, int rc, const char* format,
+                             va_list values);
 
 // One line in the box of the running tool, when the context's verbosity is at least `level`.
 void dovrik_tools_notice(const dovrik_tool_ctx_t* ctx, int level, const char* icon,
