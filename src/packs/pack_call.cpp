@@ -10,6 +10,7 @@
 #include "platform/fileio.h"
 #include "platform/process.h"
 #include "platform/ui_hooks.h"
+#include "tools/files/file_access.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 
@@ -46,6 +47,12 @@ int dovrik_pack_call_t::answer(int rc, const char* format, ...) const {
   rc = dovrik_tools_answer_list(arena, out_text, rc, format, values);
   va_end(values);
   return rc;
+}
+
+int dovrik_pack_call_t::resolve(const char* tool, const char* key,
+                                dovrik_tools_path_check_fn* check, char path[DOVRIK_PATH_CAP],
+                                const char* written) const {
+  return dovrik_tools_resolve_path(tool, key, written ?: str(key), check, path, arena, out_text);
 }
 
 int dovrik_pack_run_apart(const dovrik_pack_call_t& call, const char* tool,

@@ -10,6 +10,7 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "tools/permission/tool_paths.h"
 #include "tools/tool.h"
 
 // A text argument with its full length, NUL-terminated; empty when it is missing.
@@ -36,6 +37,12 @@ struct dovrik_pack_call_t {
     return dovrik_pack_flag(args, key, fallback);
   }
   bool dry_run() const { return flag("dry_run"); }
+
+  // Turns the argument `key`, or what is `written` in its place, into the path that the tool opens.
+  // `check` is dovrik_tools_path_check_proc for tools that read, dovrik_tools_path_check_write for
+  // others. 0, or the call's result when the path is missing or refused.
+  int resolve(const char* tool, const char* key, dovrik_tools_path_check_fn* check,
+              char path[DOVRIK_PATH_CAP], const char* written = nullptr) const;
 };
 
 // Runs a handler that only reads in a child, where it can be ended: for patterns that may match for

@@ -50,8 +50,7 @@ struct patch_t {
                          max_operations);
     const auto check =
         call.dry_run() ? dovrik_tools_path_check_proc : dovrik_tools_path_check_write;
-    return dovrik_tools_resolve_path("json_patch", "path", call.str("path"), check, path,
-                                     call.arena, call.out_text);
+    return call.resolve("json_patch", "path", check, path);
   }
 
   int apply() {

@@ -30,11 +30,10 @@ struct conversion_t {
     return dovrik_tools_arg_int64(call.args, key, fallback);
   }
 
-  int resolve(const char* key, int (*check)(const char*, const char**), char* path) const {
+  int resolve(const char* key, dovrik_tools_path_check_fn* check, char* path) const {
     if (dovrik_tools_path_normalize(call.str(key), path) != 0)
       return call.answer(-EINVAL, "image_convert: %s resolve failed (path policy)", key);
-    return dovrik_tools_resolve_path("image_convert", key, call.str(key), check, path, call.arena,
-                                     call.out_text);
+    return call.resolve("image_convert", key, check, path);
   }
 
   int read_paths() {

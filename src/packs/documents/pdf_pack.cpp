@@ -295,11 +295,10 @@ const char* dovrik_pdf_pack_given(const dovrik_pack_call_t& call, const char* ke
 }
 
 int dovrik_pdf_pack_path(const dovrik_pack_call_t& call, const char* tool, const char* key,
-                         int (*check)(const char*, const char**), char path[DOVRIK_PATH_CAP]) {
+                         dovrik_tools_path_check_fn* check, char path[DOVRIK_PATH_CAP]) {
   if (const char* written = dovrik_pdf_pack_given(call, key); written && !*written)
     return call.answer(-EINVAL, "%s resolve failed", key);
-  return dovrik_tools_resolve_path(tool, key, dovrik_tools_arg_str(call.args, key), check, path,
-                                   call.arena, call.out_text);
+  return call.resolve(tool, key, check, path);
 }
 
 int dovrik_pdf_pack_open(const dovrik_pack_call_t& call, const char* path,

@@ -19,9 +19,9 @@ inline constexpr size_t dovrik_pdf_pack_output_cap = 1 << 20;
 // A text argument; NULL when it is missing, since an empty password is a password.
 const char* dovrik_pdf_pack_given(const dovrik_pack_call_t& call, const char* key);
 
-// As dovrik_tools_resolve_path.
+// As dovrik_pack_call_t::resolve.
 int dovrik_pdf_pack_path(const dovrik_pack_call_t& call, const char* tool, const char* key,
-                         int (*check)(const char*, const char**), char path[DOVRIK_PATH_CAP]);
+                         dovrik_tools_path_check_fn* check, char path[DOVRIK_PATH_CAP]);
 
 // Opens a resolved path, with the call's password if it has one. Leaves the answer to the caller.
 int dovrik_pdf_pack_open(const dovrik_pack_call_t& call, const char* path,

@@ -91,9 +91,7 @@ struct attachment_t : dovrik_pack_call_t {
 
  private:
   int examine() {
-    if (const int rc =
-            dovrik_tools_resolve_path("attach_file", "path", str("path"),
-                                      dovrik_tools_path_check_proc, path, arena, out_text))
+    if (const int rc = resolve("attach_file", "path", dovrik_tools_path_check_proc, path))
       return rc;
     struct stat status;
     if (stat(path, &status) != 0) return answer(-1, "attach_file: %s: %s", path, strerror(errno));

@@ -95,9 +95,7 @@ struct edit_t : dovrik_pack_call_t {
       return answer(DOVRIK_ERR_TOOL_SCHEMA,
                     "invalid match_mode '%s': must be exact/fuzzy/regex/line_anchor",
                     dovrik_json_str(name, ""));
-    if (const int rc = dovrik_tools_resolve_path(
-            "edit_file", "file_path", dovrik_tools_arg_str(args, "file_path"),
-            dovrik_tools_path_check_write, path, arena, out_text))
+    if (const int rc = resolve("edit_file", "file_path", dovrik_tools_path_check_write, path))
       return rc;
     if (!dovrik_json_object_get(args, "old_string"))
       return answer(DOVRIK_ERR_TOOL_SCHEMA, "missing 'old_string'");

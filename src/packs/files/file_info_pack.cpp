@@ -28,11 +28,6 @@ const char* json_bool(bool value) {
   return value ? "true" : "false";
 }
 
-int resolve(const call_t& call, const char* tool, char path[DOVRIK_PATH_CAP]) {
-  return dovrik_tools_resolve_path(tool, "path", call.str("path"), dovrik_tools_path_check_proc,
-                                   path, call.arena, call.out_text);
-}
-
 // Hands what is left of the file to `take`. 0, or an errno: EINTR for an interrupt.
 template <class Take>
 int read_blocks(FILE* file, const dovrik_tool_ctx_t* ctx, Take take) {
@@ -61,7 +56,7 @@ const char* type_name(mode_t mode) {
 
 int dovrik_tool_file_stat(const call_t& call) {
   char path[DOVRIK_PATH_CAP], target[DOVRIK_PATH_CAP];
-  if (const int rc = resolve(call, "fs_stat", path)) return rc;
+  if (const int rc = call.resolve("fs_stat", "path", dovrik_tools_path_check_proc, path)) return rc;
   dovrik_tools_path_normalize_entry(call.str("path"), path);
   struct stat status;
   if (lstat(path, &status) != 0)
@@ -136,7 +131,7 @@ int dovrik_tool_file_hash(const call_t& call) {
   if (!crc && algorithm != "sha256"sv)
     return call.answer(DOVRIK_ERR_TOOL_SCHEMA, "fs_hash: unsupported algorithm: %s", algorithm);
   char path[DOVRIK_PATH_CAP];
-  if (const int rc = resolve(call, "fs_hash", path)) return rc;
+  if (const int rc = call.resolve("fs_hash", "path", dovrik_tools_path_check_proc, path)) return rc;
   const dovrik_file_ptr_t file(dovrik_tools_open_read(path));
   struct stat status;
   if (!file || fstat(fileno(file.get()), &status) != 0)
@@ -233,7 +228,8 @@ bool is_utf8(std::string_view sample, bool is_cut) {
 
 int dovrik_tool_file_meta(const call_t& call) {
   char path[DOVRIK_PATH_CAP], head[8192];
-  if (const int rc = resolve(call, "file_info", path)) return rc;
+  if (const int rc = call.resolve("file_info", "path", dovrik_tools_path_check_proc, path))
+    return rc;
   const dovrik_file_ptr_t file(dovrik_tools_open_read(path));
   struct stat status;
   if (!file || fstat(fileno(file.get()), &status) != 0)

@@ -46,8 +46,7 @@ int resolve_file(const call_t& call, char path[DOVRIK_PATH_CAP]) {
     return call.answer(DOVRIK_ERR_TOOL_SCHEMA, "missing 'edits' array");
   if (edits->array.count == 0)
     return call.answer(DOVRIK_ERR_TOOL_SCHEMA, "'edits' must not be empty");
-  return dovrik_tools_resolve_path("multi_edit", "file_path", call.str("file_path"),
-                                   dovrik_tools_path_check_write, path, call.arena, call.out_text);
+  return call.resolve("multi_edit", "file_path", dovrik_tools_path_check_write, path);
 }
 
 int make_edits(const call_t& call, const char* path, draft_t* draft) {

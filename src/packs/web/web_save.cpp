@@ -171,9 +171,7 @@ int dovrik_tool_web_save(const dovrik_pack_call_t& call) {
   const std::string url(dovrik_pack_text(call.args, "url"));
   if (url.empty()) return call.missing("url");
   char path[DOVRIK_PATH_CAP];
-  if (const int rc =
-          dovrik_tools_resolve_path(tool, "save_to_path", call.str("save_to_path"),
-                                    dovrik_tools_path_check_write, path, call.arena, call.out_text))
+  if (const int rc = call.resolve(tool, "save_to_path", dovrik_tools_path_check_write, path))
     return rc;
   struct stat old;
   if (lstat(path, &old) == 0 && !S_ISREG(old.st_mode))

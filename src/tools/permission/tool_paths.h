@@ -49,6 +49,8 @@ class dovrik_tools_settled_paths_t {
   dovrik_secret_snapshot_t secrets_;
 };
 
+using dovrik_tools_path_check_fn = int(const char* path, const char** reason);
+
 // Memory, arguments and environment of processes hold keys: never to be read, under whatever name.
 int dovrik_tools_path_check_proc(const char* path, const char** reason);
 // A file or folder of credentials, as the path is written or where it leads?
