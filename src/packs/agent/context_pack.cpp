@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "packs/pack_call.h"
 #include "state/context.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
@@ -13,24 +14,22 @@ double percent(size_t part, size_t whole) {
   return whole > 0 ? 100.0 * static_cast<double>(part) / static_cast<double>(whole) : 0;
 }
 
-int dovrik_tool_context_compact(const dovrik_json_t* args, dovrik_arena_t* arena,
-                                dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  const dovrik_harness_services_t* s = ctx ? ctx->services : nullptr;
+int dovrik_tool_context_compact(const dovrik_pack_call_t& call) {
+  const dovrik_harness_services_t* s = call.ctx ? call.ctx->services : nullptr;
   dovrik_context_t* context =
-      s && ctx->services_user ? s->session_context(ctx->services_user) : nullptr;
-  if (!context)
-    return dovrik_tools_answer(arena, out_text, -1,
-                               "[context_compact error: no active context found]\n");
-  const char* summary = dovrik_tools_arg_str(args, "summary");
-  const char* strategy = dovrik_json_str(dovrik_json_object_get(args, "strategy"), "auto");
-  const char* reason = dovrik_json_str(dovrik_json_object_get(args, "reason"), "(not specified)");
-  const int keep = dovrik_tools_arg_int(args, "keep_recent_tokens", 40000);
+      s && call.ctx->services_user ? s->session_context(call.ctx->services_user) : nullptr;
+  if (!context) return call.answer(-1, "[context_compact error: no active context found]\n");
+  const char* summary = call.str("summary");
+  const char* strategy = dovrik_json_str(dovrik_json_object_get(call.args, "strategy"), "auto");
+  const char* reason =
+      dovrik_json_str(dovrik_json_object_get(call.args, "reason"), "(not specified)");
+  const int keep = dovrik_tools_arg_int(call.args, "keep_recent_tokens", 40000);
 
-  if (dovrik_tools_arg_dry_run(args)) {
+  if (call.dry_run()) {
     const size_t tokens = s->token_estimate(context), window = s->window(context);
     const size_t bytes = s->byte_size(context), budget = s->byte_budget(context);
-    return dovrik_tools_answer(
-        arena, out_text, 0,
+    return call.answer(
+        0,
         "[context_compact dry-run]\n  messages: %zu\n  estimated tokens: %zu / %zu (%.1f%% used)\n"
         "  estimated bytes: %zu / %zu (%.1f%% used)\n  compaction count: %u\n  strategy: %s\n"
         "  keep_recent_tokens: %d\n  reason: %s\n",
@@ -45,17 +44,15 @@ int dovrik_tool_context_compact(const dovrik_json_t* args, dovrik_arena_t* arena
                  : how == "3zone"         ? s->three_zone(context, tail)
                                           : s->staircase(context, tail);
   if (rc != 0)
-    return dovrik_tools_answer(
-        arena, out_text, rc, "[context_compact error: rc=%d, strategy=%s]\n  message: %s\n", rc,
-        strategy,
-        rc == DOVRIK_ERR_CONTEXT_NOTHING
-            ? "nothing to compact"
-            : "compaction failed (circuit breaker or LLM summarization failure)");
-  return dovrik_tools_answer(arena, out_text, 0,
-                             "[context_compact success]\n  strategy: %s\n  estimated tokens after: "
-                             "%zu\n  compaction count: %u\n  reason: %s\n",
-                             strategy, s->token_estimate(context), s->compaction_count(context),
-                             reason);
+    return call.answer(rc, "[context_compact error: rc=%d, strategy=%s]\n  message: %s\n", rc,
+                       strategy,
+                       rc == DOVRIK_ERR_CONTEXT_NOTHING
+                           ? "nothing to compact"
+                           : "compaction failed (circuit breaker or LLM summarization failure)");
+  return call.answer(0,
+                     "[context_compact success]\n  strategy: %s\n  estimated tokens after: "
+                     "%zu\n  compaction count: %u\n  reason: %s\n",
+                     strategy, s->token_estimate(context), s->compaction_count(context), reason);
 }
 
 constexpr dovrik_tool_def_t compact_tool = {
@@ -72,7 +69,7 @@ constexpr dovrik_tool_def_t compact_tool = {
 "keep_recent_tokens":{"type":"integer","default":40000,"description":"Most tokens of recent messages that stay as they are"},
 "reason":{"type":"string","description":"For the audit trail"}
 },"additionalProperties":false})json",
-    .handler = dovrik_tool_context_compact,
+    .handler = dovrik_pack_handler<dovrik_tool_context_compact>,
     .state = SESSION,
     .risk_level = DOVRIK_RISK_WRITE,
     .permission_group = "memory",

@@ -10,8 +10,8 @@
 
 #include "base/json.h"
 #include "base/utf8.h"
+#include "packs/pack_call.h"
 #include "tools/permission/secret_variables.h"
-#include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 
 namespace {
@@ -22,12 +22,11 @@ bool is_secret(const char* name) {
   return dovrik_bash_env_name_is_secret(name);
 }
 
-int dovrik_tool_read_env(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
-                         char** out_text, void*) {
+int dovrik_tool_read_env(const dovrik_pack_call_t& call) {
   constexpr size_t max_line = 4094;  // without its line feed
-  const dovrik_json_t* names = dovrik_json_object_get(args, "names");
+  const dovrik_json_t* names = dovrik_json_object_get(call.args, "names");
   if (!names || names->type != DOVRIK_JSON_ARRAY)
-    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "missing 'names' array");
+    return call.answer(DOVRIK_ERR_TOOL_SCHEMA, "missing 'names' array");
   std::string text;
   for (const dovrik_json_t& item : std::span(names->array.items, names->array.count)) {
     const char* name = dovrik_json_str(&item, "");
@@ -41,29 +40,25 @@ int dovrik_tool_read_env(const dovrik_json_t* args, dovrik_arena_t* arena, dovri
       line.replace(dovrik_utf8_safe_len(line.c_str(), max_line - strlen("…")), line.npos, "…");
     text += line + "\n";
   }
-  return dovrik_tools_answer(arena, out_text, 0, "%s", text.c_str());
+  return call.answer(0, "%s", text.c_str());
 }
 
-int dovrik_tool_now(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
-                    char** out_text, void*) {
-  const bool utc = strcmp(dovrik_tools_arg_str(args, "timezone"), "utc") == 0;
+int dovrik_tool_now(const dovrik_pack_call_t& call) {
+  const bool utc = strcmp(call.str("timezone"), "utc") == 0;
   timespec now;
   if (clock_gettime(CLOCK_REALTIME, &now) != 0)
-    return dovrik_tools_answer(arena, out_text, -1, "date_now: clock_gettime failed: %s",
-                               strerror(errno));
+    return call.answer(-1, "date_now: clock_gettime failed: %s", strerror(errno));
   struct tm day;
   if (!(utc ? gmtime_r : localtime_r)(&now.tv_sec, &day))
-    return dovrik_tools_answer(arena, out_text, -1, "date_now: %s failed",
-                               utc ? "gmtime_r" : "localtime_r");
+    return call.answer(-1, "date_now: %s failed", utc ? "gmtime_r" : "localtime_r");
   char iso[64], zone[8];
   strftime(iso, sizeof iso, "%Y-%m-%dT%H:%M:%S", &day);
   strftime(zone, sizeof zone, "%z", &day);
-  return dovrik_tools_answer(
-      arena, out_text, 0,
-      R"({"iso":"%s%s","epoch_seconds":%ld,"epoch_nanos":%ld,"timezone":"%s",)"
-      R"("utc_offset_minutes":%ld})",
-      iso, utc ? "Z" : std::string(zone).insert(3, ":").c_str(), now.tv_sec, now.tv_nsec,
-      utc ? "utc" : "local", day.tm_gmtoff / 60);
+  return call.answer(0,
+                     R"({"iso":"%s%s","epoch_seconds":%ld,"epoch_nanos":%ld,"timezone":"%s",)"
+                     R"("utc_offset_minutes":%ld})",
+                     iso, utc ? "Z" : std::string(zone).insert(3, ":").c_str(), now.tv_sec,
+                     now.tv_nsec, utc ? "utc" : "local", day.tm_gmtoff / 60);
 }
 
 constexpr dovrik_tool_def_t env_tools[] = {
@@ -77,7 +72,7 @@ constexpr dovrik_tool_def_t env_tools[] = {
         .parameters_schema = R"json({"type":"object","properties":{
 "names":{"type":"array","items":{"type":"string"},"maxItems":64}
 },"required":["names"],"additionalProperties":false})json",
-        .handler = dovrik_tool_read_env,
+        .handler = dovrik_pack_handler<dovrik_tool_read_env>,
         .state = PURE,
         .place = DOVRIK_PLACE_SPARE,
         .concurrency_safe = true,
@@ -92,7 +87,7 @@ constexpr dovrik_tool_def_t env_tools[] = {
         .parameters_schema = R"json({"type":"object","properties":{
 "timezone":{"type":"string","enum":["local","utc"],"default":"local"}
 },"additionalProperties":false})json",
-        .handler = dovrik_tool_now,
+        .handler = dovrik_pack_handler<dovrik_tool_now>,
         .state = PURE,
         .place = DOVRIK_PLACE_SPARE,
         .concurrency_safe = true,

@@ -10,10 +10,9 @@
 #include <string>
 #include <string_view>
 
-#include "base/arena.h"
-#include "base/json.h"
 #include "base/strutils.h"
 #include "base/utf8.h"
+#include "packs/pack_call.h"
 #include "platform/fileio.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
@@ -23,31 +22,30 @@ namespace {
 
 constexpr size_t path_max = 4096;
 
-int evicted(const char* tool, const char* id, dovrik_arena_t* arena, char** out_text) {
-  return dovrik_tools_answer(arena, out_text, -1,
-                             "%s: id %s not found - the persisted result was evicted; re-run the "
-                             "original tool to regenerate it",
-                             tool, id);
+int evicted(const dovrik_pack_call_t& call, const char* tool) {
+  return call.answer(-1,
+                     "%s: id %s not found - the persisted result was evicted; re-run the "
+                     "original tool to regenerate it",
+                     tool, call.str("id"));
 }
 
-int dovrik_tool_read_tool_result(const dovrik_json_t* args, dovrik_arena_t* arena,
-                                 dovrik_tool_ctx_t*, char** out_text, void*) {
+int dovrik_tool_read_tool_result(const dovrik_pack_call_t& call) {
   constexpr int64_t max_page = 262144, default_page = 16384;
   auto fail = [&](int rc, const char* why, const char* error = "") {
-    return dovrik_tools_answer(arena, out_text, rc, "read_tool_result: %s%s", why, error);
+    return call.answer(rc, "read_tool_result: %s%s", why, error);
   };
-  const char* id = dovrik_tools_arg_str(args, "id");
+  const char* id = call.str("id");
   char path[path_max];
   if (const int rc = dovrik_tools_tool_result_path(id, path, sizeof path))
     return rc == -EINVAL ? fail(DOVRIK_ERR_TOOL_SCHEMA, "invalid or missing 16-hex id")
                          : fail(-1, "result path too long");
-  const int64_t offset = dovrik_tools_arg_int64(args, "offset", 0);
-  const int64_t wanted = dovrik_tools_arg_int64(args, "max_bytes", default_page);
+  const int64_t offset = dovrik_tools_arg_int64(call.args, "offset", 0);
+  const int64_t wanted = dovrik_tools_arg_int64(call.args, "max_bytes", default_page);
   if (offset < 0 || wanted < 1)
     return fail(DOVRIK_ERR_TOOL_SCHEMA, "offset must be >=0 and max_bytes must be >=1");
 
   struct stat info;
-  if (stat(path, &info) != 0) return evicted("read_tool_result", id, arena, out_text);
+  if (stat(path, &info) != 0) return evicted(call, "read_tool_result");
   const int64_t left = std::max<int64_t>(info.st_size - offset, 0);
   std::string page;
   if (const int rc =
@@ -58,13 +56,12 @@ int dovrik_tool_read_tool_result(const dovrik_json_t* args, dovrik_arena_t* aren
     page.resize(whole);
   const bool more = int64_t(page.size()) < left;
   const char* marker =
-      more ? dovrik_tools_truncation_marker(arena, "output", page.size(), size_t(info.st_size),
+      more ? dovrik_tools_truncation_marker(call.arena, "output", page.size(), size_t(info.st_size),
                                             "call read_tool_result again with a higher offset")
            : "";
-  return dovrik_tools_answer(
-      arena, out_text, 0, "[dovrik-tool-result-read: id=%s offset=%zu bytes=%zu total=%zu]\n%s%s%s",
-      id, size_t(offset), page.size(), size_t(info.st_size), page.c_str(), more ? "\n" : "",
-      marker ? marker : "");
+  return call.answer(0, "[dovrik-tool-result-read: id=%s offset=%zu bytes=%zu total=%zu]\n%s%s%s",
+                     id, size_t(offset), page.size(), size_t(info.st_size), page.c_str(),
+                     more ? "\n" : "", marker ? marker : "");
 }
 
 // A result that is one endless line is common: of long lines only the surroundings of the match are
@@ -125,41 +122,39 @@ struct search_t {
   }
 };
 
-int dovrik_tool_search_tool_result(const dovrik_json_t* args, dovrik_arena_t* arena,
-                                   dovrik_tool_ctx_t* ctx, char** out_text, void*) {
+int dovrik_tool_search_tool_result(const dovrik_pack_call_t& call) {
   constexpr int most_results = 1000, default_results = 100;
   auto fail = [&](int rc, const char* why) {
-    return dovrik_tools_answer(arena, out_text, rc, "search_tool_result: %s", why);
+    return call.answer(rc, "search_tool_result: %s", why);
   };
-  const char* id = dovrik_tools_arg_str(args, "id");
-  const char* query = dovrik_tools_arg_str(args, "query");
+  const char* id = call.str("id");
+  const char* query = call.str("query");
   char path[path_max];
   const int rc = dovrik_tools_tool_result_path(id, path, sizeof path);
   if (rc == -EINVAL || !*query) return fail(DOVRIK_ERR_TOOL_SCHEMA, "missing id or empty query");
   if (rc != 0) return fail(-1, "result path too long");
-  const int wanted = dovrik_tools_arg_int(args, "max_results", default_results);
+  const int wanted = dovrik_tools_arg_int(call.args, "max_results", default_results);
   if (wanted < 1) return fail(DOVRIK_ERR_TOOL_SCHEMA, "max_results must be >=1");
 
   std::string text;
   if (dovrik_fileio_read_text(path, SIZE_MAX, &text) != 0)
-    return evicted("search_tool_result", id, arena, out_text);
-  search_t search = {
-      .text = text,
-      .needle = query,
-      .exact = dovrik_json_bool(dovrik_json_object_get(args, "case_sensitive"), 1) != 0,
-      .max_results = size_t(std::min(wanted, most_results))};
-  if (!search.run(ctx)) return fail(-1, "interrupted");
+    return evicted(call, "search_tool_result");
+  search_t search = {.text = text,
+                     .needle = query,
+                     .exact = call.flag("case_sensitive", true),
+                     .max_results = size_t(std::min(wanted, most_results))};
+  if (!search.run(call.ctx)) return fail(-1, "interrupted");
 
   const std::string head = "[dovrik-tool-result-search: id=" + std::string(id) + " query=\"" +
                            query + "\" matches=" + std::to_string(search.matches);
   if (search.shown == search.matches)
-    return dovrik_tools_answer(arena, out_text, 0, "%s]\n%s", head.c_str(),
-                               search.matches ? search.found.c_str() : "(no matches)\n");
+    return call.answer(0, "%s]\n%s", head.c_str(),
+                       search.matches ? search.found.c_str() : "(no matches)\n");
   const char* marker = dovrik_tools_truncation_marker(
-      arena, "matches", search.shown, search.matches,
+      call.arena, "matches", search.shown, search.matches,
       search.full ? "use a more specific query" : "raise max_results or use a more specific query");
-  return dovrik_tools_answer(arena, out_text, 0, "%s shown=%zu]\n%s\n%s", head.c_str(),
-                             search.shown, search.found.c_str(), marker ? marker : "");
+  return call.answer(0, "%s shown=%zu]\n%s\n%s", head.c_str(), search.shown, search.found.c_str(),
+                     marker ? marker : "");
 }
 
 constexpr dovrik_tool_def_t result_tools[] = {
@@ -174,7 +169,7 @@ constexpr dovrik_tool_def_t result_tools[] = {
 "offset":{"type":"integer","minimum":0,"default":0,"description":"Byte to start at; the previous offset + bytes for the next page"},
 "max_bytes":{"type":"integer","minimum":1,"maximum":262144,"default":16384,"description":"Most bytes to return"}
 },"required":["id"],"additionalProperties":false})json",
-        .handler = dovrik_tool_read_tool_result,
+        .handler = dovrik_pack_handler<dovrik_tool_read_tool_result>,
         .state = SESSION,
         .place = DOVRIK_PLACE_ESSENTIAL,
         .brief = {"Read on in a long result of which you saw only the ends. Its marker names the "
@@ -196,7 +191,7 @@ constexpr dovrik_tool_def_t result_tools[] = {
 "case_sensitive":{"type":"boolean","default":true},
 "max_results":{"type":"integer","minimum":1,"maximum":1000,"default":100,"description":"Most lines to return"}
 },"required":["id","query"],"additionalProperties":false})json",
-        .handler = dovrik_tool_search_tool_result,
+        .handler = dovrik_pack_handler<dovrik_tool_search_tool_result>,
         .state = SESSION,
         .brief = {"Find the lines of such a result that hold a text.", "id query"},
         .concurrency_safe = true,

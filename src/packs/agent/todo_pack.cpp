@@ -2,6 +2,7 @@
 #include <string>
 
 #include "base/json.h"
+#include "packs/pack_call.h"
 #include "state/session.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
@@ -18,24 +19,23 @@ void store(const dovrik_json_t* todos, const dovrik_harness_services_t* services
   }
 }
 
-int dovrik_tool_todo_write(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
-                           char** out_text, void*) {
-  const dovrik_harness_services_t* services = ctx ? ctx->services : nullptr;
-  if (services) store(dovrik_json_object_get(args, "todos"), services, ctx->services_user);
-  const int count = services ? services->todo_count(ctx->services_user) : 0;
+int dovrik_tool_todo_write(const dovrik_pack_call_t& call) {
+  const dovrik_harness_services_t* services = call.ctx ? call.ctx->services : nullptr;
+  if (services)
+    store(dovrik_json_object_get(call.args, "todos"), services, call.ctx->services_user);
+  const int count = services ? services->todo_count(call.ctx->services_user) : 0;
   int pending = 0, in_progress = 0, done = 0;
   std::string lines;
   for (int i = 0; i < count; i++) {
-    const std::string status = services->todo_status(ctx->services_user, i);
+    const std::string status = services->todo_status(call.ctx->services_user, i);
     pending += status == "pending";
     in_progress += status == "in_progress";
     done += status == "completed";
     lines += status == "completed" ? "[x] " : status == "in_progress" ? "[>] " : "[ ] ";
-    lines.append(services->todo_content(ctx->services_user, i)).append("\n");
+    lines.append(services->todo_content(call.ctx->services_user, i)).append("\n");
   }
-  return dovrik_tools_answer(arena, out_text, 0,
-                             "Todos updated: %d total (%d pending, %d in_progress, %d done)\n\n%s",
-                             count, pending, in_progress, done, lines.c_str());
+  return call.answer(0, "Todos updated: %d total (%d pending, %d in_progress, %d done)\n\n%s",
+                     count, pending, in_progress, done, lines.c_str());
 }
 
 constexpr dovrik_tool_def_t todo_tool = {
@@ -48,7 +48,7 @@ constexpr dovrik_tool_def_t todo_tool = {
 "status":{"type":"string","enum":["pending","in_progress","completed"],"description":"pending=not started, in_progress=being worked on, completed=done"}
 },"required":["content","status"]}}
 },"required":["todos"],"additionalProperties":false})json",
-    .handler = dovrik_tool_todo_write,
+    .handler = dovrik_pack_handler<dovrik_tool_todo_write>,
     .state = SESSION,
     .brief = {"Keep the list of steps. Each call gives the whole list.", "todos"},
     .is_read_only = true,
