@@ -20,6 +20,8 @@
 
 namespace {
 
+using call_t = dovrik_pack_call_t;
+
 // The memory or the memories that a call speaks of. Texts are "" where it leaves them open.
 struct address_t {
   const dovrik_json_t* args;
@@ -56,13 +58,13 @@ int ask_for_all_projects(const dovrik_json_t* args, const dovrik_tool_ctx_t*) {
   return address_t{args}.scope_code() == DOVRIK_SCOPE_GLOBAL ? ASK : 0;
 }
 
-int refuse(dovrik_arena_t* arena, char** out_text, const char* why) {
-  return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "%s", why);
+int refuse(const call_t& call, const char* why) {
+  return call.answer(DOVRIK_ERR_TOOL_SCHEMA, "%s", why);
 }
 
-int store_failed(const char* tool, int rc, dovrik_arena_t* arena, char** out_text) {
-  return dovrik_tools_answer(arena, out_text, -1, "%s failed: rc=%d (%s)", tool, rc,
-                             rc == -ELOOP ? "a link leads out of the store" : strerror(-rc));
+int store_failed(const call_t& call, const char* tool, int rc) {
+  return call.answer(-1, "%s failed: rc=%d (%s)", tool, rc,
+                     rc == -ELOOP ? "a link leads out of the store" : strerror(-rc));
 }
 
 std::string list_memories(const address_t& at, dovrik_arena_t* arena) {
@@ -80,23 +82,20 @@ std::string list_memories(const address_t& at, dovrik_arena_t* arena) {
   return text.empty() ? "(no memories)" : text;
 }
 
-int dovrik_tool_memory_read(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
-                            char** out_text, void*) {
-  const address_t at = {args};
-  if (const char* fault = at.fault(false)) return refuse(arena, out_text, fault);
-  if (!*at.name)
-    return dovrik_tools_answer(arena, out_text, 0, "%s", list_memories(at, arena).c_str());
+int dovrik_tool_memory_read(const call_t& call) {
+  const address_t at = {call.args};
+  if (const char* fault = at.fault(false)) return refuse(call, fault);
+  if (!*at.name) return call.answer(0, "%s", list_memories(at, call.arena).c_str());
   for (const int scope : at.scopes(DOVRIK_SCOPE_PROJECT)) {
     dovrik_memory_entry_t entry;
-    if (dovrik_memory_read_named(scope, at.type_or(nullptr), at.name, arena, &entry) == 0)
-      return dovrik_tools_answer(arena, out_text, 0, "name: %s\ntype: %s\ndescription: %s\n\n%s",
-                                 entry.name, entry.type, entry.description ?: "", entry.body);
+    if (dovrik_memory_read_named(scope, at.type_or(nullptr), at.name, call.arena, &entry) == 0)
+      return call.answer(0, "name: %s\ntype: %s\ndescription: %s\n\n%s", entry.name, entry.type,
+                         entry.description ?: "", entry.body);
   }
   if (!*at.scope)
-    return dovrik_tools_answer(arena, out_text, -1,
-                               "memory not found: name=%s (searched project + global)", at.name);
-  return dovrik_tools_answer(arena, out_text, -1, "memory not found: scope=%s type=%s name=%s",
-                             at.scope, at.type_or("*"), at.name);
+    return call.answer(-1, "memory not found: name=%s (searched project + global)", at.name);
+  return call.answer(-1, "memory not found: scope=%s type=%s name=%s", at.scope, at.type_or("*"),
+                     at.name);
 }
 
 int preview_write(const dovrik_json_t* args, dovrik_arena_t*, dovrik_tool_ctx_t* ctx) {
@@ -115,41 +114,37 @@ int preview_write(const dovrik_json_t* args, dovrik_arena_t*, dovrik_tool_ctx_t*
   return 0;
 }
 
-int dovrik_tool_memory_write(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
-                             char** out_text, void*) {
-  const address_t at = {args};
-  if (const char* fault = at.fault(true)) return refuse(arena, out_text, fault);
-  if (!*at.type) return refuse(arena, out_text, "missing 'type' (user|feedback|project|reference)");
-  const char* body = dovrik_tools_arg_str(args, "body");
-  if (dovrik_tools_arg_dry_run(args))
-    return dovrik_tools_answer(
-        arena, out_text, 0, "[dry_run] memory_write: would %s %s (%zu byte body)",
-        at.exists(arena) ? "overwrite" : "create", at.label().c_str(), strlen(body));
-  const int rc = dovrik_memory_write(at.scope_code(), at.type, at.name,
-                                     dovrik_tools_arg_str(args, "description"), body);
-  if (rc == 0) return dovrik_tools_answer(arena, out_text, 0, "Saved: %s", at.label().c_str());
-  if (rc == -EINVAL) return refuse(arena, out_text, "invalid arguments (type/name/scope)");
+int dovrik_tool_memory_write(const call_t& call) {
+  const address_t at = {call.args};
+  if (const char* fault = at.fault(true)) return refuse(call, fault);
+  if (!*at.type) return refuse(call, "missing 'type' (user|feedback|project|reference)");
+  const char* body = call.str("body");
+  if (call.dry_run())
+    return call.answer(0, "[dry_run] memory_write: would %s %s (%zu byte body)",
+                       at.exists(call.arena) ? "overwrite" : "create", at.label().c_str(),
+                       strlen(body));
+  const int rc =
+      dovrik_memory_write(at.scope_code(), at.type, at.name, call.str("description"), body);
+  if (rc == 0) return call.answer(0, "Saved: %s", at.label().c_str());
+  if (rc == -EINVAL) return refuse(call, "invalid arguments (type/name/scope)");
   if (rc == -EFBIG)
-    return refuse(arena, out_text, "body too large (limit ~60KB) — split into multiple memories");
+    return refuse(call, "body too large (limit ~60KB) — split into multiple memories");
   if (rc == -ENOENT && at.scope_code() == DOVRIK_SCOPE_GLOBAL)
-    return dovrik_tools_answer(arena, out_text, -1, "HOME is not set (required for global scope)");
-  return store_failed("memory_write", rc, arena, out_text);
+    return call.answer(-1, "HOME is not set (required for global scope)");
+  return store_failed(call, "memory_write", rc);
 }
 
-int dovrik_tool_memory_delete(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
-                              char** out_text, void*) {
-  const address_t at = {args};
-  if (const char* fault = at.fault(true)) return refuse(arena, out_text, fault);
-  if (dovrik_tools_arg_dry_run(args))
-    return dovrik_tools_answer(arena, out_text, 0, "[dry_run] memory_delete: would %s %s",
-                               at.exists(arena) ? "unlink" : "no-op (not found)",
-                               at.label().c_str());
+int dovrik_tool_memory_delete(const call_t& call) {
+  const address_t at = {call.args};
+  if (const char* fault = at.fault(true)) return refuse(call, fault);
+  if (call.dry_run())
+    return call.answer(0, "[dry_run] memory_delete: would %s %s",
+                       at.exists(call.arena) ? "unlink" : "no-op (not found)", at.label().c_str());
   const int rc = dovrik_memory_delete_named(at.scope_code(), at.type_or(nullptr), at.name);
-  if (rc == 0) return dovrik_tools_answer(arena, out_text, 0, "Deleted: %s", at.label().c_str());
+  if (rc == 0) return call.answer(0, "Deleted: %s", at.label().c_str());
   if (rc == -ENOENT)
-    return dovrik_tools_answer(arena, out_text, -1, "memory not found: %s/%s/%s", at.scope,
-                               at.type_or("*"), at.name);
-  return store_failed("memory_delete", rc, arena, out_text);
+    return call.answer(-1, "memory not found: %s/%s/%s", at.scope, at.type_or("*"), at.name);
+  return store_failed(call, "memory_delete", rc);
 }
 
 struct search_t {
@@ -196,39 +191,36 @@ struct search_t {
   }
 };
 
-int run_search(const dovrik_pack_call_t& call) {
-  const auto& [args, arena, ctx, out_text] = call;
-  const char* query = dovrik_tools_arg_str(args, "query");
-  if (!*query) return refuse(arena, out_text, "missing 'query'");
-  if (!dovrik_json_bool(dovrik_json_object_get(args, "regex"), 0))
-    query = dovrik_regex_escape_ere(arena, query, strlen(query));
+int run_search(const call_t& call) {
+  const char* query = call.str("query");
+  if (!*query) return call.missing("query");
+  if (!call.flag("regex")) query = dovrik_regex_escape_ere(call.arena, query, strlen(query));
   dovrik_regex_options_t options = {};
   options.extended = options.icase = true;
   dovrik_regex_t* regex;
   const char* message = nullptr;
-  if (dovrik_regex_compile(&regex, arena, query, &options, &message) != 0)
-    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA,
-                               "memory_search: invalid regex: %s", message ?: "compile failed");
-  const int wanted = dovrik_tools_arg_int(args, "max_results", 100);
+  if (dovrik_regex_compile(&regex, call.arena, query, &options, &message) != 0)
+    return call.answer(DOVRIK_ERR_TOOL_SCHEMA, "memory_search: invalid regex: %s",
+                       message ?: "compile failed");
+  const int wanted = dovrik_tools_arg_int(call.args, "max_results", 100);
   search_t search = {regex, static_cast<size_t>(wanted >= 1 && wanted <= 500 ? wanted : 100)};
-  for (const int scope : address_t{args}.scopes(DOVRIK_SCOPE_GLOBAL)) {
+  for (const int scope : address_t{call.args}.scopes(DOVRIK_SCOPE_GLOBAL)) {
     dovrik_memory_entry_t* entries = nullptr;
     size_t count = 0;
-    dovrik_memory_list(scope, arena, &entries, &count);
-    for (size_t i = 0; i < count && !search.full() && !dovrik_tools_interrupted(ctx); i++)
+    dovrik_memory_list(scope, call.arena, &entries, &count);
+    for (size_t i = 0; i < count && !search.full() && !dovrik_tools_interrupted(call.ctx); i++)
       search.try_memory(scope, entries[i]);
   }
   dovrik_regex_free(regex);
-  if (search.written == 0) return dovrik_tools_answer(arena, out_text, 0, "(no memory matches)");
-  if (search.written == search.matches)
-    return dovrik_tools_answer(arena, out_text, 0, "%s", search.text.c_str());
+  if (search.written == 0) return call.answer(0, "(no memory matches)");
+  if (search.written == search.matches) return call.answer(0, "%s", search.text.c_str());
   const char* marker = dovrik_tools_truncation_marker(
-      arena, "matches", search.written, search.matches,
+      call.arena, "matches", search.written, search.matches,
       "tighten the query, narrow scope, or use regex to surface the dropped matches");
-  return dovrik_tools_answer(arena, out_text, 0, "%s%s\n", search.text.c_str(), marker ?: "");
+  return call.answer(0, "%s%s\n", search.text.c_str(), marker ?: "");
 }
 
-int dovrik_tool_memory_search(const dovrik_pack_call_t& call) {
+int dovrik_tool_memory_search(const call_t& call) {
   return call.flag("regex") && dovrik_regex_refers_back(call.str("query"))
              ? dovrik_pack_run_apart(call, "memory_search", run_search)
              : run_search(call);
@@ -245,7 +237,7 @@ constexpr dovrik_tool_def_t memory_tools[] = {
                        "'name', returns the full body of one memory.",
         .parameters_schema = R"({"type":"object","properties":{)" SCOPE "," TYPE "," NAME
                              R"(},"additionalProperties":false})",
-        .handler = dovrik_tool_memory_read,
+        .handler = dovrik_pack_handler<dovrik_tool_memory_read>,
         .state = SESSION,
         .brief = {"Read a note of earlier sessions; without a name, list them.", "name"},
         .concurrency_safe = true,
@@ -262,7 +254,7 @@ constexpr dovrik_tool_def_t memory_tools[] = {
 "body":{"type":"string","description":"Markdown, without front matter"},
 "dry_run":{"type":"boolean"}
 },"required":["scope","type","name","body"],"additionalProperties":false})json",
-        .handler = dovrik_tool_memory_write,
+        .handler = dovrik_pack_handler<dovrik_tool_memory_write>,
         .state = SESSION,
         .brief = {"Keep a note for later sessions, when the user asks for it.",
                   "scope type name description body"},
@@ -280,7 +272,7 @@ constexpr dovrik_tool_def_t memory_tools[] = {
         .parameters_schema = R"({"type":"object","properties":{)" SCOPE "," TYPE "," NAME R"json(,
 "dry_run":{"type":"boolean"}
 },"required":["scope","name"],"additionalProperties":false})json",
-        .handler = dovrik_tool_memory_delete,
+        .handler = dovrik_pack_handler<dovrik_tool_memory_delete>,
         .state = SESSION,
         .is_destructive = true,
         .check_permission = ask_for_all_projects,
