@@ -8,6 +8,7 @@
 
 #include "agent/subagents/subagent.h"
 #include "base/json.h"
+#include "packs/pack_call.h"
 #include "state/session.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
@@ -16,15 +17,9 @@ namespace {
 
 using tasks_t = std::vector<dovrik_subagent_task_t>;
 
-std::span<const dovrik_json_t> items_of(const dovrik_json_t* object, const char* key) {
-  const dovrik_json_t* array = dovrik_json_object_get(object, key);
-  if (!array || array->type != DOVRIK_JSON_ARRAY) return {};
-  return {array->array.items, array->array.count};
-}
-
 std::vector<std::string> strings_of(const dovrik_json_t* object, const char* key) {
   std::vector<std::string> strings;
-  for (const dovrik_json_t& item : items_of(object, key))
+  for (const dovrik_json_t& item : dovrik_pack_items(object, key))
     strings.emplace_back(dovrik_json_str(&item, ""));
   return strings;
 }
@@ -50,7 +45,7 @@ dovrik_subagent_task_t read_task(const dovrik_json_t* args) {
 
 tasks_t read_tasks(const dovrik_json_t* args, const char* key) {
   tasks_t tasks;
-  for (const dovrik_json_t& item : items_of(args, key)) tasks.push_back(read_task(&item));
+  for (const dovrik_json_t& item : dovrik_pack_items(args, key)) tasks.push_back(read_task(&item));
   return tasks;
 }
 
@@ -58,7 +53,7 @@ tasks_t read_tasks(const dovrik_json_t* args, const char* key) {
 tasks_t with_subtasks(const dovrik_json_t* args) {
   const dovrik_subagent_task_t main = read_task(args);
   tasks_t tasks;
-  for (const dovrik_json_t& item : items_of(args, "subtasks")) {
+  for (const dovrik_json_t& item : dovrik_pack_items(args, "subtasks")) {
     dovrik_subagent_task_t& task = tasks.emplace_back(main);
     const dovrik_subagent_task_t own = read_task(&item);
     task.prompt += "\n\n" + own.prompt;
@@ -84,13 +79,13 @@ std::vector<dovrik_subagent_result_t> run_chain(dovrik_turn_t* turn,
 }
 
 // Nothing starts unless all can.
-int run(dovrik_turn_t* turn, const tasks_t& tasks, bool chained, dovrik_arena_t* arena,
-        char** out_text) {
+int run(const dovrik_pack_call_t& call, const tasks_t& tasks, bool chained = false) {
+  dovrik_turn_t* turn = turn_of(call.ctx);
   std::vector<dovrik_subagent_plan_t> plans(tasks.size());
   for (size_t i = 0; i < tasks.size(); i++) {
     std::string why;
     if (const int rc = dovrik_subagent_plan(turn, tasks[i], &plans[i], &why))
-      return dovrik_tools_answer(arena, out_text, rc, "%s", why.c_str());
+      return call.answer(rc, "%s", why.c_str());
   }
   const auto results = chained ? run_chain(turn, plans) : dovrik_subagents_run(turn, plans);
   const auto failed = static_cast<size_t>(
@@ -107,42 +102,39 @@ int run(dovrik_turn_t* turn, const tasks_t& tasks, bool chained, dovrik_arena_t*
   }
   // The text of an error is cut short, which the findings of those that succeeded must not be.
   const bool is_error = chained ? failed > 0 : failed == results.size();
-  return dovrik_tools_answer(arena, out_text, is_error ? -1 : 0, "%s", text.c_str());
+  return call.answer(is_error ? -1 : 0, "%s", text.c_str());
 }
 
-int dovrik_tool_tool_task_run(const dovrik_json_t* args, dovrik_arena_t* arena,
-                              dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  if (dovrik_turn_t* turn = turn_of(ctx))
-    return run(turn, with_subtasks(args), false, arena, out_text);
-  const dovrik_subagent_task_t task = read_task(args);
+int dovrik_tool_tool_task_run(const dovrik_pack_call_t& call) {
+  if (turn_of(call.ctx)) return run(call, with_subtasks(call.args));
+  const dovrik_subagent_task_t task = read_task(call.args);
   const auto shown = [](const std::string& text) { return text.empty() ? "(none)" : text.c_str(); };
-  return dovrik_tools_answer(
-      arena, out_text, 0,
+  return call.answer(
+      0,
       "subagent request accepted\n- phase: %s\n- subtasks: %zu\n- agent_name: %s\n- model: %s\n"
       "- whitelist_count: %zu\n- max_rounds: %d\n- has_inherit: %s\n- resume_id: %s\n"
       "- actual execution: harness performs nested re-entry",
-      task.explore ? "explore" : "execute", items_of(args, "subtasks").size(),
-      shown(task.agent_name), shown(task.model), items_of(args, "tools_whitelist").size(),
+      task.explore ? "explore" : "execute", dovrik_pack_items(call.args, "subtasks").size(),
+      shown(task.agent_name), shown(task.model),
+      dovrik_pack_items(call.args, "tools_whitelist").size(),
       std::clamp(task.max_rounds ?: 100, 1, 100),
-      dovrik_json_object_get(args, "inherit") ? "true" : "false", shown(task.resume_id));
+      dovrik_json_object_get(call.args, "inherit") ? "true" : "false", shown(task.resume_id));
 }
 
-int dovrik_tool_tool_task_run_batch(const dovrik_json_t* args, dovrik_arena_t* arena,
-                                    dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  const tasks_t tasks = read_tasks(args, "tasks");
-  if (dovrik_turn_t* turn = turn_of(ctx)) return run(turn, tasks, false, arena, out_text);
-  return dovrik_tools_answer(arena, out_text, 0,
-                             "subagent batch request accepted\n- task count: %zu\n"
-                             "- actual execution: harness performs batch re-entry",
-                             tasks.size());
+int dovrik_tool_tool_task_run_batch(const dovrik_pack_call_t& call) {
+  const tasks_t tasks = read_tasks(call.args, "tasks");
+  if (turn_of(call.ctx)) return run(call, tasks);
+  return call.answer(0,
+                     "subagent batch request accepted\n- task count: %zu\n"
+                     "- actual execution: harness performs batch re-entry",
+                     tasks.size());
 }
 
-int dovrik_tool_tool_task_run_chain(const dovrik_json_t* args, dovrik_arena_t* arena,
-                                    dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  const tasks_t tasks = read_tasks(args, "chain");
-  if (dovrik_turn_t* turn = turn_of(ctx)) return run(turn, tasks, true, arena, out_text);
-  return dovrik_tools_answer(
-      arena, out_text, 0,
+int dovrik_tool_tool_task_run_chain(const dovrik_pack_call_t& call) {
+  const tasks_t tasks = read_tasks(call.args, "chain");
+  if (turn_of(call.ctx)) return run(call, tasks, true);
+  return call.answer(
+      0,
       R"({"status":"chain_request","chain_size":%zu,"note":"harness performs sequential execution"})",
       tasks.size());
 }
@@ -166,7 +158,7 @@ constexpr dovrik_tool_def_t task_tools[] = {
 "tasks":{"type":"array","minItems":1,"items":{"type":"object","properties":{)json" PROMPT_AND_PHASE
                              R"json(},"required":["prompt"],"additionalProperties":false}}
 },"required":["tasks"],"additionalProperties":false})json",
-        .handler = dovrik_tool_tool_task_run_batch,
+        .handler = dovrik_pack_handler<dovrik_tool_tool_task_run_batch>,
         .state = SESSION,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "edit",
@@ -188,7 +180,7 @@ constexpr dovrik_tool_def_t task_tools[] = {
 "inherit":{"type":"object","properties":{"memory_keys":{"type":"array","items":{"type":"string"},"description":"Keys of the shared memory to show it"},"inherit_todo":{"type":"boolean","default":false}},"additionalProperties":false},
 "resume_id":{"type":"string","minLength":1,"maxLength":64,"description":"Id of an earlier subagent to go on from"},)json" OUTPUT_MODE
                              R"json(},"required":["prompt"],"additionalProperties":false})json",
-        .handler = dovrik_tool_tool_task_run,
+        .handler = dovrik_pack_handler<dovrik_tool_tool_task_run>,
         .state = SESSION,
         .brief = {"Hand a task to another agent, which sees nothing of this conversation: say all "
                   "that it must know. It only reads when phase is explore.",
@@ -211,7 +203,7 @@ constexpr dovrik_tool_def_t task_tools[] = {
 "tools_whitelist":{"type":"array","items":{"type":"string"}},)json" OUTPUT_MODE
                              R"json(},"required":["prompt"],"additionalProperties":false}}
 },"required":["chain"],"additionalProperties":false})json",
-        .handler = dovrik_tool_tool_task_run_chain,
+        .handler = dovrik_pack_handler<dovrik_tool_tool_task_run_chain>,
         .state = SESSION,
         .risk_level = DOVRIK_RISK_WRITE,
         .permission_group = "edit",
