@@ -13,6 +13,7 @@
 #include "base/json.h"
 #include "base/utf8.h"
 #include "packs/files/lsp_pack.h"
+#include "packs/pack_call.h"
 #include "servers/lsp/lsp_queries.h"
 #include "state/map/repomap.h"
 #include "tools/files/read_paths.h"
@@ -36,19 +37,18 @@ std::string called(const dovrik_tool_def_t& def) {
   return name;
 }
 
-int dovrik_tool_suggestion(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
-                           char** out_text, void*) {
-  const char* type = dovrik_json_str(dovrik_json_object_get(args, "type"), nullptr);
-  const char* text = dovrik_json_str(dovrik_json_object_get(args, "text"), nullptr);
+int dovrik_tool_suggestion(const dovrik_pack_call_t& call) {
+  const char* type = dovrik_json_str(dovrik_json_object_get(call.args, "type"), nullptr);
+  const char* text = dovrik_json_str(dovrik_json_object_get(call.args, "text"), nullptr);
   const char* error = nullptr;
-  if (!args || args->type != DOVRIK_JSON_OBJECT)
+  if (!call.args || call.args->type != DOVRIK_JSON_OBJECT)
     error = "invalid_arguments";
   else if (!type || !text)
     error = "missing required field: type, text";
   else if (strcmp(type, "prompt") != 0 && strcmp(type, "caution") != 0 && strcmp(type, "info") != 0)
     error = "unknown type value";
-  return error ? dovrik_tools_answer(arena, out_text, 0, R"({"error":"%s"})", error)
-               : dovrik_tools_answer(arena, out_text, 0, "[suggestion: %s] %s", type, text);
+  return error ? call.answer(0, R"({"error":"%s"})", error)
+               : call.answer(0, "[suggestion: %s] %s", type, text);
 }
 
 // What language servers know of the query's first word of three letters or more; "" when they
@@ -71,22 +71,22 @@ std::string lsp_rows_for(const char* query, const dovrik_tool_ctx_t* ctx) {
   return "";
 }
 
-int dovrik_tool_repository_map(const dovrik_json_t* args, dovrik_arena_t* arena,
-                               dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  const char* query = dovrik_tools_arg_str(args, "query");
-  const std::string rows = lsp_rows_for(query, ctx);
+int dovrik_tool_repository_map(const dovrik_pack_call_t& call) {
+  const char* query = call.str("query");
+  const std::string rows = lsp_rows_for(query, call.ctx);
   const char* lsp_rows = rows.c_str();
-  const int tokens = ctx ? ctx->map_tokens : 0;
+  const int tokens = call.ctx ? call.ctx->map_tokens : 0;
   const char* map =
-      ctx && ctx->services
-          ? ctx->services->repomap(ctx->services_user, arena, query, tokens, lsp_rows, ctx)
-          : dovrik_repomap_generate_with_lsp(arena, query, tokens, lsp_rows, ctx);
+      call.ctx && call.ctx->services
+          ? call.ctx->services->repomap(call.ctx->services_user, call.arena, query, tokens,
+                                        lsp_rows, call.ctx)
+          : dovrik_repomap_generate_with_lsp(call.arena, query, tokens, lsp_rows, call.ctx);
   if (!map)
-    return dovrik_tools_answer(arena, out_text, -1, "repository_map: %s",
-                               dovrik_tools_interrupted(ctx) ? "interrupted" : "out of memory");
-  if (strstr(map, ":\n")) return dovrik_tools_answer(arena, out_text, 0, "%s", map);
-  return dovrik_tools_answer(
-      arena, out_text, 0,
+    return call.answer(-1, "repository_map: %s",
+                       dovrik_tools_interrupted(call.ctx) ? "interrupted" : "out of memory");
+  if (strstr(map, ":\n")) return call.answer(0, "%s", map);
+  return call.answer(
+      0,
       "No symbols found. The repository may be empty or contain only unsupported file types.%s%s",
       *map ? "\n" : "", map);  // what was not searched
 }
@@ -107,11 +107,9 @@ std::string read_paths_sample(const dovrik_read_paths_t* read, dovrik_arena_t* a
   return sample;
 }
 
-int dovrik_tool_session_status(const dovrik_json_t*, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
-                               char** out_text, void*) {
-  if (!ctx)
-    return dovrik_tools_answer(arena, out_text, -1, "context_status: dispatch context unavailable");
-  const dovrik_tool_stats_t& s = ctx->stats;
+int dovrik_tool_session_status(const dovrik_pack_call_t& call) {
+  if (!call.ctx) return call.answer(-1, "context_status: dispatch context unavailable");
+  const dovrik_tool_stats_t& s = call.ctx->stats;
   const auto budget = static_cast<int64_t>(s.budget), used = static_cast<int64_t>(s.token_estimate);
   const struct {
     const char* key;
@@ -127,13 +125,13 @@ int dovrik_tool_session_status(const dovrik_json_t*, dovrik_arena_t* arena, dovr
       {"tokens_reasoning", s.tokens_reasoning},
       {"tokens_cached", s.tokens_cached},
       {"last_prompt_tokens", s.last_prompt_tokens},
-      {"read_paths_count", static_cast<int64_t>(dovrik_read_paths_count(ctx->read_paths))},
+      {"read_paths_count", static_cast<int64_t>(dovrik_read_paths_count(call.ctx->read_paths))},
   };
   std::string members;
   for (const auto& figure : figures)
     members += std::string("\"") + figure.key + "\":" + std::to_string(figure.value) + ",";
-  return dovrik_tools_answer(arena, out_text, 0, R"({%s"read_paths_sample":[%s]})", members.c_str(),
-                             read_paths_sample(ctx->read_paths, arena).c_str());
+  return call.answer(0, R"({%s"read_paths_sample":[%s]})", members.c_str(),
+                     read_paths_sample(call.ctx->read_paths, call.arena).c_str());
 }
 
 // The tools that a call of list_tools asks for. Every name of them reaches the model in one answer:
@@ -205,42 +203,41 @@ struct listing_t {
   }
 };
 
-int dovrik_tool_list_tools(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
-                           char** out_text, void*) {
+int dovrik_tool_list_tools(const dovrik_pack_call_t& call) {
   const dovrik_arena_scope_t scratch;
-  if (!scratch) return dovrik_tools_answer(arena, out_text, -1, "out of memory");
-  listing_t list = {dovrik_json_bool(dovrik_json_object_get(args, "include_mcp"), 1) != 0,
-                    dovrik_json_bool(dovrik_json_object_get(args, "verbose"), 0) != 0,
-                    dovrik_tools_arg_str(args, "group"),
-                    dovrik_tools_arg_str(args, "name_glob"),
-                    ctx,
+  if (!scratch) return call.answer(-1, "out of memory");
+  listing_t list = {call.flag("include_mcp", true),
+                    call.flag("verbose"),
+                    call.str("group"),
+                    call.str("name_glob"),
+                    call.ctx,
                     scratch};
   dovrik_tools_foreach(
       [](const dovrik_tool_def_t* def, void* user) { static_cast<listing_t*>(user)->add(def); },
       &list);
   if (list.tools.empty() && (*list.group || *list.name_glob))
-    return dovrik_tools_answer(arena, out_text, 0,
-                               "{\"matched\":0,\"group\":\"%s\",\"name_glob\":\"%s\"}\n",
-                               dovrik_json_arena_escape(scratch, list.group),
-                               dovrik_json_arena_escape(scratch, list.name_glob));
-  return dovrik_tools_answer(arena, out_text, 0, "%s", list.text().c_str());
+    return call.answer(0, "{\"matched\":0,\"group\":\"%s\",\"name_glob\":\"%s\"}\n",
+                       dovrik_json_arena_escape(scratch, list.group),
+                       dovrik_json_arena_escape(scratch, list.name_glob));
+  return call.answer(0, "%s", list.text().c_str());
 }
 
-int dovrik_tool_tool_info(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
-                          char** out_text, void*) {
-  const char* name = dovrik_tools_arg_str(args, "name");
-  if (!*name) return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "missing 'name'");
+int dovrik_tool_tool_info(const dovrik_pack_call_t& call) {
+  const char* name = call.str("name");
+  if (!*name) return call.missing("name");
   const char* missing = nullptr;
   const dovrik_tool_def_t* def =
       dovrik_tools_find(name) ?: dovrik_tools_optional_family_of(name, &missing);
   if (!def)
-    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA,
-                               "tool_info: no tool named '%s' (try list_tools)", name);
-  const char* description = dovrik_tools_describe(ctx, arena, def);
-  if (strcmp(dovrik_tools_arg_str(args, "format"), "json") == 0) {
-    const auto escaped = [&](const char* text) { return dovrik_json_arena_escape(arena, text); };
-    return dovrik_tools_answer(
-        arena, out_text, 0,
+    return call.answer(DOVRIK_ERR_TOOL_SCHEMA, "tool_info: no tool named '%s' (try list_tools)",
+                       name);
+  const char* description = dovrik_tools_describe(call.ctx, call.arena, def);
+  if (strcmp(call.str("format"), "json") == 0) {
+    const auto escaped = [&](const char* text) {
+      return dovrik_json_arena_escape(call.arena, text);
+    };
+    return call.answer(
+        0,
         R"({"name":"%s","group":"%s","risk":%d,"read_only":%s,"destructive":%s,)"
         R"("concurrency_safe":%s,"mcp":%s,"hidden":%s,"available":%s,"missing_command":"%s",)"
         R"("description":"%s","parameters_schema":%s})",
@@ -251,8 +248,8 @@ int dovrik_tool_tool_info(const dovrik_json_t* args, dovrik_arena_t* arena, dovr
   }
   const std::string unavailable =
       missing ? std::string("available: false (missing command: ") + missing + ")\n" : "";
-  return dovrik_tools_answer(
-      arena, out_text, 0,
+  return call.answer(
+      0,
       "name: %s\ngroup: %s\nrisk: %d\nread_only: %s\ndestructive: %s\nconcurrency_safe: %s\n"
       "mcp: %s\nhidden: %s\n%sdescription:\n  %s\nparameters_schema:\n  %s\n",
       called(*def).c_str(), def->permission_group ?: "", def->risk_level, truth(def->is_read_only),
@@ -272,7 +269,7 @@ constexpr dovrik_tool_def_t meta_tools[] = {
 "type":{"type":"string","enum":["prompt","caution","info"]},
 "text":{"type":"string","minLength":1,"description":"For prompt: an input that the user can send as it is, in their language; not a question"}
 },"required":["type","text"],"additionalProperties":false})json",
-        .handler = dovrik_tool_suggestion,
+        .handler = dovrik_pack_handler<dovrik_tool_suggestion>,
         .state = PURE,
         .concurrency_safe = true,
         .is_read_only = true,
@@ -289,7 +286,7 @@ constexpr dovrik_tool_def_t meta_tools[] = {
         .parameters_schema = R"json({"type":"object","properties":{
 "query":{"type":"string","description":"A symbol's name, or keywords of names and paths; omit for an overview"}
 },"additionalProperties":false})json",
-        .handler = dovrik_tool_repository_map,
+        .handler = dovrik_pack_handler<dovrik_tool_repository_map>,
         .state = FS_READ,
         .brief = {"Find where functions, classes and types are defined, by name or keywords. "
                   "Without a query: an overview.",
@@ -308,7 +305,7 @@ constexpr dovrik_tool_def_t meta_tools[] = {
             "to decide whether to compact or trim context. Read-only and free; safe to call any "
             "time.",
         .parameters_schema = R"({"type":"object","properties":{},"additionalProperties":false})",
-        .handler = dovrik_tool_session_status,
+        .handler = dovrik_pack_handler<dovrik_tool_session_status>,
         .state = SESSION,
         .concurrency_safe = true,
         .is_read_only = true,
@@ -325,7 +322,7 @@ constexpr dovrik_tool_def_t meta_tools[] = {
 "name_glob":{"type":"string","description":"Only names that match, e.g. git_* or *_log"},
 "verbose":{"type":"boolean","default":false,"description":"Whole descriptions, not their first 240 characters"}
 },"additionalProperties":false})json",
-        .handler = dovrik_tool_list_tools,
+        .handler = dovrik_pack_handler<dovrik_tool_list_tools>,
         .state = SESSION,
         .brief = {"List tools with what they do. name_glob selects by name, e.g. pdf_*.",
                   "name_glob"},
@@ -342,7 +339,7 @@ constexpr dovrik_tool_def_t meta_tools[] = {
 "name":{"type":"string","description":"Exact, case-sensitive"},
 "format":{"type":"string","enum":["text","json"],"default":"text","description":"json: one object with the schema inlined, for json_extract"}
 },"required":["name"],"additionalProperties":false})json",
-        .handler = dovrik_tool_tool_info,
+        .handler = dovrik_pack_handler<dovrik_tool_tool_info>,
         .state = SESSION,
         .brief = {"Describe a tool in full. It is then among yours from the next reply on.",
                   "name"},
