@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "base/json.h"
+#include "packs/pack_call.h"
 #include "term/foreign_text.h"
 #include "term/keys.h"
 #include "term/line_input.h"
@@ -53,33 +54,31 @@ void show(const dovrik_tool_ctx_t* ctx, std::string_view line, int stream = 0) {
   dovrik_out_flush(stderr);
 }
 
-int dovrik_tool_notify_user(const dovrik_json_t* args, dovrik_arena_t* arena,
-                            dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  const char* message = dovrik_tools_arg_str(args, "message");
-  if (!*message)
-    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "missing 'message'");
-  const std::string_view level = dovrik_tools_arg_str(args, "level");
+int dovrik_tool_notify_user(const dovrik_pack_call_t& call) {
+  const char* message = call.str("message");
+  if (!*message) return call.missing("message");
+  const std::string_view level = call.str("level");
   const char* icon = level == "error" ? "✖" : level == "info" ? "ℹ" : "⚠";
   const int colour = level == "error" ? 1 : level == "info" ? 6 : 3;
   if (level != "info") {
     fputc('\a', stderr);
     fflush(stderr);
   }
-  const char* title = dovrik_tools_arg_str(args, "title");
-  if (screen_of(ctx) && *title) {
-    show(ctx,
+  const char* title = call.str("title");
+  if (screen_of(call.ctx) && *title) {
+    show(call.ctx,
          std::string(dovrik_style_bold()) + dovrik_style_fg(colour).text + icon + "  " +
              told(title, 480) + dovrik_style_reset(),
          1);
     const std::string text = dovrik_text_filtered(message, false);
     for (size_t at = 0, end; at < text.size(); at = end + 1) {
       end = std::min(text.find('\n', at), text.size());
-      show(ctx, std::string_view(text).substr(at, end - at));
+      show(call.ctx, std::string_view(text).substr(at, end - at));
     }
   } else {
-    dovrik_tools_notice(ctx, 0, icon, told(message, 1020).c_str());
+    dovrik_tools_notice(call.ctx, 0, icon, told(message, 1020).c_str());
   }
-  return dovrik_tools_answer(arena, out_text, 0, "ok");
+  return call.answer(0, "ok");
 }
 
 struct option_t {
@@ -87,20 +86,11 @@ struct option_t {
   const char* value;
 };
 
-struct question_t {
+struct question_t : dovrik_pack_call_t {
   static constexpr size_t max_options = 16;
 
-  const dovrik_json_t* args;
-  dovrik_arena_t* arena;
-  dovrik_tool_ctx_t* ctx;
-  char** out_text;
   const char* fallback = dovrik_json_str(dovrik_json_object_get(args, "default"), nullptr);
   int timeout_ms = std::max(dovrik_tools_arg_int(args, "timeout_ms", 0), 0);
-
-  int answer(const char* text) const { return dovrik_tools_answer(arena, out_text, 0, "%s", text); }
-  int fail(const char* why) const {
-    return dovrik_tools_answer(arena, out_text, -1, "ask_user_question: %s", why);
-  }
 
   const char* why_nobody_is_asked() const;
   std::vector<option_t> options() const;
@@ -174,40 +164,37 @@ int question_t::read_line(const std::vector<option_t>& options) const {
   free(buffer.data);
   if (rc != 0) {
     dovrik_out_puts(stderr, "\n");
-    return fail(rc == DOVRIK_LINE_TIMEOUT     ? "timed out (no default)"
-                : rc == DOVRIK_LINE_CANCELLED ? "cancelled"
-                                              : "read failure");
+    return answer(-1, "ask_user_question: %s",
+                  rc == DOVRIK_LINE_TIMEOUT     ? "timed out (no default)"
+                  : rc == DOVRIK_LINE_CANCELLED ? "cancelled"
+                                                : "read failure");
   }
   for (size_t i = 0; i < options.size() && !(fallback && line == fallback); i++)
-    if (line == std::to_string(i + 1)) return answer(options[i].value);
-  return answer(line.c_str());
+    if (line == std::to_string(i + 1)) return answer(0, "%s", options[i].value);
+  return answer(0, "%s", line.c_str());
 }
 
 int question_t::ask() const {
   const dovrik_tools_question_t terminal;
-  if (!terminal) return fail("cancelled");
-  show(ctx, "❓ " + asked(dovrik_tools_arg_str(args, "question"), 1080));
-  if (const char* hint = dovrik_tools_arg_str(args, "hint"); *hint)
-    show(ctx, dimmed(asked(hint, 1080)));
+  if (!terminal) return answer(-1, "ask_user_question: cancelled");
+  show(ctx, "❓ " + asked(str("question"), 1080));
+  if (const char* hint = str("hint"); *hint) show(ctx, dimmed(asked(hint, 1080)));
   const std::vector<option_t> choices = options();
   if (!choices.empty() && dovrik_tools_can_pick()) {
     const int index = pick(choices);
-    if (index >= 0) return answer(choices[index].value);
-    if (index == DOVRIK_PICKER_CANCELLED) return fail("cancelled");
+    if (index >= 0) return answer(0, "%s", choices[index].value);
+    if (index == DOVRIK_PICKER_CANCELLED) return answer(-1, "ask_user_question: cancelled");
   }
   return read_line(choices);
 }
 
-int dovrik_tool_ask_user_question(const dovrik_json_t* args, dovrik_arena_t* arena,
-                                  dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  if (!*dovrik_tools_arg_str(args, "question"))
-    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "missing 'question'");
-  const question_t question = {args, arena, ctx, out_text};
+int dovrik_tool_ask_user_question(const dovrik_pack_call_t& call) {
+  if (!*call.str("question")) return call.missing("question");
+  const question_t question = {call};
   const char* why = question.why_nobody_is_asked();
   if (!why) return question.ask();
-  if (question.fallback) return question.answer(question.fallback);
-  return dovrik_tools_answer(arena, out_text, DENY, "ask_user_question: %s; no default provided",
-                             why);
+  if (question.fallback) return call.answer(0, "%s", question.fallback);
+  return call.answer(DENY, "ask_user_question: %s; no default provided", why);
 }
 
 constexpr dovrik_tool_def_t interaction_tools[] = {
@@ -228,7 +215,7 @@ constexpr dovrik_tool_def_t interaction_tools[] = {
 "default":{"type":"string","description":"The answer on a timeout, without a TTY, with auto_approve, in plan mode and for an empty line; with options, one of their values. Bypass mode still asks on a terminal. Without a default, plan mode asks, while auto_approve and runs without a TTY fail"},
 "timeout_ms":{"type":"integer","minimum":0,"default":0,"description":"Take the default after this long; 0 waits for ever"}
 },"required":["question"],"additionalProperties":false})json",
-        .handler = dovrik_tool_ask_user_question,
+        .handler = dovrik_pack_handler<dovrik_tool_ask_user_question>,
         .state = SESSION,
         .brief = {"Ask the user and wait for the answer. Without options it is free text.",
                   "question options"},
@@ -247,7 +234,7 @@ constexpr dovrik_tool_def_t interaction_tools[] = {
 "message":{"type":"string"},
 "level":{"type":"string","enum":["info","warning","error"],"default":"warning"}
 },"required":["message"],"additionalProperties":false})json",
-        .handler = dovrik_tool_notify_user,
+        .handler = dovrik_pack_handler<dovrik_tool_notify_user>,
         .state = SESSION,
         .concurrency_safe = true,
         .is_read_only = true,
