@@ -11,10 +11,10 @@
 #include "api/api_media.h"
 #include "base/arena.h"
 #include "base/base64.h"
-#include "base/json.h"
 #include "base/strutils.h"
 #include "base/time.h"
 #include "base/utf8.h"
+#include "packs/pack_call.h"
 #include "term/keys.h"
 #include "tools/files/file_access.h"
 #include "tools/tool_output.h"
@@ -25,22 +25,17 @@ namespace {
 constexpr int poll_ms = 5000;
 
 // One call of any of the three.
-struct call_t {
+struct media_call_t : dovrik_pack_call_t {
   const char* tool;
-  const dovrik_json_t* args;
-  dovrik_arena_t* arena;
-  dovrik_tool_ctx_t* ctx;
-  char** out_text;
-  const char* save_to = dovrik_tools_arg_str(args, "save_to_path");
+  const char* save_to = str("save_to_path");
   char path[DOVRIK_PATH_CAP] = "";
 
-  const char* text(const char* key) const { return dovrik_tools_arg_str(args, key); }
   // The argument, else what is configured, else the fallback.
   const char* text(const char* key, const char* configured, const char* fallback) const {
-    return *text(key) ? text(key) : dovrik_is_set(configured) ? configured : fallback;
+    return *str(key) ? str(key) : dovrik_is_set(configured) ? configured : fallback;
   }
   int end(int rc, const std::string& words) const {
-    return dovrik_tools_answer(arena, out_text, rc, "%s: %s", tool, words.c_str());
+    return answer(rc, "%s: %s", tool, words.c_str());
   }
   int failed(const char* what, int rc) const {
     const std::string why = dovrik_api_last_failure();
@@ -50,17 +45,16 @@ struct call_t {
 
   // What all three do before they ask the endpoint. False when that ends the call, with *rc.
   bool begin(const char* product, const char* key, bool saves, int* rc) {
-    const char* wish = text(key);
+    const char* wish = str(key);
     if (!*wish || (saves && !*save_to)) {
       *rc = end(-EINVAL, std::string(*wish ? "save_to_path" : key) + " is required");
       return false;
     }
-    if (saves && (*rc = resolve()) != 0) return false;
-    if (dovrik_tools_arg_dry_run(args)) {
-      *rc = dovrik_tools_answer(arena, out_text, 0,
-                                "[dry_run] %s: would generate %s (%s=\"%.*s\")%s%s", tool, product,
-                                key, static_cast<int>(dovrik_utf8_safe_len(wish, 100)), wish,
-                                *save_to ? " → " : "(URL only)", save_to);
+    if (saves && (*rc = find_place()) != 0) return false;
+    if (dry_run()) {
+      *rc = answer(0, "[dry_run] %s: would generate %s (%s=\"%.*s\")%s%s", tool, product, key,
+                   static_cast<int>(dovrik_utf8_safe_len(wish, 100)), wish,
+                   *save_to ? " → " : "(URL only)", save_to);
       return false;
     }
     if (ctx && ctx->api) return true;
@@ -69,9 +63,8 @@ struct call_t {
   }
 
   // Nothing is paid for that has no place to go.
-  int resolve() {
-    if (const int rc = dovrik_tools_resolve_path(
-            tool, "save_to_path", save_to, dovrik_tools_path_check_write, path, arena, out_text))
+  int find_place() {
+    if (const int rc = resolve(tool, "save_to_path", dovrik_tools_path_check_write, path))
       return rc;
     struct stat status;
     const bool is_other = lstat(path, &status) == 0 && !S_ISREG(status.st_mode);
@@ -92,21 +85,20 @@ struct call_t {
   }
 };
 
-int dovrik_tool_image_generate(const dovrik_json_t* args, dovrik_arena_t* arena,
-                               dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  call_t call = {"image_generate", args, arena, ctx, out_text};
+int dovrik_tool_image_generate(const dovrik_pack_call_t& given) {
+  media_call_t call = {given, "image_generate"};
   if (int rc; !call.begin("image", "prompt", true, &rc)) return rc;
   const dovrik_arena_scope_t scratch;
   if (!scratch) return call.end(-ENOMEM, "arena alloc failed");
   const dovrik_api_image_req_t request = {
-      .model = call.text("model", ctx->api->media_image_model, ctx->api->model),
-      .prompt = call.text("prompt"),
-      .n = std::max(dovrik_tools_arg_int(args, "n", 1), 1),
-      .size = call.text("size"),
-      .quality = call.text("quality"),
+      .model = call.text("model", call.ctx->api->media_image_model, call.ctx->api->model),
+      .prompt = call.str("prompt"),
+      .n = std::max(dovrik_tools_arg_int(call.args, "n", 1), 1),
+      .size = call.str("size"),
+      .quality = call.str("quality"),
       .response_format = "b64_json"};
   dovrik_api_images_t made;
-  if (const int rc = dovrik_api_image_generate(ctx->api, &request, scratch, &made))
+  if (const int rc = dovrik_api_image_generate(call.ctx->api, &request, scratch, &made))
     return call.failed("API call failed", rc);
   const dovrik_api_image_t image = made.count ? made.images[0] : dovrik_api_image_t{};
   if (dovrik_is_set(image.b64_json)) {
@@ -120,19 +112,18 @@ int dovrik_tool_image_generate(const dovrik_json_t* args, dovrik_arena_t* arena,
   return call.end(0, std::string("image URL: ") + image.url + " (save manually or use web_save)");
 }
 
-int dovrik_tool_audio_speak(const dovrik_json_t* args, dovrik_arena_t* arena,
-                            dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  call_t call = {"audio_speak", args, arena, ctx, out_text};
+int dovrik_tool_audio_speak(const dovrik_pack_call_t& given) {
+  media_call_t call = {given, "audio_speak"};
   if (int rc; !call.begin("audio", "input", true, &rc)) return rc;
   const dovrik_arena_scope_t scratch;
   if (!scratch) return call.end(-ENOMEM, "arena alloc failed");
   const dovrik_api_speech_req_t request = {
-      .model = call.text("model", ctx->api->media_tts_model, ctx->api->model),
-      .input = call.text("input"),
-      .voice = call.text("voice", ctx->api->media_tts_voice, "alloy"),
+      .model = call.text("model", call.ctx->api->media_tts_model, call.ctx->api->model),
+      .input = call.str("input"),
+      .voice = call.text("voice", call.ctx->api->media_tts_voice, "alloy"),
       .response_format = call.text("response_format", nullptr, "mp3")};
   dovrik_api_audio_t audio;
-  if (const int rc = dovrik_api_speech(ctx->api, &request, scratch, &audio))
+  if (const int rc = dovrik_api_speech(call.ctx->api, &request, scratch, &audio))
     return call.failed("API call failed", rc);
   if (audio.len == 0) return call.end(-EIO, "no audio data in response");
   return call.save("audio", {audio.data, audio.len});
@@ -147,27 +138,27 @@ bool wait(int64_t ms, const dovrik_tool_ctx_t* ctx) {
   return !dovrik_tools_interrupted(ctx);
 }
 
-int dovrik_tool_video_generate(const dovrik_json_t* args, dovrik_arena_t* arena,
-                               dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  call_t call = {"video_generate", args, arena, ctx, out_text};
+int dovrik_tool_video_generate(const dovrik_pack_call_t& given) {
+  media_call_t call = {given, "video_generate"};
   if (int rc; !call.begin("video", "prompt", false, &rc)) return rc;
   const dovrik_arena_scope_t scratch;
   if (!scratch) return call.end(-ENOMEM, "arena alloc failed");
-  const dovrik_api_video_req_t request = {.model = call.text("model", nullptr, ctx->api->model),
-                                          .prompt = call.text("prompt"),
-                                          .seconds = dovrik_tools_arg_int(args, "seconds", 0)};
+  const dovrik_api_video_req_t request = {
+      .model = call.text("model", nullptr, call.ctx->api->model),
+      .prompt = call.str("prompt"),
+      .seconds = dovrik_tools_arg_int(call.args, "seconds", 0)};
   dovrik_api_video_t job;
-  if (const int rc = dovrik_api_video_create(ctx->api, &request, scratch, &job))
+  if (const int rc = dovrik_api_video_create(call.ctx->api, &request, scratch, &job))
     return call.failed("create failed", rc);
   if (!dovrik_is_set(job.id)) return call.end(-EIO, "no video ID returned");
   // The job goes on and is paid for, however this call ends.
   const std::string id = job.id, named = " (job id: " + id + ")";
-  for (int64_t left = dovrik_tools_arg_int64(args, "timeout_ms", 120000); left > 0;
+  for (int64_t left = dovrik_tools_arg_int64(call.args, "timeout_ms", 120000); left > 0;
        left -= poll_ms) {
-    if (!wait(std::min<int64_t>(left, poll_ms), ctx))
+    if (!wait(std::min<int64_t>(left, poll_ms), call.ctx))
       return call.end(-EINTR, "interrupted by user" + named);
     dovrik_arena_reset(scratch);
-    if (const int rc = dovrik_api_video_get(ctx->api, id.c_str(), scratch, &job))
+    if (const int rc = dovrik_api_video_get(call.ctx->api, id.c_str(), scratch, &job))
       return call.failed(("poll failed" + named).c_str(), rc);
     if (job.status == DOVRIK_API_VIDEO_FAILED)
       return call.end(-EIO,
@@ -210,7 +201,7 @@ constexpr dovrik_tool_def_t media_tools[] = {
 "save_to_path":{"type":"string"},
 "dry_run":{"type":"boolean"}
 },"required":["prompt","save_to_path"],"additionalProperties":false})json",
-        .handler = dovrik_tool_image_generate,
+        .handler = dovrik_pack_handler<dovrik_tool_image_generate>,
         .state = NETWORK,
         .place = DOVRIK_PLACE_RARE,
         .is_of_use = makes_images,
@@ -232,7 +223,7 @@ constexpr dovrik_tool_def_t media_tools[] = {
 "save_to_path":{"type":"string"},
 "dry_run":{"type":"boolean"}
 },"required":["input","save_to_path"],"additionalProperties":false})json",
-        .handler = dovrik_tool_audio_speak,
+        .handler = dovrik_pack_handler<dovrik_tool_audio_speak>,
         .state = NETWORK,
         .place = DOVRIK_PLACE_RARE,
         .is_of_use = makes_speech,
@@ -254,7 +245,7 @@ constexpr dovrik_tool_def_t media_tools[] = {
 "timeout_ms":{"type":"integer","default":120000},
 "dry_run":{"type":"boolean"}
 },"required":["prompt"],"additionalProperties":false})json",
-        .handler = dovrik_tool_video_generate,
+        .handler = dovrik_pack_handler<dovrik_tool_video_generate>,
         .state = NETWORK,
         .place = DOVRIK_PLACE_RARE,
         .is_of_use = makes_videos,
