@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "packs/pack_call.h"
 #include "state/session.h"
 #include "state/shared_memory.h"
 #include "tools/tool_output.h"
@@ -15,103 +16,80 @@
 
 namespace {
 
-// One call of one of these tools.
-struct call_t {
-  const char* tool;
-  const dovrik_json_t* args;
-  dovrik_arena_t* arena;
-  dovrik_tool_ctx_t* ctx;
-  char** out_text;
+using call_t = dovrik_pack_call_t;
 
-  const char* text(const char* key) const { return dovrik_tools_arg_str(args, key); }
-  const char* json(const char* value) const { return dovrik_json_arena_escape(arena, value); }
-
-  int fail(int rc, const char* why) const {
-    return dovrik_tools_answer(arena, out_text, rc, "%s: %s", tool, why);
-  }
-
-  // Null, with the result text set, when it cannot be reached.
-  template <class Shared>
-  Shared* reach(Shared* (*dovrik_harness_services_t::*slot)(void*), const char* missing) const {
-    const bool served = ctx && ctx->services && ctx->services_user;
-    Shared* shared = served ? (ctx->services->*slot)(ctx->services_user) : nullptr;
-    if (!shared) fail(0, served ? missing : "no session context");
-    return shared;
-  }
-  dovrik_shm_t* store() const {
-    return reach(&dovrik_harness_services_t::shared_memory, "shared memory not initialized");
-  }
-  dovrik_agentq_t* queue() const {
-    return reach(&dovrik_harness_services_t::event_queue, "event queue not initialized");
-  }
-};
-
-int dovrik_tool_agent_shared_memory_set(const dovrik_json_t* args, dovrik_arena_t* arena,
-                                        dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  const call_t call = {"agent_shared_memory_set", args, arena, ctx, out_text};
-  const char* key = call.text("key");
-  if (dovrik_tools_arg_dry_run(args))
-    return dovrik_tools_answer(arena, out_text, 0,
-                               "[dry_run] agent_shared_memory_set: would set key \"%s\"", key);
-  dovrik_shm_t* store = call.store();
-  if (!store) return DOVRIK_ERR_TOOL_SCHEMA;
-  if (dovrik_shm_set(store, key, call.text("value")) != 0)
-    return call.fail(-1, "failed to set (OOM or key limit)");
-  return dovrik_tools_answer(arena, out_text, 0,
-                             R"({"status":"success","key":"%s","action":"set"})", call.json(key));
+const char* json(const call_t& call, const char* value) {
+  return dovrik_json_arena_escape(call.arena, value);
 }
 
-int dovrik_tool_agent_shared_memory_get(const dovrik_json_t* args, dovrik_arena_t* arena,
-                                        dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  const call_t call = {"agent_shared_memory_get", args, arena, ctx, out_text};
-  dovrik_shm_t* store = call.store();
+// Null, with the result text set, when it cannot be reached.
+template <class Shared>
+Shared* reach(const call_t& call, const char* tool,
+              Shared* (*dovrik_harness_services_t::*slot)(void*), const char* missing) {
+  const dovrik_tool_ctx_t* ctx = call.ctx;
+  const bool served = ctx && ctx->services && ctx->services_user;
+  Shared* shared = served ? (ctx->services->*slot)(ctx->services_user) : nullptr;
+  if (!shared) call.answer(0, "%s: %s", tool, served ? missing : "no session context");
+  return shared;
+}
+dovrik_shm_t* store_of(const call_t& call, const char* tool) {
+  return reach(call, tool, &dovrik_harness_services_t::shared_memory,
+               "shared memory not initialized");
+}
+dovrik_agentq_t* queue_of(const call_t& call, const char* tool) {
+  return reach(call, tool, &dovrik_harness_services_t::event_queue, "event queue not initialized");
+}
+
+int dovrik_tool_agent_shared_memory_set(const call_t& call) {
+  const char* key = call.str("key");
+  if (call.dry_run())
+    return call.answer(0, "[dry_run] agent_shared_memory_set: would set key \"%s\"", key);
+  dovrik_shm_t* store = store_of(call, "agent_shared_memory_set");
   if (!store) return DOVRIK_ERR_TOOL_SCHEMA;
-  const char* key = call.text("key");
+  if (dovrik_shm_set(store, key, call.str("value")) != 0)
+    return call.answer(-1, "agent_shared_memory_set: failed to set (OOM or key limit)");
+  return call.answer(0, R"({"status":"success","key":"%s","action":"set"})", json(call, key));
+}
+
+int dovrik_tool_agent_shared_memory_get(const call_t& call) {
+  dovrik_shm_t* store = store_of(call, "agent_shared_memory_get");
+  if (!store) return DOVRIK_ERR_TOOL_SCHEMA;
+  const char* key = call.str("key");
   char* value = dovrik_shm_get_dup(store, key);
-  if (!value)
-    return dovrik_tools_answer(arena, out_text, 0, R"({"status":"not_found","key":"%s"})",
-                               call.json(key));
-  const int rc =
-      dovrik_tools_answer(arena, out_text, 0, R"({"status":"success","key":"%s","value":"%s"})",
-                          call.json(key), call.json(value));
+  if (!value) return call.answer(0, R"({"status":"not_found","key":"%s"})", json(call, key));
+  const int rc = call.answer(0, R"({"status":"success","key":"%s","value":"%s"})", json(call, key),
+                             json(call, value));
   free(value);
   return rc;
 }
 
-int dovrik_tool_agent_broadcast(const dovrik_json_t* args, dovrik_arena_t* arena,
-                                dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  const call_t call = {"agent_broadcast", args, arena, ctx, out_text};
-  const char* target = *call.text("target_agent") ? call.text("target_agent") : nullptr;
-  if (dovrik_tools_arg_dry_run(args))
-    return dovrik_tools_answer(
-        arena, out_text, 0, "[dry_run] agent_broadcast: would send message to %s", target ?: "all");
-  dovrik_agentq_t* queue = call.queue();
+int dovrik_tool_agent_broadcast(const call_t& call) {
+  const char* target = *call.str("target_agent") ? call.str("target_agent") : nullptr;
+  if (call.dry_run())
+    return call.answer(0, "[dry_run] agent_broadcast: would send message to %s", target ?: "all");
+  dovrik_agentq_t* queue = queue_of(call, "agent_broadcast");
   if (!queue) return DOVRIK_ERR_TOOL_SCHEMA;
-  const dovrik_agentq_event_t event = {"coordinator", target, call.text("payload"), 0};
-  if (dovrik_agentq_push(queue, ctx->session ? ctx->session->agent : 0, &event) != 0)
-    return call.fail(-1, "failed to push (queue full)");
-  return dovrik_tools_answer(arena, out_text, 0, R"({"status":"broadcast_sent","target":"%s"})",
-                             call.json(target ?: "all"));
+  const dovrik_agentq_event_t event = {"coordinator", target, call.str("payload"), 0};
+  if (dovrik_agentq_push(queue, call.ctx->session ? call.ctx->session->agent : 0, &event) != 0)
+    return call.answer(-1, "agent_broadcast: failed to push (queue full)");
+  return call.answer(0, R"({"status":"broadcast_sent","target":"%s"})",
+                     json(call, target ?: "all"));
 }
 
-int dovrik_tool_agent_barrier(const dovrik_json_t* args, dovrik_arena_t* arena,
-                              dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  const call_t call = {"agent_barrier", args, arena, ctx, out_text};
-  const char* id = call.text("barrier_id");
-  const int count = dovrik_tools_arg_int(args, "count", 1);
-  if (dovrik_tools_arg_dry_run(args))
-    return dovrik_tools_answer(
-        arena, out_text, 0, "[dry_run] agent_barrier: would wait at \"%s\" for %d participant(s)",
-        id, count);
-  dovrik_agentq_t* queue = call.queue();
+int dovrik_tool_agent_barrier(const call_t& call) {
+  const char* id = call.str("barrier_id");
+  const int count = dovrik_tools_arg_int(call.args, "count", 1);
+  if (call.dry_run())
+    return call.answer(0, "[dry_run] agent_barrier: would wait at \"%s\" for %d participant(s)", id,
+                       count);
+  dovrik_agentq_t* queue = queue_of(call, "agent_barrier");
   if (!queue) return DOVRIK_ERR_TOOL_SCHEMA;
-  const int rc =
-      dovrik_agentq_barrier_wait(queue, id, count, dovrik_tools_arg_int(args, "timeout_ms", 30000));
-  return dovrik_tools_answer(arena, out_text, rc, R"({%s,"barrier_id":"%s","wait_count":%d})",
-                             rc == 0
-                                 ? R"("status":"barrier_released")"
-                                 : R"("error":"barrier_timeout","error_code":"BARRIER_TIMEOUT")",
-                             call.json(id), count);
+  const int rc = dovrik_agentq_barrier_wait(queue, id, count,
+                                            dovrik_tools_arg_int(call.args, "timeout_ms", 30000));
+  return call.answer(rc, R"({%s,"barrier_id":"%s","wait_count":%d})",
+                     rc == 0 ? R"("status":"barrier_released")"
+                             : R"("error":"barrier_timeout","error_code":"BARRIER_TIMEOUT")",
+                     json(call, id), count);
 }
 
 // Adds the integer that the text is, between blanks; anything else counts 0. False on overflow.
@@ -125,25 +103,23 @@ bool add_integer(std::string_view text, int64_t* sum) {
   return error != std::errc::result_out_of_range && !__builtin_add_overflow(*sum, value, sum);
 }
 
-int dovrik_tool_agent_reduce(const dovrik_json_t* args, dovrik_arena_t* arena,
-                             dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  const call_t call = {"agent_reduce", args, arena, ctx, out_text};
-  const std::string_view operation = call.text("operation");
-  const dovrik_json_t* inputs = dovrik_json_object_get(args, "inputs");
+int dovrik_tool_agent_reduce(const call_t& call) {
+  const std::string_view operation = call.str("operation");
+  const dovrik_json_t* inputs = dovrik_json_object_get(call.args, "inputs");
   std::string text;
   int64_t sum = 0;
   size_t count = 0;
   for (; const dovrik_json_t* item = dovrik_json_array_get(inputs, count); count++) {
     const char* input = dovrik_json_str(item, "");
     if (operation == "sum" && !add_integer(input, &sum))
-      return call.fail(-1, "the sum overflows 64 bits");
+      return call.answer(-1, "agent_reduce: the sum overflows 64 bits");
     if (operation == "merge") text += count > 0 ? ",\n  " : "\n  ";
     text += input;
   }
   if (operation == "sum") text = std::to_string(sum);
   if (operation == "count") text = std::to_string(count);
   if (operation == "merge") text = "{" + text + "\n}";
-  return dovrik_tools_answer(arena, out_text, 0, "%s", text.c_str());
+  return call.answer(0, "%s", text.c_str());
 }
 
 constexpr dovrik_tool_def_t coord_tools[] = {
@@ -155,7 +131,7 @@ constexpr dovrik_tool_def_t coord_tools[] = {
 "value":{"type":"string","minLength":1},
 "dry_run":{"type":"boolean"}
 },"required":["key","value"],"additionalProperties":false})json",
-        .handler = dovrik_tool_agent_shared_memory_set,
+        .handler = dovrik_pack_handler<dovrik_tool_agent_shared_memory_set>,
         .state = SESSION,
         .place = DOVRIK_PLACE_RARE,
         .risk_level = DOVRIK_RISK_WRITE,
@@ -169,7 +145,7 @@ constexpr dovrik_tool_def_t coord_tools[] = {
         .parameters_schema = R"json({"type":"object","properties":{
 "key":{"type":"string","minLength":1,"maxLength":256}
 },"required":["key"],"additionalProperties":false})json",
-        .handler = dovrik_tool_agent_shared_memory_get,
+        .handler = dovrik_pack_handler<dovrik_tool_agent_shared_memory_get>,
         .state = SESSION,
         .place = DOVRIK_PLACE_RARE,
         .concurrency_safe = true,
@@ -185,7 +161,7 @@ constexpr dovrik_tool_def_t coord_tools[] = {
 "target_agent":{"type":"string","minLength":1,"maxLength":128,"description":"An agent_name, or \"coordinator\" for the main agent; all when omitted"},
 "dry_run":{"type":"boolean"}
 },"required":["payload"],"additionalProperties":false})json",
-        .handler = dovrik_tool_agent_broadcast,
+        .handler = dovrik_pack_handler<dovrik_tool_agent_broadcast>,
         .state = SESSION,
         .place = DOVRIK_PLACE_RARE,
         .concurrency_safe = true,
@@ -203,7 +179,7 @@ constexpr dovrik_tool_def_t coord_tools[] = {
 "timeout_ms":{"type":"integer","minimum":0,"default":30000,"description":"0 waits as long as enough agents run"},
 "dry_run":{"type":"boolean"}
 },"required":["barrier_id","count"],"additionalProperties":false})json",
-        .handler = dovrik_tool_agent_barrier,
+        .handler = dovrik_pack_handler<dovrik_tool_agent_barrier>,
         .state = SESSION,
         .place = DOVRIK_PLACE_RARE,
         .concurrency_safe = true,
@@ -220,7 +196,7 @@ constexpr dovrik_tool_def_t coord_tools[] = {
 "operation":{"type":"string","enum":["concat","sum","count","merge"],"description":"merge joins JSON members into one object"},
 "inputs":{"type":"array","items":{"type":"string"}}
 },"required":["operation","inputs"],"additionalProperties":false})json",
-        .handler = dovrik_tool_agent_reduce,
+        .handler = dovrik_pack_handler<dovrik_tool_agent_reduce>,
         .state = SESSION,
         .place = DOVRIK_PLACE_RARE,
         .concurrency_safe = true,
