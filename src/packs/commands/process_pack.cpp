@@ -7,12 +7,12 @@
 #include <string>
 #include <vector>
 
-#include "base/arena.h"
 #include "base/io_interrupt.h"
 #include "base/json.h"
 #include "base/utf8.h"
 #include "packs/commands/bash_output.h"
 #include "packs/commands/bgproc.h"
+#include "packs/pack_call.h"
 #include "platform/fileio.h"
 #include "platform/process.h"
 #include "platform/shim.h"
@@ -39,12 +39,10 @@ struct word_t {
   explicit word_t(const dovrik_bgproc_status_t& status) { dovrik_bgproc_state_word(&status, text); }
 };
 
-int dovrik_tool_process_list(const dovrik_json_t*, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
-                             char** out_text, void*) {
+int dovrik_tool_process_list(const dovrik_pack_call_t& call) {
   std::vector<dovrik_bgproc_status_t> all(dovrik_bgproc_count());
   all.resize(dovrik_bgproc_snapshot_all(all.data(), all.size()));
-  if (all.empty())
-    return dovrik_tools_answer(arena, out_text, 0, "%s", "no background processes tracked");
+  if (all.empty()) return call.answer(0, "no background processes tracked");
   std::string list =
       std::to_string(all.size()) + " background process" + (all.size() == 1 ? "" : "es") + ":\n\n";
   for (const auto& status : all) {
@@ -54,35 +52,30 @@ int dovrik_tool_process_list(const dovrik_json_t*, dovrik_arena_t* arena, dovrik
     list += std::string(head) + "\n    command: " + (*status.command ? status.command : "(empty)") +
             "\n    log:     " + (*status.log_path ? status.log_path : "(none)") + "\n";
   }
-  return dovrik_tools_answer(arena, out_text, 0, "%s", list.c_str());
+  return call.answer(0, "%s", list.c_str());
 }
 
-int dovrik_tool_process_output(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
-                               char** out_text, void*) {
+int dovrik_tool_process_output(const dovrik_pack_call_t& call) {
   constexpr size_t max_chunk = DOVRIK_TOOL_RESULT_MAX - 500;  // with the words around it
-  const int pid = pid_of(args);
-  if (!pid) return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "%s", bad_pid);
-  const int64_t offset = dovrik_tools_arg_int64(args, "offset", 0);
-  if (offset < 0)
-    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "'offset' must be >= 0");
+  const int pid = pid_of(call.args);
+  if (!pid) return call.answer(DOVRIK_ERR_TOOL_SCHEMA, bad_pid);
+  const int64_t offset = dovrik_tools_arg_int64(call.args, "offset", 0);
+  if (offset < 0) return call.answer(DOVRIK_ERR_TOOL_SCHEMA, "'offset' must be >= 0");
   dovrik_bgproc_status_t status;
-  if (dovrik_bgproc_snapshot(pid, &status) != 0)
-    return dovrik_tools_answer(arena, out_text, DENY, not_tracked, pid);
+  if (dovrik_bgproc_snapshot(pid, &status) != 0) return call.answer(DENY, not_tracked, pid);
   if (!*status.log_path)
-    return dovrik_tools_answer(arena, out_text, -1,
-                               "background process has no log file (registry entry without path)");
+    return call.answer(-1, "background process has no log file (registry entry without path)");
   const int64_t total = status.output_bytes;
   if (offset > total)
-    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA,
-                               "offset %lld exceeds total output %zu", (long long)offset,
-                               size_t(total));
+    return call.answer(DOVRIK_ERR_TOOL_SCHEMA, "offset %lld exceeds total output %zu",
+                       (long long)offset, size_t(total));
 
   std::string text;
   const size_t wanted = size_t(std::min<int64_t>(total - offset, max_chunk));
   const int rc = wanted ? dovrik_fileio_read_range(status.log_path, offset, wanted, &text) : 0;
   if (rc != 0 && rc != -ENOENT)
-    return dovrik_tools_answer(arena, out_text, -1, "process_output: reading '%s' failed: %s",
-                               status.log_path, strerror(-rc));
+    return call.answer(-1, "process_output: reading '%s' failed: %s", status.log_path,
+                       strerror(-rc));
   // A character that continues behind this piece comes with the next one.
   if (const size_t whole = dovrik_utf8_safe_len_n(text.data(), text.size(), text.size()); whole)
     text.resize(whole);
@@ -92,76 +85,66 @@ int dovrik_tool_process_output(const dovrik_json_t* args, dovrik_arena_t* arena,
   size_t shown = bytes_read;
   dovrik_bash_clean_output(text.data(), &shown);
   text.resize(shown);
-  const char* marker =
-      more ? dovrik_tools_truncation_marker(arena, "output", bytes_read, size_t(total - offset),
-                                            "call process_output again with offset=next_offset")
-           : "";
-  return dovrik_tools_answer(
-      arena, out_text, 0,
-      "[PID %d %s | offset=%lld bytes_read=%zu next_offset=%lld total=%zu%s]\n%s%s%s", pid,
+  const char* marker = more ? dovrik_tools_truncation_marker(
+                                  call.arena, "output", bytes_read, size_t(total - offset),
+                                  "call process_output again with offset=next_offset")
+                            : "";
+  return call.answer(
+      0, "[PID %d %s | offset=%lld bytes_read=%zu next_offset=%lld total=%zu%s]\n%s%s%s", pid,
       word_t(status).text, (long long)offset, bytes_read, (long long)next, size_t(total),
       more ? " more=yes" : "", text.c_str(), more ? "\n" : "", marker);
 }
 
-int dovrik_tool_process_kill(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
-                             char** out_text, void*) {
+int dovrik_tool_process_kill(const dovrik_pack_call_t& call) {
   constexpr struct {
     const char* name;
     int number;
   } signals[] = {{"SIGHUP", SIGHUP},   {"SIGINT", SIGINT},   {"SIGQUIT", SIGQUIT},
                  {"SIGUSR1", SIGUSR1}, {"SIGUSR2", SIGUSR2}, {"SIGTERM", SIGTERM},
                  {"SIGKILL", SIGKILL}, {"SIGCONT", SIGCONT}};
-  const int pid = pid_of(args);
-  if (!pid) return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "%s", bad_pid);
-  const char* name = dovrik_json_str(dovrik_json_object_get(args, "signal"), "SIGTERM");
+  const int pid = pid_of(call.args);
+  if (!pid) return call.answer(DOVRIK_ERR_TOOL_SCHEMA, bad_pid);
+  const char* name = dovrik_json_str(dovrik_json_object_get(call.args, "signal"), "SIGTERM");
   const auto* row = std::find_if(std::begin(signals), std::end(signals),
                                  [&](const auto& s) { return strcmp(s.name, name) == 0; });
   if (row == std::end(signals))
-    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA,
-                               "'signal' must be one of "
-                               "SIGHUP/SIGINT/SIGQUIT/SIGUSR1/SIGUSR2/SIGTERM/SIGKILL/SIGCONT");
+    return call.answer(DOVRIK_ERR_TOOL_SCHEMA,
+                       "'signal' must be one of "
+                       "SIGHUP/SIGINT/SIGQUIT/SIGUSR1/SIGUSR2/SIGTERM/SIGKILL/SIGCONT");
   const int rc = dovrik_bgproc_signal(pid, row->number);
-  if (rc == 0)
-    return dovrik_tools_answer(arena, out_text, 0, "[signaled PID %d with %s]", pid, name);
-  if (rc == -ENOENT) return dovrik_tools_answer(arena, out_text, DENY, not_live, pid);
-  return dovrik_tools_answer(arena, out_text, -1, "process_kill: kill(%d, %s) failed: %s", pid,
-                             name, strerror(-rc));
+  if (rc == 0) return call.answer(0, "[signaled PID %d with %s]", pid, name);
+  if (rc == -ENOENT) return call.answer(DENY, not_live, pid);
+  return call.answer(-1, "process_kill: kill(%d, %s) failed: %s", pid, name, strerror(-rc));
 }
 
-int dovrik_tool_process_input(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
-                              char** out_text, void*) {
-  const int pid = pid_of(args);
-  if (!pid) return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "%s", bad_pid);
-  const auto* data = dovrik_json_object_get(args, "data");
-  if (!data || data->type != DOVRIK_JSON_STRING)
-    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "missing 'data'");
+int dovrik_tool_process_input(const dovrik_pack_call_t& call) {
+  const int pid = pid_of(call.args);
+  if (!pid) return call.answer(DOVRIK_ERR_TOOL_SCHEMA, bad_pid);
+  const auto* data = dovrik_json_object_get(call.args, "data");
+  if (!data || data->type != DOVRIK_JSON_STRING) return call.missing("data");
   const size_t length = data->string.length;
   const ssize_t written = dovrik_bgproc_write_stdin(pid, data->string.bytes, length);
   switch (written) {
     case -ENOSTR:
-      return dovrik_tools_answer(arena, out_text, -1,
-                                 "PID %d was not started with keep_stdin=true; stdin is /dev/null",
-                                 pid);
+      return call.answer(-1, "PID %d was not started with keep_stdin=true; stdin is /dev/null",
+                         pid);
     case -EPIPE:
-      return dovrik_tools_answer(arena, out_text, -1, "PID %d closed its stdin", pid);
+      return call.answer(-1, "PID %d closed its stdin", pid);
     case -ENOENT:
-      return dovrik_tools_answer(arena, out_text, DENY, not_live, pid);
+      return call.answer(DENY, not_live, pid);
   }
   if (written < 0)
-    return dovrik_tools_answer(arena, out_text, -1, "process_input: write failed: %s",
-                               strerror(int(-written)));
+    return call.answer(-1, "process_input: write failed: %s", strerror(int(-written)));
   if (size_t(written) < length)
-    return dovrik_tools_answer(
-        arena, out_text, -1,
-        "process_input: PID %d took only %zd of %zu bytes; send the rest once it reads on", pid,
+    return call.answer(
+        -1, "process_input: PID %d took only %zd of %zu bytes; send the rest once it reads on", pid,
         written, length);
   const char* suffix = "";
-  if (dovrik_json_bool(dovrik_json_object_get(args, "close"), 0)) {
+  if (call.flag("close")) {
     dovrik_bgproc_close_stdin(pid);
     suffix = "; stdin closed";
   }
-  return dovrik_tools_answer(arena, out_text, 0, "[wrote %zd bytes to PID %d%s]", written, pid,
-                             suffix);
+  return call.answer(0, "[wrote %zd bytes to PID %d%s]", written, pid, suffix);
 }
 
 // What is written to a shell is a command like any other.
@@ -177,8 +160,7 @@ void list_input(const dovrik_json_t* args, dovrik_touches_t* out) {
   out->add(DOVRIK_TOUCH_RUN, text);
 }
 
-int dovrik_tool_process_wait_result(dovrik_arena_t* arena, char** out_text,
-                                    const dovrik_bgproc_status_t& status) {
+int waited(const dovrik_pack_call_t& call, const dovrik_bgproc_status_t& status) {
   char state[64];
   if (!status.reaped)
     snprintf(state, sizeof state, "\"%s\"", status.alive ? "alive" : "gone");
@@ -186,24 +168,21 @@ int dovrik_tool_process_wait_result(dovrik_arena_t* arena, char** out_text,
     snprintf(state, sizeof state, "\"killed\",\"signal\":%d", status.signal);
   else
     snprintf(state, sizeof state, "\"exited\",\"exit_code\":%d", status.exit_code);
-  return dovrik_tools_answer(
-      arena, out_text, 0,
-      "{\"pid\":%d,\"state\":%s,\"timed_out\":%s,\"elapsed_ms\":%lld,\"output_bytes\":%zu}",
+  return call.answer(
+      0, "{\"pid\":%d,\"state\":%s,\"timed_out\":%s,\"elapsed_ms\":%lld,\"output_bytes\":%zu}",
       status.pid, state, status.reaped ? "false" : "true", (long long)status.elapsed_ms,
       size_t(status.output_bytes));
 }
 
-int dovrik_tool_process_wait(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
-                             char** out_text, void*) {
+int dovrik_tool_process_wait(const dovrik_pack_call_t& call) {
   constexpr int slice_ms = 50, default_ms = 30'000, max_ms = 300'000;
-  const int pid = pid_of(args);
-  if (!pid) return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "%s", bad_pid);
+  const int pid = pid_of(call.args);
+  if (!pid) return call.answer(DOVRIK_ERR_TOOL_SCHEMA, bad_pid);
   const int64_t timeout =
-      std::clamp<int64_t>(dovrik_tools_arg_int64(args, "timeout_ms", default_ms), 0, max_ms);
+      std::clamp<int64_t>(dovrik_tools_arg_int64(call.args, "timeout_ms", default_ms), 0, max_ms);
   const int64_t deadline = dovrik_platform_monotonic_ms() + timeout;
   dovrik_bgproc_status_t status;
-  if (dovrik_bgproc_snapshot(pid, &status) != 0)
-    return dovrik_tools_answer(arena, out_text, DENY, not_live, pid);
+  if (dovrik_bgproc_snapshot(pid, &status) != 0) return call.answer(DENY, not_live, pid);
   while (!status.reaped && !dovrik_is_interrupted()) {
     const int64_t left = deadline - dovrik_platform_monotonic_ms();
     if (left <= 0) break;
@@ -211,43 +190,37 @@ int dovrik_tool_process_wait(const dovrik_json_t* args, dovrik_arena_t* arena, d
     dovrik_term_poll();
     if (dovrik_bgproc_snapshot(pid, &status) != 0) break;
   }
-  return dovrik_tool_process_wait_result(arena, out_text, status);
+  return waited(call, status);
 }
 
-int dovrik_tool_process_status(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
-                               char** out_text, void*) {
-  const int pid = pid_of(args);
-  if (!pid) return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "%s", bad_pid);
+int dovrik_tool_process_status(const dovrik_pack_call_t& call) {
+  const int pid = pid_of(call.args);
+  if (!pid) return call.answer(DOVRIK_ERR_TOOL_SCHEMA, bad_pid);
   dovrik_bgproc_status_t status;
-  if (dovrik_bgproc_snapshot(pid, &status) != 0)
-    return dovrik_tools_answer(arena, out_text, DENY, not_tracked, pid);
+  if (dovrik_bgproc_snapshot(pid, &status) != 0) return call.answer(DENY, not_tracked, pid);
   char head[160];
   snprintf(head, sizeof head, "[process_status pid=%d] state=%s elapsed_ms=%lld output_bytes=%zu",
            pid, word_t(status).text, (long long)status.elapsed_ms, size_t(status.output_bytes));
   if (status.reaped)
-    return dovrik_tools_answer(arena, out_text, 0,
-                               "%s\n  (process has exited; resource counters no longer available)",
-                               head);
+    return call.answer(0, "%s\n  (process has exited; resource counters no longer available)",
+                       head);
   dovrik_platform_procinfo_t info;
   const int rc = dovrik_platform_proc_info(pid, &info);
   if (rc == -ENOSYS)
-    return dovrik_tools_answer(
-        arena, out_text, 0, "%s\n  (no resource backend on this OS — /proc not available)", head);
+    return call.answer(0, "%s\n  (no resource backend on this OS — /proc not available)", head);
   if (rc == -ESRCH)
-    return dovrik_tools_answer(
-        arena, out_text, 0,
+    return call.answer(
+        0,
         "[process_status pid=%d] state=gone (registry shows alive but kernel has no such "
         "PID; will reap on next process_list)",
         pid);
   if (rc != 0)
-    return dovrik_tools_answer(
-        arena, out_text, -1, "process_status: resource_usage(%d) failed (%s)", pid, strerror(-rc));
-  return dovrik_tools_answer(
-      arena, out_text, 0,
-      "%s\n  proc_state=%c threads=%d\n  cpu_user_ms=%lld cpu_system_ms=%lld\n  "
-      "rss_bytes=%zu vsize_bytes=%zu",
-      head, info.state ? info.state : '?', info.threads, (long long)info.utime_ms,
-      (long long)info.stime_ms, size_t(info.rss_bytes), size_t(info.vm_size_bytes));
+    return call.answer(-1, "process_status: resource_usage(%d) failed (%s)", pid, strerror(-rc));
+  return call.answer(0,
+                     "%s\n  proc_state=%c threads=%d\n  cpu_user_ms=%lld cpu_system_ms=%lld\n  "
+                     "rss_bytes=%zu vsize_bytes=%zu",
+                     head, info.state ? info.state : '?', info.threads, (long long)info.utime_ms,
+                     (long long)info.stime_ms, size_t(info.rss_bytes), size_t(info.vm_size_bytes));
 }
 
 constexpr dovrik_tool_def_t process_tools[] = {
@@ -259,7 +232,7 @@ constexpr dovrik_tool_def_t process_tools[] = {
             "in bytes, the original command, and the path of the temp log file.  Use this to find "
             "PIDs to pass to process_output or process_kill.",
         .parameters_schema = R"({"type":"object","properties":{},"additionalProperties":false})",
-        .handler = dovrik_tool_process_list,
+        .handler = dovrik_pack_handler<dovrik_tool_process_list>,
         .state = PROCESS,
         .concurrency_safe = true,
         .is_read_only = true,
@@ -276,7 +249,7 @@ constexpr dovrik_tool_def_t process_tools[] = {
 "pid":{"type":"integer","description":"PID of a background process started via bash run_in_background"},
 "offset":{"type":"integer","minimum":0,"default":0,"description":"Byte offset into the captured log to start reading from. Pass the previous next_offset for incremental reads."}
 },"required":["pid"],"additionalProperties":false})json",
-        .handler = dovrik_tool_process_output,
+        .handler = dovrik_pack_handler<dovrik_tool_process_output>,
         .state = PROCESS,
         .brief = {"Get what a command that runs in the background has printed. offset is the "
                   "next_offset of the last call.",
@@ -298,7 +271,7 @@ constexpr dovrik_tool_def_t process_tools[] = {
 "pid":{"type":"integer","description":"PID of a background process started via bash run_in_background"},
 "signal":{"type":"string","enum":["SIGHUP","SIGINT","SIGQUIT","SIGUSR1","SIGUSR2","SIGTERM","SIGKILL","SIGCONT"],"default":"SIGTERM","description":"POSIX signal to deliver.  SIGTERM (default) asks the process to terminate gracefully; SIGKILL forces it.  The non-fatal signals (SIGHUP/USR1/USR2/CONT) are useful for daemon reload tests or resuming a stopped child.  SIGSTOP is intentionally excluded because the bg reaper cannot wait(2) on a stopped child and the entry would leak in the registry."}
 },"required":["pid"],"additionalProperties":false})json",
-        .handler = dovrik_tool_process_kill,
+        .handler = dovrik_pack_handler<dovrik_tool_process_kill>,
         .state = PROCESS,
         .brief = {"End a command that runs in the background.", "pid signal"},
         .risk_level = DOVRIK_RISK_WRITE,
@@ -315,7 +288,7 @@ constexpr dovrik_tool_def_t process_tools[] = {
 "data":{"type":"string","description":"Bytes to write to the child's stdin."},
 "close":{"type":"boolean","description":"After writing, close the parent's stdin pipe so the child observes EOF (default false)."}
 },"required":["pid","data"],"additionalProperties":false})json",
-        .handler = dovrik_tool_process_input,
+        .handler = dovrik_pack_handler<dovrik_tool_process_input>,
         .state = PROCESS,
         .risk_level = DOVRIK_RISK_WRITE,
         .unstable_primary_arg = true,  // to a shell, each input is another command
@@ -333,7 +306,7 @@ constexpr dovrik_tool_def_t process_tools[] = {
 "pid":{"type":"integer","description":"PID of a dovrik-tracked background process."},
 "timeout_ms":{"type":"integer","minimum":0,"maximum":300000,"description":"Max time to block in milliseconds. Default 30000 (30 s). 0 returns the current state immediately. Capped at 300000 (5 min)."}
 },"required":["pid"],"additionalProperties":false})json",
-        .handler = dovrik_tool_process_wait,
+        .handler = dovrik_pack_handler<dovrik_tool_process_wait>,
         .state = PROCESS,
         .concurrency_safe = true,
         .is_read_only = true,
@@ -351,7 +324,7 @@ constexpr dovrik_tool_def_t process_tools[] = {
         .parameters_schema = R"json({"type":"object","properties":{
 "pid":{"type":"integer","description":"PID of a background process started via bash run_in_background.  Must be in the dovrik registry; external PIDs are rejected (no /proc snooping of unrelated processes)."}
 },"required":["pid"],"additionalProperties":false})json",
-        .handler = dovrik_tool_process_status,
+        .handler = dovrik_pack_handler<dovrik_tool_process_status>,
         .state = PROCESS,
         .place = DOVRIK_PLACE_RARE,
         .concurrency_safe = true,
