@@ -9,9 +9,9 @@
 #include "base/arena.h"
 #include "base/json.h"
 #include "packs/commands/bash_output.h"
+#include "packs/pack_call.h"
 #include "parallel/parallel.h"
 #include "parallel/parallel_jobs.h"
-#include "tools/files/file_access.h"
 #include "tools/permission/confinement.h"
 #include "tools/permission/tool_touches.h"
 #include "tools/tool_output.h"
@@ -88,10 +88,9 @@ void list_touches(const dovrik_json_t* args, dovrik_touches_t* out) {
     out->add(DOVRIK_TOUCH_RUN, command);
 }
 
-int precheck(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*, char** out_text,
-             void*) {
-  const char* fault = request_t(args).fault();
-  return fault ? dovrik_tools_answer(arena, out_text, -EINVAL, "parallel: %s", fault) : 0;
+int precheck(const dovrik_pack_call_t& call) {
+  const char* fault = request_t(call.args).fault();
+  return fault ? call.answer(-EINVAL, "parallel: %s", fault) : 0;
 }
 
 class capture_t {
@@ -133,41 +132,38 @@ std::string cut_notes(const dovrik_parallel_opts_t& opts, dovrik_arena_t* arena)
   return notes;
 }
 
-int dovrik_tool_parallel(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
-                         char** out_text, void*) {
-  if (const int rc = precheck(args, arena, ctx, out_text, nullptr)) return rc;
-  request_t request(args);
+int dovrik_tool_parallel(const dovrik_pack_call_t& call) {
+  if (const int rc = precheck(call)) return rc;
+  request_t request(call.args);
   char places[2][DOVRIK_PATH_CAP];
   const auto resolve = [&](const char* key, const char** path, char* place) {
-    const char* written = *path;
-    if (!written) return 0;
+    if (!*path) return 0;
     *path = place;
-    return dovrik_tools_resolve_path("parallel", key, written, dovrik_tools_path_check_write, place,
-                                     arena, out_text);
+    return call.resolve("parallel", key, dovrik_tools_path_check_write, place);
   };
   if (const int rc = resolve("results_dir", &request.opts.results_dir, places[0])) return rc;
   if (const int rc = resolve("joblog", &request.opts.joblog, places[1])) return rc;
   dovrik_program_t shell = {.words = {"/bin/sh", "-c"}};
-  if (const char* error = dovrik_confine(&shell, ctx, arena))
-    return dovrik_tools_answer(arena, out_text, -1, "parallel: %s", error);
+  if (const char* error = dovrik_confine(&shell, call.ctx, call.arena))
+    return call.answer(-1, "parallel: %s", error);
   request.opts.shell = {shell.words[0].c_str(), {}, shell.environment, shell.kept};
   for (const std::string& word : shell.words) request.opts.shell.words.push_back(word.c_str());
   const std::unique_ptr<dovrik_parallel_opts_t, decltype(&dovrik_parallel_opts_free)> opts(
       dovrik_parallel_opts_new(&request.opts), dovrik_parallel_opts_free);
-  if (!opts) return dovrik_tools_answer(arena, out_text, -ENOMEM, "parallel: out of memory");
+  if (!opts) return call.answer(-ENOMEM, "parallel: out of memory");
   capture_t out, err;
-  if (!out.file || !err.file)
-    return dovrik_tools_answer(arena, out_text, -ENOMEM, "parallel: memstream failed");
+  if (!out.file || !err.file) return call.answer(-ENOMEM, "parallel: memstream failed");
 
   const int rc = dovrik_parallel_run(opts.get(), request.command, {&request.inputs, 1}, -1,
                                      out.file, err.file);
   if (!opts->dry_run) dovrik_tools_command_done();
   std::string text = rc < 0 ? "parallel: engine error " + std::to_string(rc) + "\n" : "";
-  text += out.text(arena);
-  if (const std::string errors = err.text(arena); !errors.empty()) text += "\n[stderr]\n" + errors;
-  text += cut_notes(*opts, arena);
+  text += out.text(call.arena);
+  if (const std::string errors = err.text(call.arena); !errors.empty())
+    text += "\n[stderr]\n" + errors;
+  text += cut_notes(*opts, call.arena);
   if (rc > 0) text += "\n[" + std::to_string(rc) + " job(s) failed]";
-  return dovrik_tools_answer(arena, out_text, rc < 0 ? -EIO : 0, "%s", text.c_str());
+  return call.answer(rc < 0 ? -EIO : 0, "%s", text.c_str());
 }
 
 constexpr dovrik_tool_def_t parallel_tool = {
@@ -199,11 +195,11 @@ constexpr dovrik_tool_def_t parallel_tool = {
 "block_size":{"type":"integer","description":"Block size for --pipe (bytes)."},
 "halt":{"type":"string","description":"Halt policy (now,fail=N / soon,success=N)."}
 },"required":["command"],"additionalProperties":false})json",
-    .handler = dovrik_tool_parallel,
+    .handler = dovrik_pack_handler<dovrik_tool_parallel>,
     .state = PROCESS,
     .place = DOVRIK_PLACE_SPARE,
     .risk_level = DOVRIK_RISK_WRITE,
-    .precheck = precheck,
+    .precheck = dovrik_pack_handler<precheck>,
     .unstable_primary_arg = true,
     .permission_group = "bash",
     .touches = {.writes = "results_dir joblog", .list = list_touches, .others = "command inputs"},
