@@ -17,6 +17,7 @@
 #include "base/json.h"
 #include "packs/commands/bash_output.h"
 #include "packs/commands/bgproc.h"
+#include "packs/pack_call.h"
 #include "platform/left_jobs.h"
 #include "platform/process.h"
 #include "platform/shim.h"
@@ -217,11 +218,6 @@ std::string body_of(foreground_t& run, dovrik_arena_t* arena) {
   return dovrik_bash_cut_lines(run.output(), run.length);
 }
 
-// Hands a text to the model: `rc`, or -1 when memory runs out.
-int answer(dovrik_arena_t* arena, char** out_text, int rc, const std::string& text) {
-  return dovrik_tools_answer(arena, out_text, rc, "%s", text.c_str());
-}
-
 struct command_t {
   const char* text;
   const char* workdir;  // NULL: ours
@@ -247,19 +243,18 @@ struct command_t {
   }
 };
 
-int run_foreground(const command_t& command, const dovrik_json_t* args, dovrik_arena_t* arena,
-                   const dovrik_tool_ctx_t* ctx, char** out_text) {
-  const int timeout_ms = timeout_of(args);
-  foreground_t run(timeout_ms, ctx);
-  if (!run.allocate()) return answer(arena, out_text, -1, "out of memory");
+int run_foreground(const dovrik_pack_call_t& call, const command_t& command) {
+  const int timeout_ms = timeout_of(call.args);
+  foreground_t run(timeout_ms, call.ctx);
+  if (!run.allocate()) return call.answer(-1, "out of memory");
   if (run.start(command.argv().data(), command.opts()) != 0)
-    return answer(arena, out_text, -1, command.start_error());
+    return call.answer(-1, "%s", command.start_error().c_str());
   const stop_t stop = run.run();
   if (dovrik_confine_again(command.program, {run.output(), run.length}))
-    return run_foreground(command, args, arena, ctx, out_text);
+    return run_foreground(call, command);
   bool failed;
-  const std::string verdict = judge(args, run.exit_code, &failed);
-  std::string text = body_of(run, arena) + why_stopped(stop, run, timeout_ms, arena);
+  const std::string verdict = judge(call.args, run.exit_code, &failed);
+  std::string text = body_of(run, call.arena) + why_stopped(stop, run, timeout_ms, call.arena);
   const std::string end = "\n[exit code: " + std::to_string(run.exit_code) + verdict + "]";
   const std::string errors = failed ? dovrik_error_echo_write(run.errors.text()) : "";
   // The block repeats what the output has. It must not be what makes the result too large to be
@@ -269,27 +264,24 @@ int run_foreground(const command_t& command, const dovrik_json_t* args, dovrik_a
     text += errors;
   text += end;
   dovrik_tools_command_done();
-  return answer(arena, out_text, 0, text);
+  return call.answer(0, "%s", text.c_str());
 }
 
-int run_background(const command_t& command, bool keep_stdin, dovrik_arena_t* arena,
-                   const dovrik_tool_ctx_t* ctx, char** out_text) {
+int run_background(const dovrik_pack_call_t& call, const command_t& command, bool keep_stdin) {
   if (!dovrik_bgproc_has_room())
-    return answer(arena, out_text, -1,
-                  "background process limit reached (64 tracked, no reaped slots to evict); kill "
-                  "existing background processes before starting new ones");
+    return call.answer(
+        -1,
+        "background process limit reached (64 tracked, no reaped slots to evict); kill "
+        "existing background processes before starting new ones");
   char log[PATH_MAX];
   if (dovrik_tools_scratch_dir(log, sizeof log) != 0)
-    return answer(arena, out_text, -1,
-                  "cannot resolve dovrik scratch directory for background log");
+    return call.answer(-1, "cannot resolve dovrik scratch directory for background log");
   constexpr std::string_view name = "/dovrik-bg-XXXXXX.log";
   if (strlen(log) + name.size() >= sizeof log)
-    return answer(arena, out_text, -1, "scratch dir too long for background log path");
+    return call.answer(-1, "scratch dir too long for background log path");
   strcat(log, name.data());
   const dovrik_fd_t file(dovrik_platform_mkstemps(log, 4));
-  if (!file)
-    return answer(arena, out_text, -1,
-                  std::string("failed to create background log file: ") + strerror(errno));
+  if (!file) return call.answer(-1, "failed to create background log file: %s", strerror(errno));
 
   int pid = -1, stdin_w = -1;
   const std::vector<char*> argv = command.argv();
@@ -298,17 +290,16 @@ int run_background(const command_t& command, bool keep_stdin, dovrik_arena_t* ar
                                     &stdin_w, &pid) != 0) {
     const std::string error = command.start_error();
     unlink(log);
-    return answer(arena, out_text, -1, error);
+    return call.answer(-1, "%s", error.c_str());
   }
   const bool in_sandbox = !command.program.ends_jobs;  // it does that itself
-  dovrik_bgproc_track(pid, command.text, log, ctx, in_sandbox);
+  dovrik_bgproc_track(pid, command.text, log, call.ctx, in_sandbox);
   if (keep_stdin && dovrik_bgproc_set_stdin(pid, stdin_w) != 0) close(stdin_w);
-  return answer(arena, out_text, 0, "[background started: PID=" + std::to_string(pid) + "]");
+  return call.answer(0, "[background started: PID=%d]", pid);
 }
 
-int dovrik_tool_bash(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
-                     char** out_text, void*) {
-  const auto* node = dovrik_json_object_get(args, "command");
+int dovrik_tool_bash(const dovrik_pack_call_t& call) {
+  const auto* node = dovrik_json_object_get(call.args, "command");
   command_t command = {dovrik_json_str(node, ""), nullptr, {}};
   const size_t length = node && node->type == DOVRIK_JSON_STRING ? node->string.length : 0;
   const char* error = nullptr;
@@ -318,24 +309,23 @@ int dovrik_tool_bash(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_to
     error = "'command' must not contain NUL bytes";
   else if (length > max_command)
     error = "'command' exceeds 65536 byte limit";
-  if (error) return answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, error);
+  if (error) return call.answer(DOVRIK_ERR_TOOL_SCHEMA, "%s", error);
 
   char folder[PATH_MAX];  // the very one that the permission was decided for
-  const char* workdir = dovrik_tools_arg_str(args, "workdir");
+  const char* workdir = call.str("workdir");
   if (*workdir)
     command.workdir = dovrik_tools_path_normalize(workdir, folder) == 0 ? folder : workdir;
   command.program.words = {"/bin/sh", "-c", command.text};
-  const bool in_background = dovrik_json_bool(dovrik_json_object_get(args, "run_in_background"), 0);
-  const bool keep_stdin =
-      in_background && dovrik_json_bool(dovrik_json_object_get(args, "keep_stdin"), 0);
-  error = dovrik_confine(&command.program, ctx, arena,
+  const bool in_background = call.flag("run_in_background");
+  const bool keep_stdin = in_background && call.flag("keep_stdin");
+  error = dovrik_confine(&command.program, call.ctx, call.arena,
                          {.workdir = command.workdir,
-                          .env = dovrik_json_object_get(args, "env"),
+                          .env = dovrik_json_object_get(call.args, "env"),
                           .takes_input = keep_stdin,
                           .ends_jobs = true});
-  if (error) return answer(arena, out_text, -1, error);
-  if (!in_background) return run_foreground(command, args, arena, ctx, out_text);
-  return run_background(command, keep_stdin, arena, ctx, out_text);
+  if (error) return call.answer(-1, "%s", error);
+  if (!in_background) return run_foreground(call, command);
+  return run_background(call, command, keep_stdin);
 }
 
 constexpr dovrik_tool_def_t bash_tool = {
@@ -358,7 +348,7 @@ constexpr dovrik_tool_def_t bash_tool = {
 "keep_stdin":{"type":"boolean","description":"Background mode only: keep child's stdin connected to a pipe so process_input can write to it. Default false (stdin → /dev/null)."},
 "expected_exit_codes":{"type":"array","items":{"type":"integer","minimum":0,"maximum":255},"maxItems":16,"description":"Exit codes treated as success.  When set, the [exit code: N] trailer gets ' ; expected: ...' and a ' ; status: accepted|rejected' marker so the caller can tell whether the run met expectations without re-parsing.  Default semantics (unset) keep the legacy trailer unchanged."}
 },"required":["command"],"additionalProperties":false})json",
-    .handler = dovrik_tool_bash,
+    .handler = dovrik_pack_handler<dovrik_tool_bash>,
     .state = PROCESS,
     .place = DOVRIK_PLACE_ESSENTIAL,
     .brief = {"Run a shell command and get its output and exit code. Each call begins anew in the "
