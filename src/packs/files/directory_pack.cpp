@@ -10,16 +10,15 @@
 #include <string_view>
 #include <vector>
 
-#include "base/arena.h"
 #include "base/buffer.h"
 #include "base/fnmatch.h"
 #include "base/json.h"
 #include "packs/files/search_pack.h"
+#include "packs/pack_call.h"
 #include "platform/dir.h"
 #include "platform/linkless.h"
 #include "platform/shim.h"
 #include "tools/files/directory_listing.h"
-#include "tools/files/file_access.h"
 #include "tools/permission/tool_permission.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
@@ -29,13 +28,13 @@ namespace {
 
 constexpr size_t max_patterns = 64;
 
-int hand_over(dovrik_buffer_t& text, dovrik_arena_t* arena, char** out_text) {
+int hand_over(const dovrik_pack_call_t& call, dovrik_buffer_t& text) {
   if (text.size() > DOVRIK_TOOL_RESULT_MAX) {
     if (!text.view().ends_with('\n')) text.append('\n');
     text.append("[too long for one result: look at one subdirectory at a time]");
   }
-  *out_text = text.copy_to(arena);
-  return *out_text ? 0 : dovrik_tools_answer(arena, out_text, -1, "out of memory");
+  *call.out_text = text.copy_to(call.arena);
+  return *call.out_text ? 0 : call.answer(-1, "out of memory");
 }
 
 constexpr const char* usual_excludes[] = {
@@ -126,50 +125,44 @@ struct tree_t {
   }
 };
 
-int dovrik_tool_tree(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
-                     char** out_text, void*) {
+int dovrik_tool_tree(const dovrik_pack_call_t& call) {
   tree_t tree = {
-      .max_depth = std::clamp(dovrik_tools_arg_int(args, "max_depth", 5), 1, 15),
-      .max_entries = std::clamp(dovrik_tools_arg_int(args, "max_entries", 200), 1, 2000),
-      .hidden = dovrik_json_bool(dovrik_json_object_get(args, "include_hidden"), 0) != 0,
-      .usual = dovrik_json_bool(dovrik_json_object_get(args, "default_excludes"), 1) != 0,
+      .max_depth = std::clamp(dovrik_tools_arg_int(call.args, "max_depth", 5), 1, 15),
+      .max_entries = std::clamp(dovrik_tools_arg_int(call.args, "max_entries", 200), 1, 2000),
+      .hidden = call.flag("include_hidden"),
+      .usual = call.flag("default_excludes", true),
       .excludes = {},
-      .ctx = ctx,
+      .ctx = call.ctx,
       .out = {},
       .prefix = {},
   };
-  const char* written = dovrik_tools_arg_str(args, "path");
-  if (*written && !tree.parse_excludes(dovrik_json_object_get(args, "exclude")))
-    return dovrik_tools_answer(
-        arena, out_text, DOVRIK_ERR_TOOL_SCHEMA,
+  if (*call.str("path") && !tree.parse_excludes(dovrik_json_object_get(call.args, "exclude")))
+    return call.answer(
+        DOVRIK_ERR_TOOL_SCHEMA,
         "tree: 'exclude' must be a string (CSV) or array of strings, up to 64 patterns");
   char path[DOVRIK_PATH_CAP];
-  if (const int rc = dovrik_tools_resolve_path("tree", "path", written,
-                                               dovrik_tools_path_check_proc, path, arena, out_text))
-    return rc;
+  if (const int rc = call.resolve("tree", "path", dovrik_tools_path_check_proc, path)) return rc;
   dovrik_platform_dir_t dir(dovrik_linkless_open_folder(path));
   if (dir.error() == ENOTDIR)
-    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "tree: not a directory: %s",
-                               path);
-  if (!dir)
-    return dovrik_tools_answer(arena, out_text, -1, "tree: %s: %s", path, strerror(dir.error()));
+    return call.answer(DOVRIK_ERR_TOOL_SCHEMA, "tree: not a directory: %s", path);
+  if (!dir) return call.answer(-1, "tree: %s: %s", path, strerror(dir.error()));
 
   tree.out.append(path);
   tree.out.append("/\n");
   tree.walk(path, dir, 1);
   const char* marker = nullptr;
   if (tree.interrupted)
-    marker = dovrik_tools_truncation_marker(arena, "output", size_t(tree.entries), 0,
+    marker = dovrik_tools_truncation_marker(call.arena, "output", size_t(tree.entries), 0,
                                             "interrupted by user before completion");
   else if (tree.full())
     marker = dovrik_tools_truncation_marker(
-        arena, "results", size_t(tree.max_entries), 0,
+        call.arena, "results", size_t(tree.max_entries), 0,
         "raise max_entries or descend a subdirectory to see more entries");
   if (marker) {
     tree.out.append(marker);
     tree.out.append('\n');
   }
-  return hand_over(tree.out, arena, out_text);
+  return hand_over(call, tree.out);
 }
 
 struct glob_t {
@@ -220,18 +213,17 @@ struct glob_t {
   }
 };
 
-int dovrik_tool_glob(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
-                     char** out_text, void*) {
-  const char* pattern = dovrik_tools_arg_str(args, "pattern");
-  if (!*pattern)
-    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "missing 'pattern'");
-  const char* written = dovrik_json_str(dovrik_json_object_get(args, "path"), ".");
+int dovrik_tool_glob(const dovrik_pack_call_t& call) {
+  const char* pattern = call.str("pattern");
+  if (!*pattern) return call.missing("pattern");
+  const char* written = call.str("path");
   char path[DOVRIK_PATH_CAP];
-  if (const int rc = dovrik_tools_resolve_path("glob", "path", *written ? written : ".",
-                                               dovrik_tools_path_check_proc, path, arena, out_text))
+  if (const int rc = call.resolve("glob", "path", dovrik_tools_path_check_proc, path,
+                                  *written ? written : "."))
     return rc;
-  const int wanted = dovrik_tools_arg_int(args, "max_results", 1000);
-  glob_t glob = {.patterns = {}, .max_results = wanted < 1 ? 1000 : wanted, .ctx = ctx, .out = {}};
+  const int wanted = dovrik_tools_arg_int(call.args, "max_results", 1000);
+  glob_t glob = {
+      .patterns = {}, .max_results = wanted < 1 ? 1000 : wanted, .ctx = call.ctx, .out = {}};
   // Paths are matched as seen from the root, but patterns may well begin with it.
   const std::string root = std::string(path) + (strcmp(path, "/") == 0 ? "" : "/");
   std::string_view seen = pattern;
@@ -240,33 +232,27 @@ int dovrik_tool_glob(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_to
   glob.add_pattern(std::string(seen));
   glob.walk(path, "", 0);
   if (!glob.matches)
-    return dovrik_tools_answer(
-        arena, out_text, 0, "no matches for pattern '%s' under '%s'%s", pattern, path,
+    return call.answer(
+        0, "no matches for pattern '%s' under '%s'%s", pattern, path,
         strchr(pattern, '{') ? " (braces are plain letters here: call once for each ending)" : "");
   if (glob.cut)
-    dovrik_tools_note_truncation(ctx, "results", size_t(glob.matches), 0, false,
+    dovrik_tools_note_truncation(call.ctx, "results", size_t(glob.matches), 0, false,
                                  "raise max_results or narrow the pattern to see more paths");
-  return hand_over(glob.out, arena, out_text);
+  return hand_over(call, glob.out);
 }
 
-int dovrik_tool_list_dir(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*,
-                         char** out_text, void*) {
+int dovrik_tool_list_dir(const dovrik_pack_call_t& call) {
   char path[DOVRIK_PATH_CAP];
-  if (const int rc =
-          dovrik_tools_resolve_path("list_dir", "path", dovrik_tools_arg_str(args, "path"),
-                                    dovrik_tools_path_check_proc, path, arena, out_text))
+  if (const int rc = call.resolve("list_dir", "path", dovrik_tools_path_check_proc, path))
     return rc;
   struct stat status;
-  if (stat(path, &status) != 0)
-    return dovrik_tools_answer(arena, out_text, -1, "%s: %s", path, strerror(errno));
-  if (!S_ISDIR(status.st_mode))
-    return dovrik_tools_answer(arena, out_text, -1, "%s: not a directory", path);
-  if (access(path, R_OK | X_OK) != 0)
-    return dovrik_tools_answer(arena, out_text, -1, "%s: %s", path, strerror(errno));
+  if (stat(path, &status) != 0) return call.answer(-1, "%s: %s", path, strerror(errno));
+  if (!S_ISDIR(status.st_mode)) return call.answer(-1, "%s: not a directory", path);
+  if (access(path, R_OK | X_OK) != 0) return call.answer(-1, "%s: %s", path, strerror(errno));
   dovrik_buffer_t listing;
-  dovrik_tools_list_directory(path, std::clamp(dovrik_tools_arg_int(args, "depth", 1), 1, 10),
+  dovrik_tools_list_directory(path, std::clamp(dovrik_tools_arg_int(call.args, "depth", 1), 1, 10),
                               &listing);
-  return hand_over(listing, arena, out_text);
+  return hand_over(call, listing);
 }
 
 constexpr dovrik_tool_def_t list_dir_tool = {
@@ -278,7 +264,7 @@ constexpr dovrik_tool_def_t list_dir_tool = {
 "path":{"type":"string","description":"Directory path to list"},
 "depth":{"type":"number","description":"Maximum depth (default 1)"}
 },"required":["path"],"additionalProperties":false})json",
-    .handler = dovrik_tool_list_dir,
+    .handler = dovrik_pack_handler<dovrik_tool_list_dir>,
     .state = FS_READ,
     .place = DOVRIK_PLACE_ESSENTIAL,
     .brief = {"List what is in a folder.", "path depth"},
@@ -300,7 +286,7 @@ constexpr dovrik_tool_def_t glob_tool = {
 "path":{"type":"string","description":"Root directory (default: '.')"},
 "max_results":{"type":"number","description":"Maximum entries to return (default 1000)"}
 },"required":["pattern"],"additionalProperties":false})json",
-    .handler = dovrik_tool_glob,
+    .handler = dovrik_pack_handler<dovrik_tool_glob>,
     .state = FS_READ,
     .place = DOVRIK_PLACE_ESSENTIAL,
     .brief = {"List the paths that match a pattern such as src/*.c or **/*.h. It knows no {a,b}.",
@@ -329,7 +315,7 @@ constexpr dovrik_tool_def_t tree_tool = {
 "default_excludes":{"type":"boolean","description":"Apply the built-in exclude list (.git, node_modules, __pycache__, build, dist, *.o, *.pyc, etc.). Default true. Set false to see the full tree under your own exclude rules."},
 "exclude":{"oneOf":[{"type":"string"},{"type":"array","items":{"type":"string"}}],"description":"Additional fnmatch patterns to exclude (string CSV or array of strings). Matched against the basename only."}
 }})json",
-    .handler = dovrik_tool_tree,
+    .handler = dovrik_pack_handler<dovrik_tool_tree>,
     .state = FS_READ,
     .concurrency_safe = true,
     .is_read_only = true,

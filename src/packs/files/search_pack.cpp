@@ -13,13 +13,11 @@
 #include <string_view>
 #include <vector>
 
-#include "base/arena.h"
 #include "base/buffer.h"
 #include "base/json.h"
 #include "packs/pack_call.h"
 #include "platform/program_run.h"
 #include "text/regex.h"
-#include "tools/files/file_access.h"
 #include "tools/files/file_search.h"
 #include "tools/permission/git_places.h"
 #include "tools/permission/tool_paths.h"
@@ -168,15 +166,15 @@ int run_rg(const request_t& request, const dovrik_tool_ctx_t* ctx, dovrik_buffer
   return rg.exit_code == 0 || rg.exit_code == 1 ? DOVRIK_SEARCH_DONE : -1;
 }
 
-int finish(const request_t& request, dovrik_buffer_t& out, int end, int matches,
-           dovrik_arena_t* arena, char** out_text) {
+int finish(const dovrik_pack_call_t& call, const request_t& request, dovrik_buffer_t& out, int end,
+           int matches) {
   const char* marker = nullptr;
   if (end == DOVRIK_SEARCH_CAPPED)
     marker = dovrik_tools_truncation_marker(
-        arena, "results", size_t(request.what.max_results), 0,
+        call.arena, "results", size_t(request.what.max_results), 0,
         "raise max_results or narrow the file/pattern to see more matches");
   if (end == DOVRIK_SEARCH_INTERRUPTED)
-    marker = dovrik_tools_truncation_marker(arena, "output", size_t(matches), 0,
+    marker = dovrik_tools_truncation_marker(call.arena, "output", size_t(matches), 0,
                                             "interrupted by user before completion");
   if (marker) {
     out.append(marker);
@@ -184,43 +182,38 @@ int finish(const request_t& request, dovrik_buffer_t& out, int end, int matches,
   }
   if (out.size() > DOVRIK_TOOL_RESULT_MAX)
     out.append("[too long for one result: narrow the path, file_pattern or pattern]\n");
-  *out_text = out.copy_to(arena);
-  return *out_text ? 0 : dovrik_tools_answer(arena, out_text, -1, "out of memory");
+  *call.out_text = out.copy_to(call.arena);
+  return *call.out_text ? 0 : call.answer(-1, "out of memory");
 }
 
 int run_search(const dovrik_pack_call_t& call) {
-  const auto& [args, arena, ctx, out_text] = call;
-  const char* written = dovrik_tools_arg_str(args, "path");
-  const char* pattern = dovrik_tools_arg_str(args, "pattern");
-  if (*written && !*pattern)
-    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "missing 'pattern'");
+  const char* pattern = call.str("pattern");
+  if (*call.str("path") && !*pattern) return call.missing("pattern");
   char path[DOVRIK_PATH_CAP];
-  if (const int rc = dovrik_tools_resolve_path("search_files", "path", written,
-                                               dovrik_tools_path_check_proc, path, arena, out_text))
+  if (const int rc = call.resolve("search_files", "path", dovrik_tools_path_check_proc, path))
     return rc;
   struct stat status;
   if (stat(path, &status) == 0 && !S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode))
-    return dovrik_tools_answer(arena, out_text, -1, "%s: not a regular file", path);
-  const request_t request = read_request(args, path, pattern);
+    return call.answer(-1, "%s: not a regular file", path);
+  const request_t request = read_request(call.args, path, pattern);
   int matches = 0;
   if (rg_can_do(request)) {
     dovrik_buffer_t out;
-    const int end = run_rg(request, ctx, &out, &matches);
-    if (end >= 0) return finish(request, out, end, matches, arena, out_text);
+    const int end = run_rg(request, call.ctx, &out, &matches);
+    if (end >= 0) return finish(call, request, out, end, matches);
   }
 
   dovrik_line_search_t search;
   const char* message = nullptr;
-  if (search.open(pattern, request.how, arena, &message) != 0)
-    return dovrik_tools_answer(arena, out_text, -1,
-                               "invalid pattern: %s (for a plain text use match_mode=exact)",
-                               message ? message : "compile failed");
+  if (search.open(pattern, request.how, call.arena, &message) != 0)
+    return call.answer(-1, "invalid pattern: %s (for a plain text use match_mode=exact)",
+                       message ? message : "compile failed");
   // Unreadable files are skipped, but what the call names itself must not look free of matches.
   if (stat(path, &status) != 0 || access(path, S_ISDIR(status.st_mode) ? R_OK | X_OK : R_OK) != 0)
-    return dovrik_tools_answer(arena, out_text, -1, "%s: %s", path, strerror(errno));
+    return call.answer(-1, "%s: %s", path, strerror(errno));
   dovrik_buffer_t out;
-  const int end = dovrik_file_search_run(path, request.what, &search, ctx, &out, &matches);
-  return finish(request, out, end, matches, arena, out_text);
+  const int end = dovrik_file_search_run(path, request.what, &search, call.ctx, &out, &matches);
+  return finish(call, request, out, end, matches);
 }
 
 int dovrik_tool_search_files(const dovrik_pack_call_t& call) {
