@@ -10,10 +10,10 @@
 #include "base/buffer.h"
 #include "base/clock.h"
 #include "base/json.h"
+#include "packs/pack_call.h"
 #include "tools/files/file_access.h"
 #include "tools/files/read_paths.h"
 #include "tools/permission/tool_permission.h"
-#include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 #include "tools/tool_results.h"
 
@@ -113,13 +113,8 @@ std::string hex_rows(std::string_view bytes, size_t offset, const layout_t& layo
   return text;
 }
 
-int dovrik_tool_hex_dump(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
-                         char** out_text, void*) {
-  auto answer = [&](int rc, const char* format, auto... values) {
-    return dovrik_tools_answer(arena, out_text, rc, format, values...);
-  };
-  auto member = [&](const char* key) { return dovrik_json_object_get(args, key); };
-  const char* written = dovrik_tools_arg_str(args, "file_path");
+int dovrik_tool_hex_dump(const dovrik_pack_call_t& call) {
+  auto member = [&](const char* key) { return dovrik_json_object_get(call.args, key); };
   const int64_t offset = dovrik_json_int(member("byte_offset"), 0);
   const int64_t count = dovrik_json_int(member("byte_count"), 256);
   const int64_t width = dovrik_json_int(member("bytes_per_line"), 16);
@@ -127,18 +122,19 @@ int dovrik_tool_hex_dump(const dovrik_json_t* args, dovrik_arena_t* arena, dovri
                       : count < 1 || count > 65536 ? "'byte_count' must be in [1, 65536]"
                       : width < 1 || width > 32    ? "'bytes_per_line' must be in [1, 32]"
                                                    : nullptr;
-  if (*written && error) return answer(DOVRIK_ERR_TOOL_SCHEMA, "hex_dump: %s", error);
+  if (*call.str("file_path") && error)
+    return call.answer(DOVRIK_ERR_TOOL_SCHEMA, "hex_dump: %s", error);
   char path[DOVRIK_PATH_CAP];
-  if (const int rc = dovrik_tools_resolve_path("hex_dump", "file_path", written,
-                                               dovrik_tools_path_check_proc, path, arena, out_text))
+  if (const int rc = call.resolve("hex_dump", "file_path", dovrik_tools_path_check_proc, path))
     return rc;
 
-  auto fail = [&](const char* why) { return answer(-1, "hex_dump: %s: %s", path, why); };
+  auto fail = [&](const char* why) { return call.answer(-1, "hex_dump: %s: %s", path, why); };
   struct stat status;
   if (stat(path, &status) != 0) return fail(strerror(errno));
   if (S_ISDIR(status.st_mode)) return fail("is a directory; use list_dir or tree");
   if (!S_ISREG(status.st_mode)) return fail("not a regular file");
-  if (ctx) dovrik_read_paths_record_lines(ctx->read_paths, path, dovrik_clock_ns(status.st_mtim));
+  if (call.ctx)
+    dovrik_read_paths_record_lines(call.ctx->read_paths, path, dovrik_clock_ns(status.st_mtim));
 
   const dovrik_file_ptr_t file(dovrik_tools_open_read(path));
   if (!file) return fail(strerror(errno));
@@ -153,18 +149,19 @@ int dovrik_tool_hex_dump(const dovrik_json_t* args, dovrik_arena_t* arena, dovri
     if (from < size) bytes = content.view().substr(from, size_t(count));
   } else if (from < size) {
     if (fseeko(file.get(), offset, SEEK_SET) != 0)
-      return answer(-1, "hex_dump: %s: seek failed: %s", path, strerror(errno));
+      return call.answer(-1, "hex_dump: %s: seek failed: %s", path, strerror(errno));
     const int rc = dovrik_tools_read_rest(file.get(), size_t(count), &content);
-    if (rc && rc != -EFBIG) return answer(-1, "hex_dump: %s: read failed: %s", path, strerror(-rc));
+    if (rc && rc != -EFBIG)
+      return call.answer(-1, "hex_dump: %s: read failed: %s", path, strerror(-rc));
     bytes = content.view();
   }
 
   const layout_t layout = {dovrik_json_str(member("format"), "canonical"),
-                           strcmp(dovrik_tools_arg_str(args, "endian"), "big") == 0,
+                           strcmp(call.str("endian"), "big") == 0,
                            dovrik_json_bool(member("show_ascii"), 1) != 0,
                            dovrik_json_bool(member("show_offset"), 1) != 0,
                            dovrik_json_bool(member("squeeze_repeated"), 0) != 0,
-                           dovrik_tools_arg_str(args, "offset_base"),
+                           call.str("offset_base"),
                            size_t(width)};
   // Who goes on at the next offset must have seen all before it.
   const size_t room = DOVRIK_TOOL_RESULT_MAX - strlen(path) - 300;
@@ -178,11 +175,12 @@ int dovrik_tool_hex_dump(const dovrik_json_t* args, dovrik_arena_t* arena, dovri
   const bool beyond = from >= size;
   const size_t next = beyond ? size : from + bytes.size();
   const bool more = next < size && (asked == size_t(count) || bytes.size() < asked);
-  return answer(0,
-                "[hex_dump file=%s size=%zu byte_offset=%zu byte_count=%zu bytes_read=%zu "
-                "format=%s]\n%s[next_byte_offset=%zu more=%s]",
-                path, size, from, size_t(count), bytes.size(), layout.format.data(),
-                beyond ? "[offset beyond end of file]\n" : rows.c_str(), next, more ? "yes" : "no");
+  return call.answer(0,
+                     "[hex_dump file=%s size=%zu byte_offset=%zu byte_count=%zu bytes_read=%zu "
+                     "format=%s]\n%s[next_byte_offset=%zu more=%s]",
+                     path, size, from, size_t(count), bytes.size(), layout.format.data(),
+                     beyond ? "[offset beyond end of file]\n" : rows.c_str(), next,
+                     more ? "yes" : "no");
 }
 
 constexpr dovrik_tool_def_t hex_dump_tool = {
@@ -204,7 +202,7 @@ constexpr dovrik_tool_def_t hex_dump_tool = {
 "bytes_per_line":{"type":"integer","minimum":1,"maximum":32,"default":16,"description":"Bytes rendered per output row."},
 "squeeze_repeated":{"type":"boolean","default":false,"description":"Emit a single '*' line for adjacent identical rows, like hexdump without -v.  Default false so repeated bytes remain visible to the LLM."}
 },"required":["file_path"],"additionalProperties":false})json",
-    .handler = dovrik_tool_hex_dump,
+    .handler = dovrik_pack_handler<dovrik_tool_hex_dump>,
     .state = FS_READ,
     .place = DOVRIK_PLACE_SPARE,
     .concurrency_safe = true,

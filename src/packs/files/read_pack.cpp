@@ -18,6 +18,7 @@
 #include "base/json.h"
 #include "base/split.h"
 #include "base/utf8.h"
+#include "packs/pack_call.h"
 #include "platform/shim.h"
 #include "term/keys.h"
 #include "tools/files/directory_listing.h"
@@ -202,17 +203,10 @@ class excerpt_t {
   bool has_cut_lines_ = false;
 };
 
-struct reading_t {
+struct reading_t : dovrik_pack_call_t {
   const char* path;
-  dovrik_arena_t* arena;
-  dovrik_tool_ctx_t* ctx;
-  char** out_text;
   int64_t mtime_ns = 0;
 
-  template <class... Args>
-  int answer(int rc, const char* format, Args... args) const {
-    return dovrik_tools_answer(arena, out_text, rc, format, args...);
-  }
   void note(const std::vector<range_t>& lines = {}, int64_t total = INT64_MAX) const {
     if (ctx) dovrik_read_paths_record_lines(ctx->read_paths, path, mtime_ns, lines, total);
   }
@@ -362,18 +356,15 @@ struct reading_t {
   }
 };
 
-int dovrik_tool_read_file(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
-                          char** out_text, void*) {
-  const char* written = dovrik_tools_arg_str(args, "file_path");
+int dovrik_tool_read_file(const dovrik_pack_call_t& call) {
   char path[DOVRIK_PATH_CAP];
-  reading_t reading = {path, arena, ctx, out_text};
+  reading_t reading = {call, path};
   request_t request;
-  if (*written && !request.parse(args))
+  if (*call.str("file_path") && !request.parse(call.args))
     return reading.answer(DOVRIK_ERR_TOOL_SCHEMA,
                           "read_file: 'ranges' must be an array of [start,end] integer pairs "
                           "(1-indexed, start<=end, up to 16 ranges)");
-  if (const int rc = dovrik_tools_resolve_path("read_file", "file_path", written,
-                                               dovrik_tools_path_check_proc, path, arena, out_text))
+  if (const int rc = call.resolve("read_file", "file_path", dovrik_tools_path_check_proc, path))
     return rc;
   struct stat status;
   if (stat(path, &status) != 0) return reading.fail(errno);
@@ -398,7 +389,7 @@ constexpr dovrik_tool_def_t read_file_tool = {
 "limit":{"type":"integer","minimum":1,"default":2000,"description":"Maximum lines to read (default: 2000). Ignored when 'ranges' is supplied."},
 "ranges":{"type":"array","maxItems":16,"items":{"type":"array","minItems":2,"maxItems":2,"items":{"type":"integer","minimum":1}},"description":"Multiple disjoint line ranges as [start,end] pairs (1-indexed, inclusive). Up to 16 ranges; output emits each range with a `---` separator between non-adjacent ones, line numbers preserved. Overrides offset/limit.","examples":[[[1,50],[200,260]]]}
 },"required":["file_path"],"additionalProperties":false})json",
-    .handler = dovrik_tool_read_file,
+    .handler = dovrik_pack_handler<dovrik_tool_read_file>,
     .state = FS_READ,
     .place = DOVRIK_PLACE_ESSENTIAL,
     .brief = {"Read a text file. Lines are numbered from 1; offset is the first one to show, "
