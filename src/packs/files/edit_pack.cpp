@@ -15,6 +15,7 @@
 #include "base/clock.h"
 #include "base/json.h"
 #include "packs/files/edit_steps.h"
+#include "packs/pack_call.h"
 #include "packs/rehearsal.h"
 #include "platform/linkless.h"
 #include "text/edit_match.h"
@@ -191,27 +192,21 @@ const char* lost_text(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const
              ?: "";
 }
 
-int dovrik_tool_write_file(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
-                           char** out_text, void*) {
-  auto answer = [&](int rc, const char* format, auto... values) {
-    return dovrik_tools_answer(arena, out_text, rc, format, values...);
-  };
+int dovrik_tool_write_file(const dovrik_pack_call_t& call) {
   char path[DOVRIK_PATH_CAP];
-  if (const int rc = dovrik_tools_resolve_path(
-          "write_file", "file_path", dovrik_tools_arg_str(args, "file_path"),
-          dovrik_tools_path_check_write, path, arena, out_text))
+  if (const int rc = call.resolve("write_file", "file_path", dovrik_tools_path_check_write, path))
     return rc;
-  std::string_view content = dovrik_pack_text(args, "content");
+  std::string_view content = dovrik_pack_text(call.args, "content");
   if (content.size() > max_content)
-    return answer(-1, "content too large: %zu bytes (limit %zu)", content.size(), max_content);
+    return call.answer(-1, "content too large: %zu bytes (limit %zu)", content.size(), max_content);
 
-  const dovrik_tools_file_hold_t hold(ctx, path);
-  if (!hold) return answer(-1, "write_file %s: failed to acquire lock", path);
+  const dovrik_tools_file_hold_t hold(call.ctx, path);
+  if (!hold) return call.answer(-1, "write_file %s: failed to acquire lock", path);
   struct stat status;
   const bool exists = lstat(path, &status) == 0;
   if (exists && !S_ISREG(status.st_mode))
-    return answer(-1, "%s: %s", path,
-                  S_ISDIR(status.st_mode) ? strerror(EISDIR) : "not a regular file");
+    return call.answer(-1, "%s: %s", path,
+                       S_ISDIR(status.st_mode) ? strerror(EISDIR) : "not a regular file");
   const file_style_t style(path);
   const bool adds_mark = style.mark && !content.starts_with(byte_order_mark);
   dovrik_buffer_t adapted;
@@ -221,36 +216,38 @@ int dovrik_tool_write_file(const dovrik_json_t* args, dovrik_arena_t* arena, dov
       dovrik_match_append_crlf(&adapted, content);
     else
       adapted.append(content);
-    if (adapted.failed()) return answer(-1, "out of memory during CRLF conversion");
+    if (adapted.failed()) return call.answer(-1, "out of memory during CRLF conversion");
     content = adapted.view();
   }
 
-  if (dovrik_tools_arg_dry_run(args)) {
+  if (call.dry_run()) {
     if (!exists)
-      return answer(0, "[dry_run] write_file %s: would create new file (%zu bytes)", path,
-                    content.size());
-    if (!dovrik_tools_perm_may_read(ctx, dovrik_tools_arg_str(args, "file_path"), nullptr))
-      return answer(0, "[dry_run] write_file %s: would replace existing, which may not be read",
-                    path);
+      return call.answer(0, "[dry_run] write_file %s: would create new file (%zu bytes)", path,
+                         content.size());
+    if (!dovrik_tools_perm_may_read(call.ctx, call.str("file_path"), nullptr))
+      return call.answer(
+          0, "[dry_run] write_file %s: would replace existing, which may not be read", path);
     const dovrik_arena_scope_t scratch;
     const char* diff = dovrik_tools_preview_change(path, content, scratch);
-    if (!*diff) return answer(0, "[dry_run] write_file %s: no changes (content identical)", path);
-    return answer(0,
-                  "[dry_run] write_file %s: would replace existing (%lld bytes); diff follows.\n%s",
-                  path, static_cast<long long>(status.st_size), diff);
+    if (!*diff)
+      return call.answer(0, "[dry_run] write_file %s: no changes (content identical)", path);
+    return call.answer(
+        0, "[dry_run] write_file %s: would replace existing (%lld bytes); diff follows.\n%s", path,
+        static_cast<long long>(status.st_size), diff);
   }
-  const char* lost = exists ? lost_text(ctx, arena, path, status, content) : "";
+  const char* lost = exists ? lost_text(call.ctx, call.arena, path, status, content) : "";
   // A path stays relative when the working directory was deleted.
   const char* slash = strrchr(path, '/');
   const std::string folder(path, slash ? slash - path : 0);
   if (!folder.empty() && dovrik_linkless_mkdir(folder.c_str(), 0755, true) != 0)
-    return answer(-1, "%s: %s", folder.c_str(), strerror(errno));
-  if (dovrik_tools_replace_file(path, content, nullptr, arena, ctx, out_text) != 0) return -1;
+    return call.answer(-1, "%s: %s", folder.c_str(), strerror(errno));
+  if (dovrik_tools_replace_file(path, content, nullptr, call.arena, call.ctx, call.out_text) != 0)
+    return -1;
   // Who wrote the whole file knows it, and may edit it without reading it first.
-  if (ctx && stat(path, &status) == 0)
-    dovrik_read_paths_record(ctx->read_paths, path, dovrik_clock_ns(status.st_mtim));
-  return answer(0, "wrote %zu bytes to %s%s",
-                content.size() - (adds_mark ? byte_order_mark.size() : 0), path, lost);
+  if (call.ctx && stat(path, &status) == 0)
+    dovrik_read_paths_record(call.ctx->read_paths, path, dovrik_clock_ns(status.st_mtim));
+  return call.answer(0, "wrote %zu bytes to %s%s",
+                     content.size() - (adds_mark ? byte_order_mark.size() : 0), path, lost);
 }
 
 int dovrik_tool_edit_file_preview(const dovrik_json_t* args, dovrik_arena_t* arena,
@@ -289,7 +286,7 @@ constexpr dovrik_tool_def_t edit_tools[] = {
 "content":{"type":"string","description":"Content to write. Overwrites the entire file — prefer edit_file or multi_edit for small changes to existing files (they show diffs and preserve unchanged content)."},
 "dry_run":{"type":"boolean","description":"If true, return the diff (or new-file preview) without touching the filesystem."}
 },"required":["file_path","content"],"additionalProperties":false})json",
-        .handler = dovrik_tool_write_file,
+        .handler = dovrik_pack_handler<dovrik_tool_write_file>,
         .state = FS_WRITE,
         .place = DOVRIK_PLACE_ESSENTIAL,
         .brief =
