@@ -33,11 +33,6 @@ thread_local std::vector<std::string> shown_paths;
 struct edit_t : dovrik_lsp_tool_call_t {
   dovrik_lsp_edits_t edits = {};
 
-  template <class... Values>
-  int answer(int rc, const char* format, Values... values) const {
-    return dovrik_tools_answer(arena, out_text, rc, format, values...);
-  }
-
   std::vector<std::string> paths() const {
     std::vector<std::string> all;
     for (const auto& file : edits.files) all.push_back(file.path);
@@ -99,9 +94,8 @@ struct edit_t : dovrik_lsp_tool_call_t {
 };
 
 int ask_format(edit_t& e) {
-  const int rc =
-      dovrik_lsp_format(e.path, dovrik_tools_arg_int(e.args, "tab_size", 2),
-                        dovrik_json_bool(dovrik_rpc_get(e.args, "insert_spaces"), 1), &e.edits);
+  const int rc = dovrik_lsp_format(e.path, dovrik_tools_arg_int(e.args, "tab_size", 2),
+                                   e.flag("insert_spaces", true), &e.edits);
   if (rc == 0) return 0;
   return e.answer(-1, "lsp_format: clangd request failed (rc=%d): %s", rc, e.edits.error.c_str());
 }
@@ -115,10 +109,10 @@ std::string report_format(edit_t& e, bool done) {
 }
 
 int ask_rename(edit_t& e) {
-  const char* name = dovrik_tools_arg_str(e.args, "new_name");
-  if (!*name) return e.answer(DOVRIK_ERR_TOOL_SCHEMA, "%s", "missing 'new_name'");
+  const char* name = e.str("new_name");
+  if (!*name) return e.missing("new_name");
   if (strpbrk(name, "\r\n"))
-    return e.answer(DOVRIK_ERR_TOOL_SCHEMA, "%s", "lsp_rename: 'new_name' contains CR/LF");
+    return e.answer(DOVRIK_ERR_TOOL_SCHEMA, "lsp_rename: 'new_name' contains CR/LF");
   const int rc = dovrik_lsp_rename(e.place, name, &e.edits);
   if (rc == 0) return 0;
   return e.answer(-1, "lsp_rename: clangd request failed (rc=%d): %s", rc, e.edits.error.c_str());
@@ -140,7 +134,7 @@ std::string left_alone_note(const edit_t& e) {
 }
 
 std::string report_rename(edit_t& e, bool done) {
-  const std::string name = dovrik_tools_arg_str(e.args, "new_name");
+  const std::string name = e.str("new_name");
   if (e.edits.files.empty())
     return std::string("lsp_rename: clangd reports no changes for ") + e.path + " at " +
            std::to_string(e.place.line) + ":" + std::to_string(e.place.character);
@@ -154,9 +148,9 @@ std::string report_rename(edit_t& e, bool done) {
 }
 
 int ask_action(edit_t& e) {
-  const char* title = dovrik_tools_arg_str(e.args, "title");
+  const char* title = e.str("title");
   if (!*title)
-    return e.answer(DOVRIK_ERR_TOOL_SCHEMA, "%s",
+    return e.answer(DOVRIK_ERR_TOOL_SCHEMA,
                     "missing 'title' (run lsp_code_actions first to enumerate)");
   const int rc = dovrik_lsp_code_action_edits(e.place, title, &e.edits);
   if (rc == 0) return 0;
@@ -168,7 +162,7 @@ int ask_action(edit_t& e) {
 }
 
 std::string report_action(edit_t& e, bool done) {
-  const std::string title = dovrik_tools_arg_str(e.args, "title");
+  const std::string title = e.str("title");
   if (e.edits.files.empty())
     return "lsp_apply_code_action: no action titled '" + title + "' at " + e.path + ":" +
            std::to_string(e.place.line) + ":" + std::to_string(e.place.character) +
@@ -182,15 +176,14 @@ constexpr kind_t renaming = {"lsp_rename", ask_rename, report_rename};
 constexpr kind_t acting = {"lsp_apply_code_action", ask_action, report_action};
 
 template <const kind_t& kind>
-int precheck(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
-             char** out_text, void*) {
-  return edit_t{{kind.tool, args, arena, ctx, out_text}}.plan(kind);
+int precheck(const dovrik_pack_call_t& call) {
+  return edit_t{{call, kind.tool}}.plan(kind);
 }
 
 template <const kind_t& kind>
 int preview(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx) {
   char* failure = nullptr;
-  edit_t edit = {{kind.tool, args, arena, ctx, &failure}};
+  edit_t edit = {{{args, arena, ctx, &failure}, kind.tool}};
   const std::string text = edit.plan(kind) == 0 ? kind.report(edit, false) : failure ?: "";
   shown_args = dovrik_rpc_json(args);
   shown_paths = failure ? std::vector<std::string>() : edit.paths();
@@ -202,13 +195,11 @@ int preview(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t*
 }
 
 template <const kind_t& kind>
-int run(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx, char** out_text,
-        void*) {
-  const bool was_shown = std::exchange(shown_args, "") == dovrik_rpc_json(args);
-  edit_t edit = {{kind.tool, args, arena, ctx, out_text}};
+int run(const dovrik_pack_call_t& call) {
+  const bool was_shown = std::exchange(shown_args, "") == dovrik_rpc_json(call.args);
+  edit_t edit = {{call, kind.tool}};
   if (const int rc = edit.plan(kind)) return rc;
-  if (dovrik_tools_arg_dry_run(args))
-    return edit.answer(0, "[dry_run] %s", kind.report(edit, false).c_str());
+  if (call.dry_run()) return edit.answer(0, "[dry_run] %s", kind.report(edit, false).c_str());
   for (const std::string& path : edit.paths())
     if (was_shown && !std::count(shown_paths.begin(), shown_paths.end(), path))
       return edit.answer(-1, "%s: %s was not in the approved summary; try again (no files written)",
@@ -232,12 +223,12 @@ const dovrik_tool_def_t dovrik_lsp_format_tool = {
 "insert_spaces":{"type":"boolean","description":"FormattingOptions.insertSpaces — true uses soft tabs (default true)."},
 "dry_run":{"type":"boolean","description":"If true, query clangd for the formatted body but do not write the file.  Returns a preview prefixed with [dry_run]."}
 },"required":["path"],"additionalProperties":false})json",
-    .handler = run<formatting>,
+    .handler = dovrik_pack_handler<run<formatting>>,
     .state = FS_WRITE,
     .place = DOVRIK_PLACE_SERVED,
     .is_of_use = dovrik_lsp_is_of_use,
     .risk_level = DOVRIK_RISK_WRITE,
-    .precheck = precheck<formatting>,
+    .precheck = dovrik_pack_handler<precheck<formatting>>,
     .preview = preview<formatting>,
     .permission_group = "edit",
     .touches = {.reads = "path", .writes = "path"},
@@ -258,13 +249,13 @@ const dovrik_tool_def_t dovrik_lsp_rename_tool = {
 "new_name":{"type":"string","description":"Replacement identifier. Caller is responsible for ensuring it is a legal identifier for the target language."},
 "dry_run":{"type":"boolean","description":"If true, query clangd for the WorkspaceEdit and run the pre-flight write deny-list check, but do not touch any file.  Returns a per-file summary prefixed with [dry_run]."}
 },"required":["path","line","character","new_name"],"additionalProperties":false})json",
-    .handler = run<renaming>,
+    .handler = dovrik_pack_handler<run<renaming>>,
     .state = FS_WRITE,
     .place = DOVRIK_PLACE_SERVED,
     .is_of_use = dovrik_lsp_is_of_use,
     .is_destructive = true,
     .risk_level = DOVRIK_RISK_DESTRUCTIVE,
-    .precheck = precheck<renaming>,
+    .precheck = dovrik_pack_handler<precheck<renaming>>,
     .preview = preview<renaming>,
     .permission_group = "edit",
     .touches = {.reads = "path", .writes = "path"},
@@ -286,13 +277,13 @@ const dovrik_tool_def_t dovrik_lsp_apply_code_action_tool = {
 "title":{"type":"string","description":"Exact title of the action to apply (run lsp_code_actions first to enumerate titles).  Case-sensitive."},
 "dry_run":{"type":"boolean","description":"If true, resolve the WorkspaceEdit and run the pre-flight write deny-list check, but do not touch any file.  Returns a per-file summary prefixed with [dry_run]."}
 },"required":["path","line","character","title"],"additionalProperties":false})json",
-    .handler = run<acting>,
+    .handler = dovrik_pack_handler<run<acting>>,
     .state = FS_WRITE,
     .place = DOVRIK_PLACE_SERVED,
     .is_of_use = dovrik_lsp_is_of_use,
     .is_destructive = true,
     .risk_level = DOVRIK_RISK_DESTRUCTIVE,
-    .precheck = precheck<acting>,
+    .precheck = dovrik_pack_handler<precheck<acting>>,
     .preview = preview<acting>,
     .permission_group = "edit",
     .touches = {.reads = "path", .writes = "path"},

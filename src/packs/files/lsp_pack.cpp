@@ -20,13 +20,11 @@ using call_t = dovrik_lsp_tool_call_t;
 using answer_t = dovrik_lsp_answer_t;
 
 int conclude(const call_t& call, int rc, const answer_t& answer) {
-  if (rc != 0)
-    return dovrik_tools_answer(call.arena, call.out_text, -1, "%s failed (rc=%d): %s", call.tool,
-                               rc, answer.error.c_str());
+  if (rc != 0) return call.answer(-1, "%s failed (rc=%d): %s", call.tool, rc, answer.error.c_str());
   const char* warning = answer.incomplete
                             ? "[Incomplete, maybe: the server may still be reading the project.]\n"
                             : "";
-  return dovrik_tools_answer(call.arena, call.out_text, 0, "%s%s", warning, answer.text.c_str());
+  return call.answer(0, "%s%s", warning, answer.text.c_str());
 }
 
 // Who has copied a line number of another tool must see whose answer this is.
@@ -75,75 +73,61 @@ int conclude_list(const call_t& call, int rc, answer_t& answer, const char* hint
   return conclude(call, rc, answer);
 }
 
-int dovrik_tool_lsp_diagnostics(const dovrik_json_t* args, dovrik_arena_t* arena,
-                                dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  call_t call = {"lsp_diagnostics", args, arena, ctx, out_text};
+int dovrik_tool_lsp_diagnostics(const dovrik_pack_call_t& given) {
+  call_t call = {given, "lsp_diagnostics"};
   if (const int rc = call.locate(dovrik_tools_path_check_proc)) return rc;
   answer_t answer;
-  return conclude(
-      call, dovrik_lsp_diagnostics(call.path, dovrik_tools_arg_str(args, "severity"), &answer),
-      answer);
+  return conclude(call, dovrik_lsp_diagnostics(call.path, call.str("severity"), &answer), answer);
 }
 
-int dovrik_tool_lsp_workspace_diagnostics(const dovrik_json_t* args, dovrik_arena_t* arena,
-                                          dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  call_t call = {"lsp_workspace_diagnostics", args, arena, ctx, out_text};
+int dovrik_tool_lsp_workspace_diagnostics(const dovrik_pack_call_t& given) {
+  call_t call = {given, "lsp_workspace_diagnostics"};
   std::vector<std::string> paths;
-  for (const dovrik_json_t& item : dovrik_rpc_items(dovrik_rpc_get(args, "paths"))) {
+  for (const dovrik_json_t& item : dovrik_pack_items(call.args, "paths")) {
     const char* written = dovrik_json_str(&item, "");
     if (!*written) continue;
-    if (const int rc = dovrik_tools_resolve_path(
-            call.tool, "paths", written, dovrik_tools_path_check_proc, call.path, arena, out_text))
+    if (const int rc =
+            call.resolve(call.tool, "paths", dovrik_tools_path_check_proc, call.path, written))
       return rc;
     paths.emplace_back(call.path);
   }
-  if (paths.empty())
-    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "'paths' is empty");
+  if (paths.empty()) return call.answer(DOVRIK_ERR_TOOL_SCHEMA, "'paths' is empty");
   answer_t answer;
-  const int rc =
-      dovrik_lsp_workspace_diagnostics(paths, dovrik_tools_arg_str(args, "severity"),
-                                       dovrik_tools_arg_int(args, "max_lines", 500), &answer);
+  const int rc = dovrik_lsp_workspace_diagnostics(
+      paths, call.str("severity"), dovrik_tools_arg_int(call.args, "max_lines", 500), &answer);
   return conclude(call, rc, answer);
 }
 
-int dovrik_tool_lsp_hover(const dovrik_json_t* args, dovrik_arena_t* arena, dovrik_tool_ctx_t* ctx,
-                          char** out_text, void*) {
-  return ask_at({"lsp_hover", args, arena, ctx, out_text}, dovrik_lsp_hover);
+int dovrik_tool_lsp_hover(const dovrik_pack_call_t& call) {
+  return ask_at({call, "lsp_hover"}, dovrik_lsp_hover);
 }
 
-int dovrik_tool_lsp_definition(const dovrik_json_t* args, dovrik_arena_t* arena,
-                               dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  return ask_at({"lsp_definition", args, arena, ctx, out_text}, dovrik_lsp_definition);
+int dovrik_tool_lsp_definition(const dovrik_pack_call_t& call) {
+  return ask_at({call, "lsp_definition"}, dovrik_lsp_definition);
 }
 
-int dovrik_tool_lsp_references(const dovrik_json_t* args, dovrik_arena_t* arena,
-                               dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  return ask_at({"lsp_references", args, arena, ctx, out_text}, dovrik_lsp_references);
+int dovrik_tool_lsp_references(const dovrik_pack_call_t& call) {
+  return ask_at({call, "lsp_references"}, dovrik_lsp_references);
 }
 
-int dovrik_tool_lsp_implementation(const dovrik_json_t* args, dovrik_arena_t* arena,
-                                   dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  return ask_at({"lsp_implementation", args, arena, ctx, out_text}, dovrik_lsp_implementation);
+int dovrik_tool_lsp_implementation(const dovrik_pack_call_t& call) {
+  return ask_at({call, "lsp_implementation"}, dovrik_lsp_implementation);
 }
 
-int dovrik_tool_lsp_type_definition(const dovrik_json_t* args, dovrik_arena_t* arena,
-                                    dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  return ask_at({"lsp_type_definition", args, arena, ctx, out_text}, dovrik_lsp_type_definition);
+int dovrik_tool_lsp_type_definition(const dovrik_pack_call_t& call) {
+  return ask_at({call, "lsp_type_definition"}, dovrik_lsp_type_definition);
 }
 
-int dovrik_tool_lsp_workspace_symbol(const dovrik_json_t* args, dovrik_arena_t* arena,
-                                     dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  const call_t call = {"lsp_workspace_symbol", args, arena, ctx, out_text};
-  const std::string query = dovrik_tools_arg_str(args, "query");
-  if (query.empty())
-    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "missing 'query'");
+int dovrik_tool_lsp_workspace_symbol(const dovrik_pack_call_t& given) {
+  const call_t call = {given, "lsp_workspace_symbol"};
+  const std::string query = call.str("query");
+  if (query.empty()) return call.missing("query");
   answer_t answer;
   if (const int rc = dovrik_lsp_workspace_symbol(query.c_str(), &answer))
-    return dovrik_tools_answer(arena, out_text, -1,
-                               "lsp_workspace_symbol: request failed (rc=%d): %s", rc,
-                               answer.error.c_str());
-  std::string rows = dovrik_lsp_readable_rows(ctx, answer.text);
-  const int cap = dovrik_tools_arg_int(args, "max_results", 100);
+    return call.answer(-1, "lsp_workspace_symbol: request failed (rc=%d): %s", rc,
+                       answer.error.c_str());
+  std::string rows = dovrik_lsp_readable_rows(call.ctx, answer.text);
+  const int cap = dovrik_tools_arg_int(call.args, "max_results", 100);
   const std::string marker = cut_rows(call, cap, "raise max_results or narrow the query", &rows);
   answer.text = rows.empty()
                     ? "lsp_workspace_symbol: (no matches for query=" + query + ")"
@@ -154,38 +138,36 @@ int dovrik_tool_lsp_workspace_symbol(const dovrik_json_t* args, dovrik_arena_t* 
   return conclude(call, 0, answer);
 }
 
-int dovrik_tool_lsp_document_symbols(const dovrik_json_t* args, dovrik_arena_t* arena,
-                                     dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  call_t call = {"lsp_document_symbols", args, arena, ctx, out_text};
+int dovrik_tool_lsp_document_symbols(const dovrik_pack_call_t& given) {
+  call_t call = {given, "lsp_document_symbols"};
   if (const int rc = call.locate(dovrik_tools_path_check_proc)) return rc;
   answer_t answer;
   const int rc = dovrik_lsp_document_symbols(call.path, &answer);
   return conclude_list(
       call, rc, answer, "raise max_results or narrow scope to a different file",
-      dovrik_arena_sprintf(arena, "lsp_document_symbols: (no symbols in %s)", call.path));
+      dovrik_arena_sprintf(call.arena, "lsp_document_symbols: (no symbols in %s)", call.path));
 }
 
-int dovrik_tool_lsp_code_actions(const dovrik_json_t* args, dovrik_arena_t* arena,
-                                 dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  call_t call = {"lsp_code_actions", args, arena, ctx, out_text};
+int dovrik_tool_lsp_code_actions(const dovrik_pack_call_t& given) {
+  call_t call = {given, "lsp_code_actions"};
   if (const int rc = call.locate(dovrik_tools_path_check_proc)) return rc;
   answer_t answer;
   const int rc = dovrik_lsp_code_actions(call.place, &answer);
-  return conclude_list(call, rc, answer, "raise max_results or narrow the range",
-                       dovrik_arena_sprintf(arena, "lsp_code_actions: (no actions at %s:%d:%d)",
-                                            call.path, call.place.line, call.place.character));
+  return conclude_list(
+      call, rc, answer, "raise max_results or narrow the range",
+      dovrik_arena_sprintf(call.arena, "lsp_code_actions: (no actions at %s:%d:%d)", call.path,
+                           call.place.line, call.place.character));
 }
 
-int dovrik_tool_lsp_call_hierarchy(const dovrik_json_t* args, dovrik_arena_t* arena,
-                                   dovrik_tool_ctx_t* ctx, char** out_text, void*) {
-  call_t call = {"lsp_call_hierarchy", args, arena, ctx, out_text};
+int dovrik_tool_lsp_call_hierarchy(const dovrik_pack_call_t& given) {
+  call_t call = {given, "lsp_call_hierarchy"};
   if (const int rc = call.locate(dovrik_tools_path_check_proc)) return rc;
-  const bool incoming = strcmp(dovrik_tools_arg_str(args, "direction"), "incoming") == 0;
+  const bool incoming = strcmp(call.str("direction"), "incoming") == 0;
   answer_t answer;
   const int rc = dovrik_lsp_call_hierarchy(call.place, incoming, &answer);
-  answer.text = dovrik_lsp_readable_rows(ctx, answer.text);
+  answer.text = dovrik_lsp_readable_rows(call.ctx, answer.text);
   if (answer.text.empty())
-    answer.text = dovrik_arena_sprintf(arena, "lsp_call_hierarchy: (no %s calls at %s:%d:%d)",
+    answer.text = dovrik_arena_sprintf(call.arena, "lsp_call_hierarchy: (no %s calls at %s:%d:%d)",
                                        incoming ? "incoming" : "outgoing", call.path,
                                        call.place.line, call.place.character)
                       ?: "";
@@ -211,7 +193,7 @@ constexpr dovrik_tool_def_t reading_tools[] = {
 "path":{"type":"string","description":"Absolute path to a source file."},
 "severity":{"type":"string","enum":["error","warning","hint","all"],"description":"Filter; default 'all'."}
 },"required":["path"],"additionalProperties":false})json",
-        .handler = dovrik_tool_lsp_diagnostics,
+        .handler = dovrik_pack_handler<dovrik_tool_lsp_diagnostics>,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SERVED,
         .is_of_use = dovrik_lsp_is_of_use,
@@ -233,7 +215,7 @@ constexpr dovrik_tool_def_t reading_tools[] = {
 "severity":{"type":"string","enum":["error","warning","hint","all"],"description":"Filter applied to every file; default 'all'."},
 "max_lines":{"type":"integer","minimum":0,"description":"Cap on aggregate output lines (default 500). When reached, the report is truncated with a [dovrik-truncated:] marker."}
 },"required":["paths"],"additionalProperties":false})json",
-        .handler = dovrik_tool_lsp_workspace_diagnostics,
+        .handler = dovrik_pack_handler<dovrik_tool_lsp_workspace_diagnostics>,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SERVED,
         .is_of_use = dovrik_lsp_is_of_use,
@@ -247,7 +229,7 @@ constexpr dovrik_tool_def_t reading_tools[] = {
         .description = "Return the type signature / docstring at (line, character) via clangd. "
                        "0-based UTF-8 offsets. Read-only.",
         .parameters_schema = position_schema,
-        .handler = dovrik_tool_lsp_hover,
+        .handler = dovrik_pack_handler<dovrik_tool_lsp_hover>,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SERVED,
         .is_of_use = dovrik_lsp_is_of_use,
@@ -261,7 +243,7 @@ constexpr dovrik_tool_def_t reading_tools[] = {
         .description = "Return the definition location of the symbol at (line, character). Each "
                        "match: '<path>:<line>:<col>'. Read-only.",
         .parameters_schema = position_schema,
-        .handler = dovrik_tool_lsp_definition,
+        .handler = dovrik_pack_handler<dovrik_tool_lsp_definition>,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SERVED,
         .is_of_use = dovrik_lsp_is_of_use,
@@ -275,7 +257,7 @@ constexpr dovrik_tool_def_t reading_tools[] = {
         .description = "Return reference locations for the symbol at (line, character), including "
                        "the declaration. Read-only.",
         .parameters_schema = position_schema,
-        .handler = dovrik_tool_lsp_references,
+        .handler = dovrik_pack_handler<dovrik_tool_lsp_references>,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SERVED,
         .is_of_use = dovrik_lsp_is_of_use,
@@ -291,7 +273,7 @@ constexpr dovrik_tool_def_t reading_tools[] = {
                        "C this typically equals lsp_definition; in C++ / Rust / Go it walks "
                        "polymorphic / trait / interface boundaries.  Read-only.",
         .parameters_schema = position_schema,
-        .handler = dovrik_tool_lsp_implementation,
+        .handler = dovrik_pack_handler<dovrik_tool_lsp_implementation>,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SERVED,
         .is_of_use = dovrik_lsp_is_of_use,
@@ -307,7 +289,7 @@ constexpr dovrik_tool_def_t reading_tools[] = {
             "expression / variable, the file:line of the declared type (struct / class / typedef). "
             " Distinct from lsp_definition which jumps to the symbol's own declaration. Read-only.",
         .parameters_schema = position_schema,
-        .handler = dovrik_tool_lsp_type_definition,
+        .handler = dovrik_pack_handler<dovrik_tool_lsp_type_definition>,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SERVED,
         .is_of_use = dovrik_lsp_is_of_use,
@@ -329,7 +311,7 @@ constexpr dovrik_tool_def_t reading_tools[] = {
 "query":{"type":"string","description":"Substring to match symbol names. clangd does its own fuzzy matching; queries shorter than 3 chars often return zero results."},
 "max_results":{"type":"integer","minimum":1,"maximum":500,"description":"Cap the row count (default 100). Excess rows are dropped from the tail."}
 },"required":["query"],"additionalProperties":false})json",
-        .handler = dovrik_tool_lsp_workspace_symbol,
+        .handler = dovrik_pack_handler<dovrik_tool_lsp_workspace_symbol>,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SERVED,
         .is_of_use = dovrik_lsp_is_of_use,
@@ -350,7 +332,7 @@ constexpr dovrik_tool_def_t reading_tools[] = {
 "path":{"type":"string","description":"Absolute path to a source file clangd can serve."},
 "max_results":{"type":"integer","minimum":1,"maximum":2000,"description":"Cap on row count (default 200).  Excess rows are dropped from the tail and a truncate marker is emitted so the agent can decide whether to raise the cap or refine its query.  Guards against context blowup on auto-generated headers with thousands of symbols."}
 },"required":["path"],"additionalProperties":false})json",
-        .handler = dovrik_tool_lsp_document_symbols,
+        .handler = dovrik_pack_handler<dovrik_tool_lsp_document_symbols>,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SERVED,
         .is_of_use = dovrik_lsp_is_of_use,
@@ -371,7 +353,7 @@ constexpr dovrik_tool_def_t reading_tools[] = {
             R"json({"type":"object","properties":{)json" DOVRIK_LSP_RANGE_SCHEMA R"json(,
 "max_results":{"type":"integer","minimum":1,"maximum":2000,"description":"Cap on row count (default 200).  Excess rows are dropped from the tail and a truncate marker is emitted.  Mirrors the lsp_document_symbols / lsp_workspace_symbol pagination contract so a single regex grep handles all three."}
 },"required":["path","line","character"],"additionalProperties":false})json",
-        .handler = dovrik_tool_lsp_code_actions,
+        .handler = dovrik_pack_handler<dovrik_tool_lsp_code_actions>,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SERVED,
         .is_of_use = dovrik_lsp_is_of_use,
@@ -397,7 +379,7 @@ constexpr dovrik_tool_def_t reading_tools[] = {
 "character":{"type":"integer","minimum":0,"description":"0-based UTF-8 column."},
 "direction":{"type":"string","enum":["incoming","outgoing"],"default":"outgoing","description":"'incoming' = who calls the symbol at the cursor.  'outgoing' = what the symbol calls.  Default 'outgoing'."}
 },"required":["path","line","character"],"additionalProperties":false})json",
-        .handler = dovrik_tool_lsp_call_hierarchy,
+        .handler = dovrik_pack_handler<dovrik_tool_lsp_call_hierarchy>,
         .state = FS_READ,
         .place = DOVRIK_PLACE_SERVED,
         .is_of_use = dovrik_lsp_is_of_use,
@@ -419,10 +401,8 @@ constexpr const dovrik_tool_def_t* tools[] = {
 
 }  // namespace
 
-int dovrik_lsp_tool_call_t::locate(int (*check)(const char* path, const char** reason)) {
-  if (const int rc = dovrik_tools_resolve_path(tool, "path", dovrik_tools_arg_str(args, "path"),
-                                               check, path, arena, out_text))
-    return rc;
+int dovrik_lsp_tool_call_t::locate(dovrik_tools_path_check_fn* check) {
+  if (const int rc = resolve(tool, "path", check, path)) return rc;
   const int character = dovrik_tools_arg_int(args, "character", 0);
   place = {path, dovrik_tools_arg_int(args, "line", 0), character,
            dovrik_tools_arg_int(args, "end_line", -1),

@@ -4,8 +4,8 @@
 #include <string>
 #include <string_view>
 
+#include "packs/pack_call.h"
 #include "servers/lsp/lsp.h"
-#include "tools/permission/tool_paths.h"
 #include "tools/tool_registry.h"
 
 // For start-up, after dovrik_lsp_init has succeeded: 14, or the registry's negative code with
@@ -29,18 +29,13 @@ extern const dovrik_tool_def_t dovrik_lsp_format_tool, dovrik_lsp_rename_tool,
     dovrik_lsp_apply_code_action_tool;
 
 // One call of one of the tools.
-struct dovrik_lsp_tool_call_t {
+struct dovrik_lsp_tool_call_t : dovrik_pack_call_t {
   const char* tool;
-  const dovrik_json_t* args;
-  dovrik_arena_t* arena;
-  dovrik_tool_ctx_t* ctx;
-  char** out_text;
   char path[DOVRIK_PATH_CAP] = "";
   dovrik_lsp_place_t place = {path};
 
-  // Fills path and place from the arguments; `check` as for dovrik_tools_resolve_path. 0, or the
-  // tool's result.
-  int locate(int (*check)(const char* path, const char** reason));
+  // Fills path and place from the arguments; `check` as for `resolve`. 0, or the tool's result.
+  int locate(dovrik_tools_path_check_fn* check);
 };
 
 // The members of a schema that name a range in a file.
