@@ -9,7 +9,6 @@
 #include "servers/lsp/lsp_queries.h"
 #include "servers/lsp/lsp_servers.h"
 #include "servers/rpc_message.h"
-#include "tools/files/file_access.h"
 #include "tools/permission/tool_permission.h"
 #include "tools/tool_advice.h"
 #include "tools/tool_output.h"
@@ -183,8 +182,18 @@ constexpr const char* position_schema =
 "character":{"type":"integer","minimum":0,"description":"0-based UTF-8 column."}
 },"required":["path","line","character"],"additionalProperties":false})json";
 
+// What the tools that only ask have in common.
+constexpr dovrik_tool_def_t asking(dovrik_tool_def_t tool) {
+  tool.state = FS_READ;
+  tool.place = DOVRIK_PLACE_SERVED;
+  tool.is_of_use = dovrik_lsp_is_of_use;
+  tool.concurrency_safe = tool.is_read_only = true;
+  tool.permission_group = "read";
+  return tool;
+}
+
 constexpr dovrik_tool_def_t reading_tools[] = {
-    {
+    asking({
         .name = "lsp_diagnostics",
         .description = "List compile diagnostics (errors/warnings/hints) for a source file via "
                        "clangd. Read-only; safe in Plan mode.",
@@ -194,15 +203,9 @@ constexpr dovrik_tool_def_t reading_tools[] = {
 "severity":{"type":"string","enum":["error","warning","hint","all"],"description":"Filter; default 'all'."}
 },"required":["path"],"additionalProperties":false})json",
         .handler = dovrik_pack_handler<dovrik_tool_lsp_diagnostics>,
-        .state = FS_READ,
-        .place = DOVRIK_PLACE_SERVED,
-        .is_of_use = dovrik_lsp_is_of_use,
-        .concurrency_safe = true,
-        .is_read_only = true,
-        .permission_group = "read",
         .touches = {.reads = "path"},
-    },
-    {
+    }),
+    asking({
         .name = "lsp_workspace_diagnostics",
         .description =
             "Aggregate compile diagnostics across a list of source files (up to 50). Each path is "
@@ -216,57 +219,33 @@ constexpr dovrik_tool_def_t reading_tools[] = {
 "max_lines":{"type":"integer","minimum":0,"description":"Cap on aggregate output lines (default 500). When reached, the report is truncated with a [dovrik-truncated:] marker."}
 },"required":["paths"],"additionalProperties":false})json",
         .handler = dovrik_pack_handler<dovrik_tool_lsp_workspace_diagnostics>,
-        .state = FS_READ,
-        .place = DOVRIK_PLACE_SERVED,
-        .is_of_use = dovrik_lsp_is_of_use,
-        .concurrency_safe = true,
-        .is_read_only = true,
-        .permission_group = "read",
         .touches = {.reads = "paths"},
-    },
-    {
+    }),
+    asking({
         .name = "lsp_hover",
         .description = "Return the type signature / docstring at (line, character) via clangd. "
                        "0-based UTF-8 offsets. Read-only.",
         .parameters_schema = position_schema,
         .handler = dovrik_pack_handler<dovrik_tool_lsp_hover>,
-        .state = FS_READ,
-        .place = DOVRIK_PLACE_SERVED,
-        .is_of_use = dovrik_lsp_is_of_use,
-        .concurrency_safe = true,
-        .is_read_only = true,
-        .permission_group = "read",
         .touches = {.reads = "path"},
-    },
-    {
+    }),
+    asking({
         .name = "lsp_definition",
         .description = "Return the definition location of the symbol at (line, character). Each "
                        "match: '<path>:<line>:<col>'. Read-only.",
         .parameters_schema = position_schema,
         .handler = dovrik_pack_handler<dovrik_tool_lsp_definition>,
-        .state = FS_READ,
-        .place = DOVRIK_PLACE_SERVED,
-        .is_of_use = dovrik_lsp_is_of_use,
-        .concurrency_safe = true,
-        .is_read_only = true,
-        .permission_group = "read",
         .touches = {.reads = "path"},
-    },
-    {
+    }),
+    asking({
         .name = "lsp_references",
         .description = "Return reference locations for the symbol at (line, character), including "
                        "the declaration. Read-only.",
         .parameters_schema = position_schema,
         .handler = dovrik_pack_handler<dovrik_tool_lsp_references>,
-        .state = FS_READ,
-        .place = DOVRIK_PLACE_SERVED,
-        .is_of_use = dovrik_lsp_is_of_use,
-        .concurrency_safe = true,
-        .is_read_only = true,
-        .permission_group = "read",
         .touches = {.reads = "path"},
-    },
-    {
+    }),
+    asking({
         .name = "lsp_implementation",
         .description = "Return implementation locations for the symbol at (line, character) — the "
                        "concrete implementations of an interface / abstract / virtual method.  In "
@@ -274,15 +253,9 @@ constexpr dovrik_tool_def_t reading_tools[] = {
                        "polymorphic / trait / interface boundaries.  Read-only.",
         .parameters_schema = position_schema,
         .handler = dovrik_pack_handler<dovrik_tool_lsp_implementation>,
-        .state = FS_READ,
-        .place = DOVRIK_PLACE_SERVED,
-        .is_of_use = dovrik_lsp_is_of_use,
-        .concurrency_safe = true,
-        .is_read_only = true,
-        .permission_group = "read",
         .touches = {.reads = "path"},
-    },
-    {
+    }),
+    asking({
         .name = "lsp_type_definition",
         .description =
             "Return the type-definition location for the symbol at (line, character) — for an "
@@ -290,15 +263,9 @@ constexpr dovrik_tool_def_t reading_tools[] = {
             " Distinct from lsp_definition which jumps to the symbol's own declaration. Read-only.",
         .parameters_schema = position_schema,
         .handler = dovrik_pack_handler<dovrik_tool_lsp_type_definition>,
-        .state = FS_READ,
-        .place = DOVRIK_PLACE_SERVED,
-        .is_of_use = dovrik_lsp_is_of_use,
-        .concurrency_safe = true,
-        .is_read_only = true,
-        .permission_group = "read",
         .touches = {.reads = "path"},
-    },
-    {
+    }),
+    asking({
         .name = "lsp_workspace_symbol",
         .description =
             "Search clangd's workspace symbol index by name (substring / fuzzy). Returns "
@@ -312,14 +279,8 @@ constexpr dovrik_tool_def_t reading_tools[] = {
 "max_results":{"type":"integer","minimum":1,"maximum":500,"description":"Cap the row count (default 100). Excess rows are dropped from the tail."}
 },"required":["query"],"additionalProperties":false})json",
         .handler = dovrik_pack_handler<dovrik_tool_lsp_workspace_symbol>,
-        .state = FS_READ,
-        .place = DOVRIK_PLACE_SERVED,
-        .is_of_use = dovrik_lsp_is_of_use,
-        .concurrency_safe = true,
-        .is_read_only = true,
-        .permission_group = "read",
-    },
-    {
+    }),
+    asking({
         .name = "lsp_document_symbols",
         .description =
             "Enumerate symbols defined in a source file via clangd (textDocument/documentSymbol).  "
@@ -333,15 +294,9 @@ constexpr dovrik_tool_def_t reading_tools[] = {
 "max_results":{"type":"integer","minimum":1,"maximum":2000,"description":"Cap on row count (default 200).  Excess rows are dropped from the tail and a truncate marker is emitted so the agent can decide whether to raise the cap or refine its query.  Guards against context blowup on auto-generated headers with thousands of symbols."}
 },"required":["path"],"additionalProperties":false})json",
         .handler = dovrik_pack_handler<dovrik_tool_lsp_document_symbols>,
-        .state = FS_READ,
-        .place = DOVRIK_PLACE_SERVED,
-        .is_of_use = dovrik_lsp_is_of_use,
-        .concurrency_safe = true,
-        .is_read_only = true,
-        .permission_group = "read",
         .touches = {.reads = "path"},
-    },
-    {
+    }),
+    asking({
         .name = "lsp_code_actions",
         .description =
             "List code actions (quick-fixes, refactors, source actions) available for a range via "
@@ -354,15 +309,9 @@ constexpr dovrik_tool_def_t reading_tools[] = {
 "max_results":{"type":"integer","minimum":1,"maximum":2000,"description":"Cap on row count (default 200).  Excess rows are dropped from the tail and a truncate marker is emitted.  Mirrors the lsp_document_symbols / lsp_workspace_symbol pagination contract so a single regex grep handles all three."}
 },"required":["path","line","character"],"additionalProperties":false})json",
         .handler = dovrik_pack_handler<dovrik_tool_lsp_code_actions>,
-        .state = FS_READ,
-        .place = DOVRIK_PLACE_SERVED,
-        .is_of_use = dovrik_lsp_is_of_use,
-        .concurrency_safe = true,
-        .is_read_only = true,
-        .permission_group = "read",
         .touches = {.reads = "path"},
-    },
-    {
+    }),
+    asking({
         .name = "lsp_call_hierarchy",
         .description = "Resolve incoming or outgoing calls at (line, character) via the LSP call "
                        "hierarchy protocol (prepareCallHierarchy + incomingCalls / outgoingCalls). "
@@ -380,14 +329,8 @@ constexpr dovrik_tool_def_t reading_tools[] = {
 "direction":{"type":"string","enum":["incoming","outgoing"],"default":"outgoing","description":"'incoming' = who calls the symbol at the cursor.  'outgoing' = what the symbol calls.  Default 'outgoing'."}
 },"required":["path","line","character"],"additionalProperties":false})json",
         .handler = dovrik_pack_handler<dovrik_tool_lsp_call_hierarchy>,
-        .state = FS_READ,
-        .place = DOVRIK_PLACE_SERVED,
-        .is_of_use = dovrik_lsp_is_of_use,
-        .concurrency_safe = true,
-        .is_read_only = true,
-        .permission_group = "read",
         .touches = {.reads = "path"},
-    },
+    }),
 };
 
 constexpr const dovrik_tool_def_t* tools[] = {
