@@ -1,16 +1,17 @@
 #include "packs/pack_call.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdarg>
-#include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <string>
 
 #include "base/utf8.h"
 #include "platform/fileio.h"
 #include "platform/process.h"
+#include "platform/shim.h"
 #include "platform/ui_hooks.h"
-#include "tools/files/file_access.h"
 #include "tools/tool_output.h"
 #include "tools/tool_registry.h"
 
@@ -52,7 +53,14 @@ int dovrik_pack_call_t::answer(int rc, const char* format, ...) const {
 int dovrik_pack_call_t::resolve(const char* tool, const char* key,
                                 dovrik_tools_path_check_fn* check, char path[DOVRIK_PATH_CAP],
                                 const char* written) const {
-  return dovrik_tools_resolve_path(tool, key, written ?: str(key), check, path, arena, out_text);
+  if (!written) written = str(key);
+  if (!*written) return missing(key);
+  if (dovrik_tools_path_normalize(written, path) != 0 &&
+      dovrik_platform_copy_str(path, DOVRIK_PATH_CAP, written) != int(strlen(written)))
+    return answer(-1, "%s: %s", tool, strerror(ENAMETOOLONG));
+  const char* reason = nullptr;
+  if (check(path, &reason) == 0) return 0;
+  return answer(DENY, "%s: %s: %s", tool, path, reason);
 }
 
 int dovrik_pack_run_apart(const dovrik_pack_call_t& call, const char* tool,

@@ -59,19 +59,6 @@ bool has_content(const char* path, std::string_view content) {
 
 }  // namespace
 
-int dovrik_tools_resolve_path(const char* tool, const char* key, const char* written,
-                              int (*check)(const char* path, const char** reason),
-                              char path[DOVRIK_PATH_CAP], dovrik_arena_t* arena, char** out_text) {
-  if (!*written)
-    return dovrik_tools_answer(arena, out_text, DOVRIK_ERR_TOOL_SCHEMA, "missing '%s'", key);
-  if (dovrik_tools_path_normalize(written, path) != 0 &&
-      dovrik_platform_copy_str(path, DOVRIK_PATH_CAP, written) != int(strlen(written)))
-    return dovrik_tools_answer(arena, out_text, -1, "%s: %s", tool, strerror(ENAMETOOLONG));
-  const char* reason = nullptr;
-  if (check(path, &reason) == 0) return 0;
-  return dovrik_tools_answer(arena, out_text, DENY, "%s: %s: %s", tool, path, reason);
-}
-
 dovrik_tools_place_t::dovrik_tools_place_t(const char* path) {
   const std::string whole = path;
   const size_t name = whole.rfind('/') + 1;  // none: npos + 1 is 0

@@ -17,13 +17,6 @@
 
 class dovrik_buffer_t;
 
-// Turns the argument `key`, which says `written`, into the path that the tool opens. `check` is
-// dovrik_tools_path_check_proc for tools that read, dovrik_tools_path_check_write for others. 0, or
-// the tool's own result when the path is missing or refused.
-int dovrik_tools_resolve_path(const char* tool, const char* key, const char* written,
-                              int (*check)(const char* path, const char** reason),
-                              char path[DOVRIK_PATH_CAP], dovrik_arena_t* arena, char** out_text);
-
 // Holds the folder of a file or entry open, so that calls which know only names reach that very
 // one.
 class dovrik_tools_place_t {
