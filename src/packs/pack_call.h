@@ -3,7 +3,8 @@
 //   int dovrik_tool_mkdir(const dovrik_pack_call_t& call) { … return call.answer(0, "…"); }
 //   .handler = dovrik_pack_handler<dovrik_tool_mkdir>,
 //
-// By convention a step returns 0 to go on, or the result of the call with its text set.
+// By convention a step returns 0 to go on, or the result of the call with its text set. A family
+// that knows more of a call derives a record of its own from this one.
 #pragma once
 
 #include <span>
