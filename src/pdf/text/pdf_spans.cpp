@@ -70,9 +70,9 @@ class span_builder_t final : public dovrik_pdf_glyph_sink_t {
     return std::abs(offset.across) < g.size / 2 && std::abs(offset.along) < g.size;
   }
 
-  // Printed twice for bold, 7 would read as 77. A font that gives no widths moves nothing.
-  bool repeats_digit(const dovrik_pdf_glyph_t& g, double along) const {
-    return g.width > 0 && std::abs(along - last_along_) < g.size / 10 &&
+  // Printed twice for bold, 27 would read as 2727. A font that gives no widths moves nothing.
+  bool repeats_digits(const dovrik_pdf_glyph_t& g, double along) const {
+    return g.width > 0 && along - last_along_ < g.size / 10 &&
            dovrik_pdf_digits_meet(text_, g.character->text);
   }
 
@@ -84,7 +84,7 @@ class span_builder_t final : public dovrik_pdf_glyph_sink_t {
     const auto offset = dovrik_pdf_offset(span_.x, span_.y, span_.dx, span_.dy, g.x, g.y);
     const double gap = offset.along - span_.width;
     if (std::abs(offset.across) > size / 20 || gap > size || gap < -size ||
-        repeats_digit(g, offset.along))
+        repeats_digits(g, offset.along))
       return false;
     // A font that gives no widths leaves no gaps: there its spaces are all we have.
     if (gap > size * (spaces_ ? dovrik_pdf_least_space : dovrik_pdf_word_gap) ||

@@ -33,6 +33,7 @@ constexpr struct {
      "factor 1 2 or 2 3 4 cups, 5 10 10 5\n"},
     {"a number that is printed twice for bold",
      "(7)Tj .3 0 Td(7)Tj 50 0 Td(27)Tj .3 0 Td(27)Tj 50 0 Td(110)Tj", "7 7 27 27 110\n"},
+    {"and in a narrow font", "80 Tz(27)Tj .3 0 Td(27)Tj", "27 27\n"},
     {"logos, formulas and powers are whole",
      "(L)Tj/F1 7 Tf 2 Ts[514(A)]TJ/F1 10 Tf 0 Ts[150(T)]TJ -2 Ts[167(E)]TJ 0 Ts[125(X )]TJ(H)Tj"
      "/F1 7 Tf -2 Ts(2)Tj/F1 10 Tf 0 Ts(O 10)Tj/F1 7 Tf 4 Ts(2)Tj",
