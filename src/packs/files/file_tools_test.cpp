@@ -569,12 +569,14 @@ void test_ripgrep() {
   const std::string some =
       call("search_files", R"({"path":"s/text","pattern":"TARGET","max_results":1})");
   const std::string before_cr = call("search_files", R"({"path":"s/text","pattern":"(one|b)$"})");
+  put("s/log", "10%\rdone\n");
+  const std::string around_cr = call("search_files", R"({"path":"s/log","pattern":"10.*$"})");
   dovrik_test_ok(contains(all, here("@/s/text:4:TARGET two\n")) &&
                      contains(all, here("@/s/sub/new.h:1:TARGET\n")) &&
                      dovrik_test_count_substr(all.c_str(), "TARGET") == 4 &&
                      contains(some, "1:TARGET one") && !contains(some, "two") &&
                      contains(some, "captured=1 ") && contains(below, "1:TARGET\n") &&
-                     before_cr == "1:TARGET one\n2:b\n",
+                     before_cr == "1:TARGET one\n2:b\n" && around_cr == "1:10%\rdone\n",
                  name);
 }
 

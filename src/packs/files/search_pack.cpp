@@ -129,10 +129,16 @@ bool rg_can_do(const request_t& request) {
          !dovrik_tools_outer_program("rg").empty();
 }
 
-// To ripgrep a CR is part of the line, and "$" comes behind it. With --crlf it would find no CR.
+// To ripgrep a CR is part of the line, and "$" comes behind it. With --crlf it would find no CR,
+// nor pass over one within a line: ".*$", which needs no help, then fails in logs with a progress
+// bar.
 bool ends_before_cr(std::string_view pattern) {
-  return pattern.find('$') != pattern.npos && pattern.find('\r') == pattern.npos &&
-         pattern.find("\\r") == pattern.npos;
+  if (pattern.find('\r') != pattern.npos || pattern.find("\\r") != pattern.npos) return false;
+  for (size_t at = 0; (at = pattern.find('$', at)) != pattern.npos; at++)
+    if (const std::string_view before = pattern.substr(0, at);
+        !before.ends_with(".*") || before.ends_with("\\.*"))
+      return true;
+  return false;
 }
 
 // Returns how the search ended, or -1 when ripgrep did not do it.
