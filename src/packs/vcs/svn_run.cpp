@@ -178,11 +178,12 @@ std::string dovrik_svn_target_to_make(const std::string& written) {
 }
 
 std::string dovrik_svn_url_of(std::string file) {
-  for (;; file += "/..") {
+  for (int level = 0; level < 16; level++, file += "/..") {
     std::string url =
         run_as_written(nullptr, {"info", "--show-item=url", "--", file + "@"}, dovrik_svn_local_ms)
             .text;
     url.resize(url.find_last_not_of("\r\n") + 1);
     if (dovrik_svn_is_url(url) || url.find(" W155010: ") == url.npos) return url;
   }
+  return "";
 }

@@ -25,7 +25,8 @@ std::string dovrik_svn_revision_of(const std::string& written);
 std::string dovrik_svn_target_to_make(const std::string& written);
 
 // The URL that svn's own notes have for the file of exactly that name, or for the folder above one
-// that the working copy lacks: there an update looks for it. Else svn's words. Asks no server.
+// that the working copy lacks: there an update looks for it. Else svn's words, or "" where too many
+// folders are missing: each costs a run of svn. Asks no server.
 std::string dovrik_svn_url_of(std::string file);
 
 // The folder of the working copy that a real path lies in; "" for none.

@@ -91,6 +91,7 @@ constexpr struct {
     {"svn_log", R"({"path":"theirs@"})", 0},
     {"svn_update", R"({"paths":"theirs"})", DENY},
     {"svn_update", R"({"paths":"theirs/no/new"})", DENY},
+    {"svn_update", R"({"paths":"theirs/a/b/c/d/e/f/g/h/i/j/k/l/m/n/o/p"})", MUST_ASK},
     {"write_file", R"({"file_path":"new/.svn/wc.db","content":""})", MUST_ASK},
     {"svn_add", R"({"paths":["f","key.pem@"]})", DENY},
     {"svn_add", R"({"paths":"key.pem@2x"})", 0},
