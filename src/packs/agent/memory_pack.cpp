@@ -207,12 +207,13 @@ int run_search(const call_t& call) {
   for (const int scope : address_t{call.args}.scopes(DOVRIK_SCOPE_GLOBAL)) {
     dovrik_memory_entry_t* entries = nullptr;
     size_t count = 0;
-    dovrik_memory_list(scope, call.arena, &entries, &count);
+    if (dovrik_memory_list(scope, call.arena, &entries, &count) != 0)
+      search.text += std::string("[") + dovrik_knowledge_scope_name(scope) + ": unavailable]\n";
     for (size_t i = 0; i < count && !search.full() && !dovrik_tools_interrupted(call.ctx); i++)
       search.try_memory(scope, entries[i]);
   }
   dovrik_regex_free(regex);
-  if (search.written == 0) return call.answer(0, "(no memory matches)");
+  if (search.written == 0) return call.answer(0, "%s(no memory matches)", search.text.c_str());
   if (search.written == search.matches) return call.answer(0, "%s", search.text.c_str());
   const char* marker = dovrik_tools_truncation_marker(
       call.arena, "matches", search.written, search.matches,

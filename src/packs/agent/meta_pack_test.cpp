@@ -53,6 +53,9 @@ const case_t cases[] = {
     {"now", "{}", R"("timezone":"local","utc_offset_minutes":-210})"},
     {"now", R"({"timezone":"utc"})", R"(Z","epoch_seconds":)"},
 
+    {"write_file", R"({"file_path":".dovrik/memories","content":""})", "memories"},
+    {"memory_search", R"({"query":"x"})", "[project: unavailable]\n(no memory matches)"},
+    {"delete_file", R"({"file_path":".dovrik/memories"})", "Deleted"},
     {"memory_write", note + R"(,"body":"x","dry_run":true})",
      "would create [project/user] n (1 byte"},
     {"memory_read", "{}", "(no memories)"},
