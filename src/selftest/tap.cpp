@@ -58,8 +58,8 @@ std::map<std::string, std::string> environment() {
 // Does it name what is the user's, as git names the repository to a hook, or change what is shown?
 bool is_left_out(std::string_view variable) {
   return variable != "DOVRIK_TEST_BIN" &&
-         (variable == "TERM" || variable.starts_with("GIT_") || variable.starts_with("OPENAI_") ||
-          variable.starts_with("DOVRIK_"));
+         (variable == "TERM" || variable == "XDG_CONFIG_HOME" || variable.starts_with("GIT_") ||
+          variable.starts_with("OPENAI_") || variable.starts_with("DOVRIK_"));
 }
 
 // An empty HOME and working folder for the time of one test. Afterwards the environment is as it
