@@ -95,7 +95,7 @@ bool is_header(const std::string& path) {
 }
 
 bool is_documentation(const std::string& path) {
-  constexpr const char* endings[] = {".md", ".markdown", ".rst", ".adoc", ".txt"};
+  constexpr const char* endings[] = {".md", ".markdown", ".rst", ".adoc"};
   return std::any_of(std::begin(endings), std::end(endings),
                      [&path](const char* ending) { return path.ends_with(ending); });
 }
