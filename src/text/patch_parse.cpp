@@ -127,8 +127,9 @@ using lines_t = std::vector<dovrik_diff_line_t>;
 
 class reader_t {
  public:
-  reader_t(string_view text, int format, dovrik_arena_t* arena)
-      : in_(text), format_(format), arena_(arena) {}
+  // `lines` has room for as many as the text has.
+  reader_t(string_view text, int format, dovrik_diff_line_t* lines, dovrik_arena_t* arena)
+      : in_(text), format_(format), lines_(lines), arena_(arena) {}
 
   int run(dovrik_patch_set_t* out) {
     const bool sound = format_ == DOVRIK_PATCH_UNIFIED   ? read_unified()
@@ -182,7 +183,6 @@ class reader_t {
         !set_range(after.first, std::abs(after.second), &hunk.new_start, &hunk.new_count))
       return false;
     in_.advance();
-    lines_t lines;
     for (int32_t old_left = hunk.old_count, new_left = hunk.new_count; old_left || new_left;) {
       // Mailers and editors take the blank off an empty context line.
       const bool unmarked = in_.bare().empty();
@@ -190,9 +190,9 @@ class reader_t {
       if (!more() || op == string_view::npos) return false;
       if (op != DOVRIK_DIFF_INSERT && --old_left < 0) return false;
       if (op != DOVRIK_DIFF_DELETE && --new_left < 0) return false;
-      take_line(int32_t(op), unmarked ? 0 : 1, &lines);
+      add_line(take_line(int32_t(op), unmarked ? 0 : 1));
     }
-    add_hunk(hunk, lines);
+    add_hunk(hunk);
     return true;
   }
 
@@ -229,7 +229,7 @@ class reader_t {
       *has_replacement |= mark == '!';
       const int32_t change = own == '-' ? DOVRIK_DIFF_DELETE : DOVRIK_DIFF_INSERT;
       const size_t margin = unmarked ? 0 : in_.line().substr(1).starts_with(' ') ? 2 : 1;
-      take_line(mark == ' ' ? DOVRIK_DIFF_CONTEXT : change, margin, lines);
+      lines->push_back(take_line(mark == ' ' ? DOVRIK_DIFF_CONTEXT : change, margin));
     }
     return true;
   }
@@ -263,15 +263,14 @@ class reader_t {
     if (has_new_half && !read_half(after.span(), '+', &new_half, &replaces)) return false;
     if (!old_half.empty() && has_new_half && context_in(new_half) != kept) return false;
 
-    lines_t lines;
     for (size_t o = 0, n = 0; o < old_half.size() || n < new_half.size();) {
       const bool old_left = o < old_half.size(), new_left = n < new_half.size();
       if (old_left && old_half[o].op == DOVRIK_DIFF_DELETE) {
-        lines.push_back(old_half[o++]);
+        add_line(old_half[o++]);
       } else if (!old_left || (new_left && new_half[n].op == DOVRIK_DIFF_INSERT)) {
-        lines.push_back(new_half[n++]);
+        add_line(new_half[n++]);
       } else {
-        lines.push_back(old_half[o++]);
+        add_line(old_half[o++]);
         n += new_left;
       }
     }
@@ -281,7 +280,7 @@ class reader_t {
         !set_half_range(after, has_new_half ? int64_t(new_half.size()) : kept, &hunk.new_start,
                         &hunk.new_count))
       return false;
-    add_hunk(hunk, lines);
+    add_hunk(hunk);
     return true;
   }
 
@@ -298,21 +297,20 @@ class reader_t {
       }
       if (files_.empty()) begin_section();
       dovrik_diff_hunk_t hunk{};
-      lines_t lines;
       if (!set_range(command.before.first, command.verb == 'a' ? 0 : command.before.span(),
                      &hunk.old_start, &hunk.old_count) ||
-          !(format_ == DOVRIK_PATCH_ED ? read_ed_text(command, &hunk, &lines)
-                                       : read_normal_lines(command, &hunk, &lines)))
+          !(format_ == DOVRIK_PATCH_ED ? read_ed_text(command, &hunk)
+                                       : read_normal_lines(command, &hunk)))
         return false;
-      add_hunk(hunk, lines);
+      add_hunk(hunk);
     }
     return true;
   }
 
-  bool read_normal_lines(const command_t& command, dovrik_diff_hunk_t* hunk, lines_t* lines) {
+  bool read_normal_lines(const command_t& command, dovrik_diff_hunk_t* hunk) {
     auto read_side = [&](string_view mark, int32_t op, int32_t count) {
       for (; count > 0 && (in_.at(mark) || in_.bare() == mark.substr(0, 1)); count--)
-        take_line(op, in_.at(mark) ? 2 : 1, lines);
+        add_line(take_line(op, in_.at(mark) ? 2 : 1));
       return count == 0;
     };
     in_.advance();
@@ -325,24 +323,24 @@ class reader_t {
   }
 
   // A line that is a dot is written as two, followed by ".", "s/.//" and, to go on, "a".
-  bool read_ed_text(const command_t& command, dovrik_diff_hunk_t* hunk, lines_t* lines) {
+  bool read_ed_text(const command_t& command, dovrik_diff_hunk_t* hunk) {
     const string_view dot = in_.line().ends_with('\r') ? ".\r" : ".";
     in_.advance();
     for (bool more_text = command.verb != 'd'; more_text;) {
       for (; !in_.done() && in_.line() != dot; in_.advance())
-        lines->push_back({DOVRIK_DIFF_INSERT, in_.line().data(), in_.line().size(), false});
+        add_line({DOVRIK_DIFF_INSERT, in_.line().data(), in_.line().size(), false});
       in_.advance();
       if (in_.bare() == "s/.//") {
-        if (lines->empty() || lines->back().len == 0) return false;
-        lines->back().text++;
-        lines->back().len--;
+        if (line_count_ == 0 || lines_[line_count_ - 1].len == 0) return false;
+        lines_[line_count_ - 1].text++;
+        lines_[line_count_ - 1].len--;
         in_.advance();
       }
       more_text = in_.bare() == "a";
       if (more_text) in_.advance();
     }
     hunk->new_start = hunk->old_start;
-    hunk->new_count = int32_t(lines->size());
+    hunk->new_count = line_count_;
     return true;
   }
 
@@ -350,17 +348,23 @@ class reader_t {
 
   // Takes the current line without its first `margin` bytes, and the "\ No newline" behind it,
   // which comes in any language.
-  void take_line(int32_t op, size_t margin, lines_t* lines) {
+  dovrik_diff_line_t take_line(int32_t op, size_t margin) {
     const string_view text = in_.line().substr(margin);
     in_.advance();
-    lines->push_back({op, text.data(), text.size(), in_.at("\\")});
-    if (lines->back().no_newline) in_.advance();
+    const bool no_newline = in_.at("\\");
+    if (no_newline) in_.advance();
+    return {op, text.data(), text.size(), no_newline};
   }
 
-  void add_hunk(dovrik_diff_hunk_t hunk, const lines_t& lines) {
-    hunk.lines = keep(lines);
-    hunk.line_count = int32_t(lines.size());
+  void add_line(const dovrik_diff_line_t& line) { lines_[line_count_++] = line; }
+
+  // Gives the hunk the lines that were added since the last one.
+  void add_hunk(dovrik_diff_hunk_t hunk) {
+    hunk.lines = lines_;
+    hunk.line_count = line_count_;
     hunks_.push_back(hunk);
+    lines_ += line_count_;
+    line_count_ = 0;
   }
 
   void read_git_header() {
@@ -429,6 +433,8 @@ class reader_t {
 
   cursor_t in_;
   const int format_;
+  dovrik_diff_line_t* lines_;  // of the hunk that is being read
+  int32_t line_count_ = 0;
   dovrik_arena_t* const arena_;
   std::vector<dovrik_patch_file_t> files_;
   std::vector<dovrik_diff_hunk_t> hunks_;  // of the last section
@@ -469,10 +475,16 @@ int dovrik_patch_parse(string_view text, int format, dovrik_arena_t* arena,
   if (text.empty()) return 0;
   if (format == DOVRIK_PATCH_AUTO) format = dovrik_patch_detect_format(text);
   if (format == DOVRIK_PATCH_AUTO) format = DOVRIK_PATCH_UNIFIED;
-  char* copy = text.size() < INT32_MAX ? dovrik_arena_array<char>(arena, text.size() + 1) : nullptr;
-  if (!copy) return DOVRIK_ERR_DIFF_NO_MEMORY;
+  if (text.size() >= INT32_MAX) return DOVRIK_ERR_DIFF_NO_MEMORY;
+  const size_t lines = size_t(std::count(text.begin(), text.end(), '\n')) + 1;
+  char* const copy = static_cast<char*>(dovrik_arena_push(arena, text.size() + 1));
+  // Not zeroed: pages of it that no hunk needs are never touched.
+  void* const room = dovrik_arena_push(arena, lines * sizeof(dovrik_diff_line_t));
+  if (!copy || !room) return DOVRIK_ERR_DIFF_NO_MEMORY;
   memcpy(copy, text.data(), text.size());
-  const int rc = reader_t({copy, text.size()}, format, arena).run(out);
+  copy[text.size()] = 0;
+  const int rc =
+      reader_t({copy, text.size()}, format, static_cast<dovrik_diff_line_t*>(room), arena).run(out);
   std::replace(copy, copy + text.size(), '\n', '\0');  // the hunks' lines point into the copy
   return rc;
 }
