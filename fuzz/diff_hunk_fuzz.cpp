@@ -1,7 +1,7 @@
 // A unified diff, a NUL, and the text that it is applied to.
 #include "base/arena.h"
 #include "fuzz.h"
-#include "text/diff_hunk.h"
+#include "text/patch.h"
 
 DOVRIK_FUZZ(input) {
   const std::string patch(input.substr(0, input.find('\0')));

@@ -1,8 +1,6 @@
 #include "text/diff_hunk.h"
 
 #include <algorithm>
-#include <cctype>
-#include <cstring>
 #include <string_view>
 #include <vector>
 
@@ -11,135 +9,6 @@
 #include "base/split.h"
 
 namespace {
-
-// ---- Reading
-
-bool skip(std::string_view* at, char c) {
-  if (at->empty() || at->front() != c) return false;
-  at->remove_prefix(1);
-  return true;
-}
-
-bool read_number(std::string_view* at, int32_t* out) {
-  int64_t value = 0;
-  size_t n = 0;
-  for (; n < at->size() && isdigit(static_cast<unsigned char>((*at)[n])); n++) {
-    value = value * 10 + ((*at)[n] - '0');
-    if (value > INT32_MAX) return false;
-  }
-  at->remove_prefix(n);
-  *out = static_cast<int32_t>(value);
-  return n > 0;
-}
-
-// "-12,3": start and count, which is 1 when it is missing. An empty range names the line before it.
-bool read_range(std::string_view* at, char sign, int32_t* start, int32_t* count) {
-  while (skip(at, ' ')) continue;
-  *count = 1;
-  if (!skip(at, sign) || !read_number(at, start) || (skip(at, ',') && !read_number(at, count)))
-    return false;
-  if (*count > 0 && --*start < 0) return false;
-  return *start <= INT32_MAX - *count;
-}
-
-class parser_t {
- public:
-  // `text` is the arena's own copy: lines are cut out of it in place.
-  parser_t(char* text, size_t len, dovrik_arena_t* arena, dovrik_diff_result_t* out)
-      : text_(text), len_(len), arena_(arena), out_(out) {}
-
-  int run() {
-    const std::string_view all(text_, len_);
-    size_t hunks = all.starts_with("@@");
-    for (size_t at = 0; (at = all.find("\n@@", at)) != all.npos; at++) hunks++;
-    const size_t lines = static_cast<size_t>(std::count(all.begin(), all.end(), '\n')) + 1;
-    if (hunks == 0) return read_lines();
-    if (lines > INT32_MAX) return DOVRIK_ERR_DIFF_NO_MEMORY;
-    out_->hunks = dovrik_arena_array<dovrik_diff_hunk_t>(arena_, hunks);
-    next_ = dovrik_arena_array<dovrik_diff_line_t>(arena_, lines);
-    if (!out_->hunks || !next_) return DOVRIK_ERR_DIFF_NO_MEMORY;
-    return read_lines();
-  }
-
- private:
-  int read_lines() {
-    for (size_t at = 0; at < len_;) {
-      if (dovrik_is_interrupted()) return DOVRIK_ERR_DIFF_INTERRUPTED;
-      char* line = text_ + at;
-      char* end = static_cast<char*>(memchr(line, '\n', len_ - at));
-      if (!end) end = text_ + len_;
-      *end = 0;
-      at = static_cast<size_t>(end - text_) + 1;
-      if (!read_line({line, static_cast<size_t>(end - line)})) return DOVRIK_ERR_DIFF_MALFORMED;
-    }
-    return old_left_ || new_left_ ? DOVRIK_ERR_DIFF_MALFORMED : 0;
-  }
-
-  bool read_line(std::string_view line) {
-    // "\ No newline at end of file", in the language of whoever ran diff.
-    if (line.starts_with("\\ ")) {
-      if (!hunk_ || hunk_->line_count == 0) return false;
-      next_[-1].no_newline = true;
-      return true;
-    }
-    const bool blank = line.empty() || line == "\r";
-    const bool change = !line.empty() && strchr(" -+", line[0]);
-    if (old_left_ || new_left_) {
-      // Editors take the blank off an empty context line.
-      if (blank) return add(DOVRIK_DIFF_CONTEXT, line);
-      if (!change) return false;
-      return add(line[0] == ' '   ? DOVRIK_DIFF_CONTEXT
-                 : line[0] == '-' ? DOVRIK_DIFF_DELETE
-                                  : DOVRIK_DIFF_INSERT,
-                 line.substr(1));
-    }
-    if (line.starts_with("@@")) return begin_hunk(line.substr(2));
-    // More lines than the header has promised, or a second file.
-    if (hunk_) return !change && !line.starts_with("diff --git ");
-    if (out_->new_label) return blank;  // behind the names comes a hunk
-    if (line.starts_with("--- ")) return read_label(line, &out_->old_label);
-    if (line.starts_with("+++ ")) return read_label(line, &out_->new_label);
-    return true;
-  }
-
-  bool begin_hunk(std::string_view line) {
-    dovrik_diff_hunk_t hunk{};
-    if (!read_range(&line, '-', &hunk.old_start, &hunk.old_count) ||
-        !read_range(&line, '+', &hunk.new_start, &hunk.new_count))
-      return false;
-    old_left_ = hunk.old_count;
-    new_left_ = hunk.new_count;
-    hunk.lines = next_;
-    hunk_ = &out_->hunks[out_->hunk_count++];
-    *hunk_ = hunk;
-    return true;
-  }
-
-  bool add(int32_t op, std::string_view text) {
-    if (op != DOVRIK_DIFF_INSERT && --old_left_ < 0) return false;
-    if (op != DOVRIK_DIFF_DELETE && --new_left_ < 0) return false;
-    *next_++ = {op, text.data(), text.size(), false};
-    hunk_->line_count++;
-    return true;
-  }
-
-  bool read_label(std::string_view line, const char** label) {
-    if (*label) return true;
-    std::string_view name = line.substr(4, line.find_first_of("\t\r") - 4);
-    if (name.size() > 2 && (name.starts_with("a/") || name.starts_with("b/")))
-      name.remove_prefix(2);
-    *label = dovrik_arena_strndup(arena_, name.data(), name.size());
-    return *label != nullptr;
-  }
-
-  char* const text_;
-  const size_t len_;
-  dovrik_arena_t* const arena_;
-  dovrik_diff_result_t* const out_;
-  dovrik_diff_hunk_t* hunk_ = nullptr;
-  dovrik_diff_line_t* next_ = nullptr;
-  int32_t old_left_ = 0, new_left_ = 0;  // lines that the current hunk still lacks
-};
 
 // ---- Placing
 
@@ -253,17 +122,6 @@ class writer_t {
 };
 
 }  // namespace
-
-int dovrik_diff_parse_unified(const char* text, dovrik_arena_t* arena, dovrik_diff_result_t* out) {
-  if (!text || !arena || !out) return DOVRIK_ERR_DIFF_ARGS;
-  *out = {};
-  char* copy = dovrik_arena_strdup(arena, text);
-  if (!copy) return DOVRIK_ERR_DIFF_NO_MEMORY;
-  dovrik_diff_result_t result{};
-  const int rc = parser_t(copy, strlen(copy), arena, &result).run();
-  if (rc == 0) *out = result;
-  return rc;
-}
 
 dovrik_diff_margins_t::dovrik_diff_margins_t(const dovrik_diff_hunk_t& hunk) {
   const int32_t n = hunk.line_count;

@@ -1,4 +1,4 @@
-// text/diff_hunk.h — reads the unified diff of one file and applies hunks to a text.
+// text/diff_hunk.h — applies hunks to a text.
 //
 // Lines end with LF here; a CR before it belongs to the line. Results are 0 or one of the
 // DOVRIK_ERR_DIFF_ codes; texts that come out are NUL-terminated in the arena and set only on
@@ -10,10 +10,6 @@
 #include <vector>
 
 #include "text/diff.h"
-
-// Parses the diff of exactly one file. Labels lose a leading "a/" or "b/" and anything behind a
-// tab.
-int dovrik_diff_parse_unified(const char* text, dovrik_arena_t* arena, dovrik_diff_result_t* out);
 
 // The last hunk fits near its stated line and at the end of the text, and has less context behind
 // its change than before it, which may mean either.

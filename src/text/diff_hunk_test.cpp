@@ -6,6 +6,7 @@
 
 #include "base/arena.h"
 #include "selftest/tap.h"
+#include "text/patch.h"
 
 namespace {
 
@@ -58,10 +59,14 @@ int test_diff_hunk() {
       {"an empty context line without its blank", "@@ -1,3 +1,3 @@\n a\n\n-b\n+X\n", "a\n\nb\n",
        "a\n\nX\n"},
 
+      {"in a fence", "```diff\n--- a/f\n+++ b/f\n@@ -1 +1 @@\n-a\n+X\n```\n", "a\n", "X\n"},
+
       {"two files",
        "--- a/1\n+++ b/1\n@@ -1 +1 @@\n-a\n+b\n--- a/2\n+++ b/2\n@@ -1 +1 @@\n-a\n+b\n", "a\n",
        "-1023"},
       {"a line too many", "@@ -1 +1 @@\n-a\n+b\n+c\n", "a\n", "-1023"},
+      {"a mark behind no line", "@@ -1 +1 @@\n-a\n+b\n\n\\ No newline at end of file\n", "a\n",
+       "-1023"},
       {"a line missing", "@@ -1,2 +1,2 @@\n-a\n+b\n", "a\n", "-1023"},
       {"a hunk without lines", "@@ -1,2 +1,2 @@\n", "a\nb\n", "-1023"},
       {"a damaged @@ line", "--- a/f\n+++ b/f\n@ -1 +1 @@\n-a\n+X\n@@ -2 +2 @@\n-b\n+Y\n", "a\nb\n",

@@ -49,6 +49,11 @@ int dovrik_patch_detect_format(std::string_view text);
 int dovrik_patch_parse(std::string_view text, int format, dovrik_arena_t* arena,
                        dovrik_patch_set_t* out);
 
+// Reads the unified diff of exactly one file. Passes over what stands in front of it, and behind
+// its hunks over text that can't be a change or begin another file: that is malformed. Labels lose
+// a leading "a/" or "b/".
+int dovrik_diff_parse_unified(const char* text, dovrik_arena_t* arena, dovrik_diff_result_t* out);
+
 // The path behind its first `n` components, at least its last one; that alone for n < 0.
 const char* dovrik_patch_strip_path(const char* path, int n);
 

@@ -71,8 +71,12 @@ size_t gap_between(std::string_view names) {
 
 dovrik_patch_label_t dovrik_patch_read_label(std::string_view rest) {
   dovrik_patch_label_t label{};
-  if (!read_quoted(&rest, &label.name))
+  if (!read_quoted(&rest, &label.name)) {
     label.name = rest.substr(0, rest.find_first_of(std::string_view("\t\r\0", 3)));
+    // A blank that belongs to the name has a tab behind it.
+    if (!rest.substr(label.name.size()).starts_with('\t'))
+      label.name.resize(label.name.find_last_not_of(' ') + 1);
+  }
   const size_t tab = rest.find('\t');
   label.at_epoch = tab != rest.npos && is_epoch(rest.substr(tab + 1));
   return label;

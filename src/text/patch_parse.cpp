@@ -76,14 +76,16 @@ bool set_range(int64_t line, int64_t lines, int32_t* start, int32_t* count) {
 }
 
 bool read_unified_ranges(string_view line, numbers_t* before, numbers_t* after) {
-  if (!skip(&line, "@@ -") || !before->read(&line)) return false;
-  while (skip(&line, " ")) continue;
-  return skip(&line, "+") && after->read(&line);
+  const auto read = [&](string_view sign, numbers_t* range) {
+    while (skip(&line, " ")) continue;
+    return skip(&line, sign) && range->read(&line);
+  };
+  return skip(&line, "@@") && read("-", before) && read("+", after);
 }
 
 bool is_unified_hunk(string_view line) {
   numbers_t before, after;
-  return read_unified_ranges(line, &before, &after);
+  return line.starts_with("@@ -") && read_unified_ranges(line, &before, &after);
 }
 
 // "3,4c5" of a normal diff, "3,4c" of an ed script.
@@ -127,12 +129,30 @@ using lines_t = std::vector<dovrik_diff_line_t>;
 
 class reader_t {
  public:
-  // `lines` has room for as many as the text has.
-  reader_t(string_view text, int format, dovrik_diff_line_t* lines, dovrik_arena_t* arena)
-      : in_(text), format_(format), lines_(lines), arena_(arena) {}
+  // `single` has rules of its own: read_single().
+  reader_t(int format, bool single, dovrik_arena_t* arena)
+      : format_(format), single_(single), arena_(arena) {}
 
-  int run(dovrik_patch_set_t* out) {
-    const bool sound = format_ == DOVRIK_PATCH_UNIFIED   ? read_unified()
+  int run(string_view text, dovrik_patch_set_t* out) {
+    if (text.size() >= INT32_MAX) return DOVRIK_ERR_DIFF_NO_MEMORY;
+    char* const copy = static_cast<char*>(dovrik_arena_push(arena_, text.size() + 1));
+    // Enough for every hunk. What they don't need is never touched.
+    const size_t most_lines = size_t(std::count(text.begin(), text.end(), '\n')) + 1;
+    lines_ = static_cast<dovrik_diff_line_t*>(
+        dovrik_arena_push(arena_, most_lines * sizeof(dovrik_diff_line_t)));
+    if (!copy || !lines_) return DOVRIK_ERR_DIFF_NO_MEMORY;
+    memcpy(copy, text.data(), text.size());
+    copy[text.size()] = 0;
+    in_ = cursor_t({copy, text.size()});
+    const int rc = read(out);
+    std::replace(copy, copy + text.size(), '\n', '\0');  // the hunks' lines point into the copy
+    return rc;
+  }
+
+ private:
+  int read(dovrik_patch_set_t* out) {
+    const bool sound = single_                           ? read_single()
+                       : format_ == DOVRIK_PATCH_UNIFIED ? read_unified()
                        : format_ == DOVRIK_PATCH_CONTEXT ? read_context()
                                                          : read_commands();
     end_section();
@@ -144,10 +164,37 @@ class reader_t {
     return 0;
   }
 
- private:
   bool more() const { return !in_.done() && !exhausted_ && !dovrik_is_interrupted(); }
 
+  void skip_blank_lines() {
+    while (!in_.done() && in_.bare().empty()) in_.advance();
+  }
+
   // ---- Unified
+
+  // Models put a diff amid prose or into a fence. In front of the names anything may stand, between
+  // them and the first hunk nothing, and behind that nothing that could be a change or another
+  // file.
+  bool read_single() {
+    begin_section();
+    dovrik_patch_file_t& file = files_.back();
+    for (; more() && !file.new_name && !in_.at("@@"); in_.advance()) {
+      if (in_.at(no_newline_mark())) return false;
+      if (in_.at("--- ") && !file.old_name) file.old_name = keep(label().name);
+      if (in_.at("+++ ")) file.new_name = keep(label().name);
+    }
+    for (skip_blank_lines(); more(); skip_blank_lines()) {
+      if (in_.at("@@")) {
+        if (!read_unified_hunk()) return false;
+        continue;
+      }
+      if (hunks_.empty() || in_.at(" ") || in_.at("-") || in_.at("+") ||
+          in_.at(no_newline_mark()) || in_.at(git_mark))
+        return false;
+      in_.advance();
+    }
+    return true;
+  }
 
   bool read_unified() {
     bool in_section = false;
@@ -162,7 +209,7 @@ class reader_t {
           if (!read_unified_hunk()) return false;
           // A line beyond the counts. "--" begins the next file or a mail's signature.
           if (in_.at("+") || (in_.at("-") && !in_.at("--"))) return false;
-          while (!in_.done() && in_.bare().empty()) in_.advance();
+          skip_blank_lines();
         }
         if (in_.at("@@")) return false;  // a hunk without its numbers
         continue;
@@ -181,6 +228,9 @@ class reader_t {
     if (!read_unified_ranges(in_.line(), &before, &after) ||
         !set_range(before.first, std::abs(before.second), &hunk.old_start, &hunk.old_count) ||
         !set_range(after.first, std::abs(after.second), &hunk.new_start, &hunk.new_count))
+      return false;
+    // Lines count from 1. GNU patch takes line 0 for the first.
+    if (single_ && ((hunk.old_count && !before.first) || (hunk.new_count && !after.first)))
       return false;
     in_.advance();
     for (int32_t old_left = hunk.old_count, new_left = hunk.new_count; old_left || new_left;) {
@@ -346,12 +396,14 @@ class reader_t {
 
   // ---- Building the result
 
-  // Takes the current line without its first `margin` bytes, and the "\ No newline" behind it,
-  // which comes in any language.
+  // Of "\ No newline at end of file", which comes in any language.
+  string_view no_newline_mark() const { return single_ ? "\\ " : "\\"; }
+
+  // Takes the current line without its first `margin` bytes, and the mark behind it.
   dovrik_diff_line_t take_line(int32_t op, size_t margin) {
     const string_view text = in_.line().substr(margin);
     in_.advance();
-    const bool no_newline = in_.at("\\");
+    const bool no_newline = in_.at(no_newline_mark());
     if (no_newline) in_.advance();
     return {op, text.data(), text.size(), no_newline};
   }
@@ -379,19 +431,21 @@ class reader_t {
     file.sets_mode = git.sets_mode;
     file.unsupported = git.unsupported;
     // A header without an index line has no hunks: what follows belongs to another file.
-    if (at_unified_header(in_) && !git.unsupported &&
-        dovrik_patch_read_label(in_.line().substr(4)).name != git.old_name &&
+    if (at_unified_header(in_) && !git.unsupported && label().name != git.old_name &&
         dovrik_patch_read_label(in_.next().line().substr(4)).name != git.new_name)
       begin_section();
   }
 
+  // What a line that begins with "--- ", "+++ " or "*** " names.
+  dovrik_patch_label_t label() const { return dovrik_patch_read_label(in_.line().substr(4)); }
+
   void read_labels() {
     auto read = [&](const char** name, bool* absent, bool* at_epoch) {
-      const dovrik_patch_label_t label = dovrik_patch_read_label(in_.line().substr(4));
+      const dovrik_patch_label_t own = label();
       in_.advance();
-      *name = keep(label.name);
-      *absent |= label.name == "/dev/null";
-      *at_epoch = label.at_epoch;
+      *name = keep(own.name);
+      *absent |= own.name == "/dev/null";
+      *at_epoch = own.at_epoch;
     };
     dovrik_patch_file_t& file = files_.back();
     read(&file.old_name, &file.is_new_file, &old_at_epoch_);
@@ -431,9 +485,10 @@ class reader_t {
     return copy;
   }
 
-  cursor_t in_;
+  cursor_t in_{{}};
   const int format_;
-  dovrik_diff_line_t* lines_;  // of the hunk that is being read
+  const bool single_;
+  dovrik_diff_line_t* lines_ = nullptr;  // of the hunk that is being read
   int32_t line_count_ = 0;
   dovrik_arena_t* const arena_;
   std::vector<dovrik_patch_file_t> files_;
@@ -475,16 +530,23 @@ int dovrik_patch_parse(string_view text, int format, dovrik_arena_t* arena,
   if (text.empty()) return 0;
   if (format == DOVRIK_PATCH_AUTO) format = dovrik_patch_detect_format(text);
   if (format == DOVRIK_PATCH_AUTO) format = DOVRIK_PATCH_UNIFIED;
-  if (text.size() >= INT32_MAX) return DOVRIK_ERR_DIFF_NO_MEMORY;
-  const size_t lines = size_t(std::count(text.begin(), text.end(), '\n')) + 1;
-  char* const copy = static_cast<char*>(dovrik_arena_push(arena, text.size() + 1));
-  // Not zeroed: pages of it that no hunk needs are never touched.
-  void* const room = dovrik_arena_push(arena, lines * sizeof(dovrik_diff_line_t));
-  if (!copy || !room) return DOVRIK_ERR_DIFF_NO_MEMORY;
-  memcpy(copy, text.data(), text.size());
-  copy[text.size()] = 0;
-  const int rc =
-      reader_t({copy, text.size()}, format, static_cast<dovrik_diff_line_t*>(room), arena).run(out);
-  std::replace(copy, copy + text.size(), '\n', '\0');  // the hunks' lines point into the copy
-  return rc;
+  return reader_t(format, false, arena).run(text, out);
+}
+
+int dovrik_diff_parse_unified(const char* text, dovrik_arena_t* arena, dovrik_diff_result_t* out) {
+  if (!text || !arena || !out) return DOVRIK_ERR_DIFF_ARGS;
+  *out = {};
+  dovrik_patch_set_t set;
+  if (const int rc = reader_t(DOVRIK_PATCH_UNIFIED, true, arena).run(text, &set)) return rc;
+  const auto without_prefix = [](const char* label) {
+    const string_view name = label ? label : "";
+    return name.size() > 2 && (name.starts_with("a/") || name.starts_with("b/")) ? label + 2
+                                                                                 : label;
+  };
+  const dovrik_patch_file_t& file = *set.files;
+  out->old_label = without_prefix(file.old_name);
+  out->new_label = without_prefix(file.new_name);
+  out->hunks = file.hunks;
+  out->hunk_count = file.hunk_count;
+  return 0;
 }

@@ -146,7 +146,7 @@ void test_files() {
   dovrik_test_ok(apply(HEAD "@@ -1 +0,0 @@\n-a\n") == "0 patched f b\n" &&
                      stat("f", &status) == 0 && (status.st_mode & 0777) == 0750,
                  "the mode stays");
-  dovrik_test_ok(apply("--- a/f\n+++ /dev/null\n@@ -1 +0,0 @@\n-b\n") == "0 removed f (none)",
+  dovrik_test_ok(apply("--- a/f \n+++ /dev/null \n@@ -1 +0,0 @@\n-b\n") == "0 removed f (none)",
                  "a deletion");
 }
 
