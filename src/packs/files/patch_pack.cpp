@@ -280,10 +280,9 @@ struct diff_header_t {
     for (std::string_view rest = dovrik_tools_arg_str(args, "patch"); !rest.empty();) {
       line = dovrik_take_until(&rest, '\n');
       if (line.starts_with("@@")) break;
-      const std::string_view trimmed = line.substr(0, line.find_last_not_of(" \r") + 1);
       if (line.starts_with("diff --git ")) git_sections++;
-      if (trimmed.starts_with("--- ")) before = dovrik_patch_read_label(trimmed.substr(4));
-      if (trimmed.starts_with("+++ ")) after = dovrik_patch_read_label(trimmed.substr(4));
+      if (line.starts_with("--- ")) before = dovrik_patch_read_label(line.substr(4));
+      if (line.starts_with("+++ ")) after = dovrik_patch_read_label(line.substr(4));
       if (git_sections > 0 || line.starts_with("Binary files ")) git.take(line);
     }
     sets_mode = git.sets_mode;
