@@ -1,6 +1,5 @@
 #include "net/netpolicy.h"
 
-#include <arpa/inet.h>
 #include <netdb.h>
 #include <netinet/in.h>
 
@@ -11,6 +10,7 @@
 
 #include "base/fnmatch.h"
 #include "platform/resolver.h"
+#include "platform/socket_address.h"
 
 namespace {
 
@@ -134,12 +134,8 @@ int dovrik_netpolicy_host_is_private(const char* host) {
 }
 
 bool dovrik_netpolicy_host_sounds_local(std::string_view host) {
-  const std::string name(host);
-  in_addr v4;
-  in6_addr v6;
-  if (inet_pton(AF_INET, name.c_str(), &v4) == 1)
-    return dovrik_netpolicy_ipv4_is_private(v4.s_addr);
-  if (inet_pton(AF_INET6, name.c_str(), &v6) == 1) return dovrik_netpolicy_ipv6_is_private(&v6);
+  if (const auto address = dovrik_socket_address_t::parse(std::string(host).c_str(), 0))
+    return dovrik_netpolicy_address_is_private(address->get());
   return host.find('.') == host.npos || host.ends_with(".localhost") || host.ends_with(".local") ||
          host.ends_with(".lan") || host.ends_with(".internal");
 }

@@ -1,6 +1,5 @@
 #include "net/tls.h"
 
-#include <arpa/inet.h>
 #include <openssl/err.h>
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
@@ -13,6 +12,7 @@
 #include <memory>
 
 #include "platform/dir.h"
+#include "platform/socket_address.h"
 
 namespace {
 
@@ -58,9 +58,7 @@ ssl_ptr new_session(const char* server_name, bool verify) {
 
   ssl_ptr ssl(SSL_new(ctx.get()));
   if (!ssl || !server_name || !*server_name) return ssl;
-  in6_addr address;
-  const bool literal = inet_pton(AF_INET, server_name, &address) == 1 ||
-                       inet_pton(AF_INET6, server_name, &address) == 1;
+  const auto literal = dovrik_socket_address_t::parse(server_name, 0);
   if (!literal) SSL_set_tlsext_host_name(ssl.get(), server_name);
   if (!verify) return ssl;
   SSL_set_hostflags(ssl.get(), X509_CHECK_FLAG_NO_PARTIAL_WILDCARDS);

@@ -10,7 +10,6 @@
 #include <cerrno>
 #include <charconv>
 #include <cstdint>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <span>
@@ -27,17 +26,10 @@
 
 namespace {
 
-struct address_t {
-  int family;
-  uint8_t bytes[16];  // 4 for AF_INET
-};
-
-using server_t = dovrik_socket_address_t;
+using address_t = dovrik_socket_address_t;
 using settings_t = dovrik_dns_resolv_conf_t;
 
 constexpr size_t max_servers = 3, max_names = 6;
-
-// ---- Numbers and addresses
 
 // A decimal number with nothing around it, or -1.
 int parse_port(std::string_view text) {
@@ -46,42 +38,15 @@ int parse_port(std::string_view text) {
   return error == std::errc() && end == text.data() + text.size() ? port : -1;
 }
 
-bool parse_address(const char* text, address_t* out) {
-  for (int family : {AF_INET, AF_INET6}) {
-    out->family = family;
-    if (inet_pton(family, text, out->bytes) == 1) return true;
-  }
-  return false;
-}
-
 bool fits(int family, const address_t& address) {
-  return family == AF_UNSPEC || family == address.family;
-}
-
-socklen_t fill(sockaddr* out, const address_t& address, int port) {
-  if (address.family == AF_INET) {
-    auto* in = reinterpret_cast<sockaddr_in*>(out);
-    in->sin_family = AF_INET;
-    in->sin_port = htons(uint16_t(port));
-    memcpy(&in->sin_addr, address.bytes, 4);
-    return sizeof *in;
-  }
-  auto* in6 = reinterpret_cast<sockaddr_in6*>(out);
-  in6->sin6_family = AF_INET6;
-  in6->sin6_port = htons(uint16_t(port));
-  memcpy(&in6->sin6_addr, address.bytes, 16);
-  return sizeof *in6;
+  return family == AF_UNSPEC || family == address.family();
 }
 
 // ---- The two files
 
 std::vector<address_t> find_in_hosts(const char* node, int family) {
-  std::vector<address_t> found;
-  for (const dovrik_socket_address_t& entry : dovrik_dns_hosts_find(node)) {
-    address_t address = {entry.family(), {}};
-    memcpy(address.bytes, entry.bytes().data(), entry.bytes().size());
-    if (fits(family, address)) found.push_back(address);
-  }
+  std::vector<address_t> found = dovrik_dns_hosts_find(node);
+  std::erase_if(found, [&](const address_t& address) { return !fits(family, address); });
   return found;
 }
 
@@ -90,7 +55,7 @@ settings_t read_settings() {
   while (s.servers.size() > max_servers) s.servers.pop_back();
   const char* port_text = dovrik_env_get("DOVRIK_DNS_PORT");
   if (const int port = port_text ? parse_port(port_text) : -1; port > 0)
-    for (server_t& server : s.servers) server.set_port(uint16_t(port));
+    for (address_t& server : s.servers) server.set_port(uint16_t(port));
   return s;
 }
 
@@ -170,11 +135,8 @@ outcome_t read_reply(std::span<const uint8_t> message, lookup_t* lookup) {
     const size_t len = read16(&message[at + 8]);
     at += 10;
     if (at + len > message.size()) break;
-    if (type == lookup->type && rclass == 1 && len == address_len) {
-      address_t address = {type == 1 ? AF_INET : AF_INET6, {}};
-      memcpy(address.bytes, &message[at], len);
-      found.push_back(address);
-    }
+    if (type == lookup->type && rclass == 1 && len == address_len)
+      found.push_back({{reinterpret_cast<const char*>(&message[at]), len}, 0});
     at += len;
   }
   if (cut && found.empty()) return TRUNCATED;
@@ -193,14 +155,14 @@ bool wait_for(int fd, short events, const timespec& deadline) {
   }
 }
 
-dovrik_fd_t open_socket(const server_t& server, int type) {
+dovrik_fd_t open_socket(const address_t& server, int type) {
   dovrik_fd_t fd(socket(server.family(), type | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   if (fd && connect(fd.get(), server.get(), server.size()) != 0 && errno != EINPROGRESS) fd.reset();
   return fd;
 }
 
 // For replies that don't fit a datagram.
-outcome_t ask_over_tcp(const server_t& server, int timeout_ms, lookup_t* lookup) {
+outcome_t ask_over_tcp(const address_t& server, int timeout_ms, lookup_t* lookup) {
   timespec deadline;
   dovrik_deadline_set(&deadline, timeout_ms);
   const dovrik_fd_t fd = open_socket(server, SOCK_STREAM);
@@ -226,7 +188,7 @@ outcome_t ask_over_tcp(const server_t& server, int timeout_ms, lookup_t* lookup)
 }
 
 // Asks one server everything that is not settled yet, all at once.
-void ask_server(const server_t& server, int timeout_ms, std::span<lookup_t> lookups) {
+void ask_server(const address_t& server, int timeout_ms, std::span<lookup_t> lookups) {
   timespec deadline;
   dovrik_deadline_set(&deadline, timeout_ms);
   const dovrik_fd_t fd = open_socket(server, SOCK_DGRAM);
@@ -272,7 +234,7 @@ outcome_t look_up(const std::string& name, int family, const settings_t& s,
   auto has_addresses = [](const lookup_t& lookup) { return !lookup.found.empty(); };
   auto is_settled = [](const lookup_t& lookup) { return lookup.settled(); };
   for (int attempt = 0; attempt < s.attempts; attempt++) {
-    for (const server_t& server : s.servers) {
+    for (const address_t& server : s.servers) {
       // A server that keeps silent about one kind of address must not hold up the other kind.
       if (dovrik_is_interrupted() || std::any_of(lookups.begin(), lookups.end(), has_addresses) ||
           std::all_of(lookups.begin(), lookups.end(), is_settled))
@@ -304,8 +266,7 @@ struct entry_t {  // one allocation: the list's record and the address that it p
   sockaddr_storage address;
 };
 
-int make_list(const std::vector<address_t>& addresses, const addrinfo& kind, int port,
-              addrinfo** res) {
+int make_list(std::span<const address_t> addresses, const addrinfo& kind, addrinfo** res) {
   for (addrinfo** tail = res; const address_t& address : addresses) {
     auto* entry = static_cast<entry_t*>(calloc(1, sizeof(entry_t)));
     if (!entry) {
@@ -313,11 +274,12 @@ int make_list(const std::vector<address_t>& addresses, const addrinfo& kind, int
       *res = nullptr;
       return EAI_MEMORY;
     }
-    entry->info.ai_family = address.family;
+    entry->info.ai_family = address.family();
     entry->info.ai_socktype = kind.ai_socktype;
     entry->info.ai_protocol = kind.ai_protocol;
-    entry->info.ai_addr = reinterpret_cast<sockaddr*>(&entry->address);
-    entry->info.ai_addrlen = fill(entry->info.ai_addr, address, port);
+    entry->info.ai_addr =
+        static_cast<sockaddr*>(memcpy(&entry->address, address.get(), address.size()));
+    entry->info.ai_addrlen = address.size();
     *tail = &entry->info;
     tail = &entry->info.ai_next;
   }
@@ -327,16 +289,16 @@ int make_list(const std::vector<address_t>& addresses, const addrinfo& kind, int
 int find(const char* node, const addrinfo& hints, std::vector<address_t>* found) {
   const int family = hints.ai_family;
   if (family != AF_UNSPEC && family != AF_INET && family != AF_INET6) return EAI_FAMILY;
-  address_t address;
   if (!node) {
     const bool any = hints.ai_flags & AI_PASSIVE;
     for (const char* text : {any ? "0.0.0.0" : "127.0.0.1", any ? "::" : "::1"})
-      if (parse_address(text, &address) && fits(family, address)) found->push_back(address);
+      if (const auto address = address_t::parse(text, 0); fits(family, *address))
+        found->push_back(*address);
     return 0;
   }
-  if (parse_address(node, &address)) {
-    if (!fits(family, address)) return EAI_NONAME;
-    found->push_back(address);
+  if (const auto address = address_t::parse(node, 0)) {
+    if (!fits(family, *address)) return EAI_NONAME;
+    found->push_back(*address);
     return 0;
   }
   *found = find_in_hosts(node, family);
@@ -361,7 +323,8 @@ int dovrik_platform_resolve(const char* node, const char* service, const addrinf
 
   std::vector<address_t> found;
   if (const int error = find(node, kind, &found)) return error;
-  return make_list(found, kind, port, res);
+  for (address_t& address : found) address.set_port(uint16_t(port));
+  return make_list(found, kind, res);
 }
 
 void dovrik_platform_resolve_free(addrinfo* list) {
