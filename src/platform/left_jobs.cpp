@@ -1,19 +1,13 @@
 #include "platform/left_jobs.h"
 
-#include <fcntl.h>
 #include <poll.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cctype>
-#include <cerrno>
 #include <csignal>
-#include <cstdio>
 
-#include "base/utf8.h"
-#include "platform/dir.h"
 #include "platform/process.h"
 
 namespace {
@@ -29,29 +23,6 @@ int64_t now() {
 bool has_exited(int pid) {
   siginfo_t info = {};
   return waitid(P_PID, id_t(pid), &info, WEXITED | WNOHANG | WNOWAIT) != 0 || info.si_pid != 0;
-}
-
-std::string read_proc(const char* pid, const char* file) {
-  std::string text;
-  char path[64];
-  snprintf(path, sizeof path, "/proc/%s/%s", pid, file);
-  const dovrik_fd_t fd(open(path, O_RDONLY | O_CLOEXEC));
-  char block[512];
-  const ssize_t n = fd ? read(fd.get(), block, sizeof block) : 0;
-  return std::string(block, size_t(std::max<ssize_t>(n, 0)));
-}
-
-// Of a process that is no zombie.
-int group_of(const char* pid) {
-  const std::string stat = read_proc(pid, "stat");
-  const size_t name_end = stat.rfind(')');  // the name may hold anything
-  char state;
-  int parent, group;
-  return name_end != stat.npos &&
-                 sscanf(stat.c_str() + name_end + 1, " %c %d %d", &state, &parent, &group) == 3 &&
-                 state != 'Z'
-             ? group
-             : 0;
 }
 
 }  // namespace
@@ -78,39 +49,6 @@ void dovrik_program_watch_t::note_output() {
 bool dovrik_program_watch_t::only_jobs_left() const {
   return ended_ms_ && ((idle_ && now() - std::max(ended_ms_, output_ms_) >= quiet_ms) ||
                        (late_reads_ > 4 && now() - ended_ms_ >= linger_ms));
-}
-
-std::string dovrik_platform_group_commands(int pgrp) {
-  constexpr size_t most = 5, longest = 80;
-  std::string text;
-  size_t count = 0;
-  dovrik_platform_dir_t processes("/proc");
-  while (const auto* entry = processes.next()) {
-    if (!isdigit(static_cast<unsigned char>(*entry->name)) || group_of(entry->name) != pgrp)
-      continue;
-    char program;
-    const std::string link = std::string("/proc/") + entry->name + "/exe";
-    if (readlink(link.c_str(), &program, 1) < 0 && errno == ENOENT) continue;  // about to be gone
-    if (++count > most) continue;
-    std::string command = read_proc(entry->name, "cmdline");
-    if (command.empty()) command = read_proc(entry->name, "comm");  // about to start its program
-    while (command.ends_with('\0') || command.ends_with('\n')) command.pop_back();
-    std::replace_if(
-        command.begin(), command.end(), [](unsigned char c) { return c < ' '; }, ' ');
-    if (command.size() > longest)
-      command.replace(dovrik_utf8_safe_len(command.c_str(), longest), command.npos, "…");
-    text += (text.empty() ? "" : ", ") + command + " (PID " + entry->name + ")";
-  }
-  if (count > most) text += " and " + std::to_string(count - most) + " more";
-  return text;
-}
-
-bool dovrik_platform_group_lives(int pgrp) {
-  dovrik_platform_dir_t processes("/proc");
-  while (const auto* entry = processes.next())
-    if (isdigit(static_cast<unsigned char>(*entry->name)) && group_of(entry->name) == pgrp)
-      return true;
-  return false;
 }
 
 void dovrik_platform_group_await_end(int pgrp, int grace_ms) {

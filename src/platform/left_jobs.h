@@ -4,7 +4,6 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 
 #include "platform/shim.h"
 
@@ -36,13 +35,6 @@ class dovrik_program_watch_t {
   int64_t ended_ms_ = 0;   // when the program was seen to have ended
   int late_reads_ = 0;     // since then
 };
-
-// The commands of a process group, such as "sleep 60 (PID 123)"; "" when none runs.
-std::string dovrik_platform_group_commands(int pgrp);
-
-// Is anybody of the group left, be it about to end? A sandbox's first process is until all others
-// in it are gone, whatever their group.
-bool dovrik_platform_group_lives(int pgrp);
 
 // Waits for the end of a group that got its signal, then ends it by force. The leader must have
 // been waited for.

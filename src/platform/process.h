@@ -168,6 +168,13 @@ int dovrik_platform_pgrp_signal(int pgrp, int sig);  // the whole group
 int dovrik_platform_command_signal(int pid, int sig);
 int dovrik_platform_proc_alive(int pid);  // 1 or 0; a zombie is not alive
 
+// The commands of a process group, such as "sleep 60 (PID 123)"; "" when none runs.
+std::string dovrik_platform_group_commands(int pgrp);
+
+// Is anybody of the group left, be it about to end? A sandbox's first process is until all others
+// in it are gone, whatever their group.
+bool dovrik_platform_group_lives(int pgrp);
+
 // Looks whether a child has ended, without waiting: 0 it runs, 1 it ended (*exit_code its status
 // and *signaled 0, or -1 and the signal), -EINVAL for pid <= 0, else a negative errno.
 int dovrik_platform_proc_poll(int pid, int* exit_code, int* signaled);

@@ -2,14 +2,17 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <map>
+#include <string>
 #include <string_view>
 
+#include "base/utf8.h"
 #include "platform/dir.h"
 #include "platform/process.h"
 #include "platform/shim.h"
@@ -48,24 +51,28 @@ uint64_t status_bytes(std::string_view text, std::string_view name) {
   return at == text.npos ? 0 : strtoull(text.data() + at + name.size(), nullptr, 10) * 1024;
 }
 
-int dovrik_platform_read_proc_stat(int pid, dovrik_platform_procinfo_t* out,
-                                   int* parent = nullptr) {
+struct kin_t {
+  int parent, group;
+};
+
+int dovrik_platform_read_proc_stat(int pid, dovrik_platform_procinfo_t* out, kin_t* kin = nullptr) {
   char text[1024];
   const ssize_t len = read_proc_file(pid, "stat", text, sizeof text);
   if (len < 0) return static_cast<int>(len);
   // The command's name, in parentheses, may itself hold blanks and parentheses.
   const char* rest = strrchr(text, ')');
   unsigned long long utime, stime, ended_utime, ended_stime;
-  int ppid;
+  kin_t found;
   dovrik_platform_procinfo_t info = {};
   if (!rest ||
-      sscanf(rest + 1, " %c %d %*d %*d %*d %*d %*u %*u %*u %*u %*u %llu %llu %llu %llu %*d %*d %d",
-             &info.state, &ppid, &utime, &stime, &ended_utime, &ended_stime, &info.threads) != 7)
+      sscanf(rest + 1, " %c %d %d %*d %*d %*d %*u %*u %*u %*u %*u %llu %llu %llu %llu %*d %*d %d",
+             &info.state, &found.parent, &found.group, &utime, &stime, &ended_utime, &ended_stime,
+             &info.threads) != 8)
     return -EIO;
   info.utime_ms = ticks_to_ms(utime + ended_utime);
   info.stime_ms = ticks_to_ms(stime + ended_stime);
   *out = info;
-  if (parent) *parent = ppid;
+  if (kin) *kin = found;
   return 0;
 }
 
@@ -77,19 +84,29 @@ void dovrik_platform_read_proc_status(int pid, dovrik_platform_procinfo_t* out) 
   out->vm_size_bytes = status_bytes(text, "\nVmSize:");
 }
 
-using children_t = std::multimap<int, int>;  // by their parent
-
-// Those of every process, as long as they run.
-children_t find_children() {
-  children_t children;
+// Shows `visit` every process that runs, until it returns true; so does this then.
+template <class Visit>
+bool any_process(Visit visit) {
   dovrik_platform_dir_t processes("/proc");
   while (const auto* entry = processes.next()) {
     const int pid = atoi(entry->name);
     dovrik_platform_procinfo_t info;
-    int parent;
-    if (pid > 0 && dovrik_platform_read_proc_stat(pid, &info, &parent) == 0 && info.state != 'Z')
-      children.emplace(parent, pid);
+    kin_t kin;
+    if (pid > 0 && dovrik_platform_read_proc_stat(pid, &info, &kin) == 0 && info.state != 'Z' &&
+        visit(pid, kin))
+      return true;
   }
+  return false;
+}
+
+using children_t = std::multimap<int, int>;  // by their parent
+
+children_t find_children() {
+  children_t children;
+  any_process([&](int pid, const kin_t& kin) {
+    children.emplace(kin.parent, pid);
+    return false;
+  });
   return children;
 }
 
@@ -128,6 +145,26 @@ int signal_command(const children_t& children, int pid, int sig, bool handled) {
   return result;
 }
 
+bool is_about_to_be_gone(int pid) {
+  char program;
+  const std::string link = "/proc/" + std::to_string(pid) + "/exe";
+  return readlink(link.c_str(), &program, 1) < 0 && errno == ENOENT;
+}
+
+std::string command_of(int pid) {
+  constexpr size_t longest = 80;
+  char text[512];
+  ssize_t len = read_proc_file(pid, "cmdline", text, sizeof text);
+  if (len <= 0) len = read_proc_file(pid, "comm", text, sizeof text);  // about to start its program
+  std::string command(text, size_t(std::max<ssize_t>(len, 0)));
+  while (command.ends_with('\0') || command.ends_with('\n')) command.pop_back();
+  std::replace_if(
+      command.begin(), command.end(), [](unsigned char c) { return c < ' '; }, ' ');
+  if (command.size() > longest)
+    command.replace(dovrik_utf8_safe_len(command.c_str(), longest), command.npos, "…");
+  return command;
+}
+
 }  // namespace
 
 int dovrik_platform_proc_info(int pid, dovrik_platform_procinfo_t* out) {
@@ -155,4 +192,21 @@ int dovrik_platform_proc_alive(int pid) {
   dovrik_platform_procinfo_t info;
   return dovrik_platform_read_proc_stat(pid, &info) != 0 ||
          (info.state != 'Z' && info.state != 'X');
+}
+
+std::string dovrik_platform_group_commands(int pgrp) {
+  constexpr size_t most = 5;
+  std::string text;
+  size_t count = 0;
+  any_process([&](int pid, const kin_t& kin) {
+    if (kin.group == pgrp && !is_about_to_be_gone(pid) && ++count <= most)
+      text += (text.empty() ? "" : ", ") + command_of(pid) + " (PID " + std::to_string(pid) + ")";
+    return false;
+  });
+  if (count > most) text += " and " + std::to_string(count - most) + " more";
+  return text;
+}
+
+bool dovrik_platform_group_lives(int pgrp) {
+  return any_process([pgrp](int, const kin_t& kin) { return kin.group == pgrp; });
 }

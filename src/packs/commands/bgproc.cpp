@@ -12,7 +12,6 @@
 #include <mutex>
 
 #include "base/io_interrupt.h"
-#include "platform/left_jobs.h"
 #include "platform/process.h"
 #include "platform/shim.h"
 #include "tools/tool_registry.h"

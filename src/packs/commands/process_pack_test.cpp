@@ -11,7 +11,6 @@
 #include "base/io_interrupt.h"
 #include "packs/builtins.h"
 #include "packs/commands/bgproc.h"
-#include "platform/left_jobs.h"
 #include "selftest/tap.h"
 #include "tools/permission/confinement.h"
 #include "tools/tool_registry.h"
