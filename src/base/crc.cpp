@@ -1,8 +1,8 @@
 #include "base/crc.h"
 
 #include <array>
-#include <bit>
-#include <cstring>
+
+#include "base/byte_order.h"
 
 #if defined(__x86_64__)
 #include <immintrin.h>
@@ -61,12 +61,6 @@ constexpr auto reflected = make_reflected<poly>();
 template <uint64_t poly>
 constexpr tables_t<uint64_t> forward = make_forward(poly);
 
-uint64_t load_little(const unsigned char* p) {
-  uint64_t word;
-  memcpy(&word, p, 8);
-  return std::endian::native == std::endian::little ? word : __builtin_bswap64(word);
-}
-
 template <class T>
 uint64_t look_up(const tables_t<T>& t, uint64_t word) {
   return t[7][word & 0xFF] ^ t[6][word >> 8 & 0xFF] ^ t[5][word >> 16 & 0xFF] ^
@@ -78,7 +72,7 @@ template <auto poly, class T = decltype(poly)>
 T update_with_tables(decltype(poly) reg, const void* data, size_t len) {
   const auto* p = static_cast<const unsigned char*>(data);
   const auto& t = reflected<poly>;
-  for (; len >= 8; len -= 8, p += 8) reg = static_cast<T>(look_up(t, load_little(p) ^ reg));
+  for (; len >= 8; len -= 8, p += 8) reg = static_cast<T>(look_up(t, dovrik_load_le64(p) ^ reg));
   for (; len > 0; len--) reg = (reg >> 8) ^ t[0][(reg ^ *p++) & 0xFF];
   return reg;
 }
@@ -148,7 +142,7 @@ template <uint64_t poly>
 uint64_t update_forward(uint64_t reg, const void* data, size_t len) {
   const auto& t = forward<poly>;
   const auto* p = static_cast<const unsigned char*>(data);
-  for (; len >= 8; len -= 8, p += 8) reg = look_up(t, load_little(p) ^ __builtin_bswap64(reg));
+  for (; len >= 8; len -= 8, p += 8) reg = look_up(t, dovrik_load_le64(p) ^ __builtin_bswap64(reg));
   for (; len > 0; len--) reg = (reg << 8) ^ t[0][(reg >> 56) ^ *p++];
   return reg;
 }

@@ -11,6 +11,8 @@
 #include <cstring>
 #include <string_view>
 
+#include "base/byte_order.h"
+#include "base/hex.h"
 #include "base/json_scan.h"
 #include "base/utf8.h"
 
@@ -20,12 +22,6 @@ constexpr int max_depth = 128;
 
 bool is_digit(char c) {
   return static_cast<unsigned char>(c - '0') < 10;
-}
-
-uint64_t load_little(const char* p) {
-  uint64_t word;
-  memcpy(&word, p, 8);
-  return std::endian::native == std::endian::little ? word : __builtin_bswap64(word);
 }
 
 bool all_digits(uint64_t word) {
@@ -53,14 +49,9 @@ constexpr auto escaped = [] {
 int hex4(const char* p) {
   int value = 0;
   for (int i = 0; i < 4; i++) {
-    const char c = p[i];
-    const char letter = c | 0x20;
-    if (is_digit(c))
-      value = value << 4 | (c - '0');
-    else if (letter >= 'a' && letter <= 'f')
-      value = value << 4 | (letter - 'a' + 10);
-    else
-      return -1;
+    const int digit = dovrik_hex_digit(p[i]);
+    if (digit < 0) return -1;
+    value = value << 4 | digit;
   }
   return value;
 }
@@ -220,7 +211,7 @@ class parser_t {
     const char* p = p_;
     while (p != end_ && (*p == ' ' || *p == '\n' || *p == '\r' || *p == '\t')) {
       p++;
-      while (end_ - p >= 8 && load_little(p) == 0x2020202020202020) p += 8;  // indentation
+      while (end_ - p >= 8 && dovrik_load_le64(p) == 0x2020202020202020) p += 8;  // indentation
     }
     p_ = p;
   }
@@ -401,7 +392,7 @@ class parser_t {
     const char* const start = p_;
     const char* p = start;
     uint64_t v = value;
-    for (uint64_t word; end_ - p >= 8 && (word = load_little(p), all_digits(word)); p += 8)
+    for (uint64_t word; end_ - p >= 8 && (word = dovrik_load_le64(p), all_digits(word)); p += 8)
       v = v * 100'000'000 + eight_digits(word);
     for (; p != end_ && is_digit(*p); p++) v = v * 10 + static_cast<uint64_t>(*p - '0');
     value = v;
