@@ -19,6 +19,7 @@
 #include "platform/fileio.h"
 #include "platform/shim.h"
 #include "state/context.h"
+#include "state/knowledge.h"
 #include "state/transcript.h"
 
 namespace {
@@ -28,12 +29,6 @@ constexpr size_t file_max = 256 << 20;
 
 std::string path_of(const std::string& folder, std::string_view id) {
   return (folder + "/").append(id).append(suffix);
-}
-
-bool is_id(std::string_view id) {
-  return !id.empty() && id.size() <= 64 && std::all_of(id.begin(), id.end(), [](unsigned char c) {
-    return (c < 128 && isalnum(c)) || c == '_' || c == '-';
-  });
 }
 
 const char* to_json(const dovrik_subagent_header_t& header, const dovrik_context_t* context,
@@ -75,7 +70,7 @@ int dovrik_subagent_store_dir(char* buf, size_t cap) {
 int dovrik_subagent_store_save(const dovrik_subagent_header_t& header,
                                const dovrik_context_t* context) {
   char folder[4096];
-  if (!is_id(header.id)) return -EINVAL;
+  if (!dovrik_knowledge_name_is_valid(header.id)) return -EINVAL;
   if (dovrik_subagent_store_dir(folder, sizeof folder) != 0) return -EACCES;
   const dovrik_arena_scope_t arena;
   const char* text = arena ? to_json(header, context, arena) : nullptr;
@@ -84,7 +79,7 @@ int dovrik_subagent_store_save(const dovrik_subagent_header_t& header,
 }
 
 int dovrik_subagent_store_load(const char* id, dovrik_context_t* context) {
-  if (!is_id(id)) return DOVRIK_ERR_SESSION_ARG;
+  if (!dovrik_knowledge_name_is_valid(id)) return DOVRIK_ERR_SESSION_ARG;
   const std::string path = path_of(dovrik_data_dir("subagents"), id);
   struct stat info;
   if (lstat(path.c_str(), &info) != 0 || !S_ISREG(info.st_mode))
