@@ -6,7 +6,7 @@
 
 namespace {
 
-dovrik_provider_t g_providers[DOVRIK_RUNTIME_MAX_PROVIDERS];
+dovrik_provider_t g_providers[DOVRIK_CONFIG_MAX_PROVIDERS];
 size_t g_count;
 
 }  // namespace
@@ -17,6 +17,6 @@ const dovrik_provider_t* dovrik_runtime_providers(size_t* count) {
 }
 
 void dovrik_runtime_set_providers(const dovrik_provider_t* list, size_t n) {
-  g_count = list ? std::min(n, DOVRIK_RUNTIME_MAX_PROVIDERS) : 0;
+  g_count = list ? std::min(n, DOVRIK_CONFIG_MAX_PROVIDERS) : 0;
   std::copy_n(list, g_count, g_providers);
 }

@@ -16,7 +16,7 @@ int test_runtime() {
                      !strcmp(dovrik_runtime_verbose_name(dovrik_runtime_verbose()), "debug"),
                  "settings read back");
 
-  static dovrik_provider_t list[DOVRIK_RUNTIME_MAX_PROVIDERS + 1];
+  static dovrik_provider_t list[DOVRIK_CONFIG_MAX_PROVIDERS + 1];
   strcpy(list[15].name, "last");
   dovrik_runtime_set_providers(list, std::size(list));
   size_t count;
