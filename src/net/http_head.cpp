@@ -58,11 +58,8 @@ bool dovrik_http_same_word(std::string_view a, std::string_view b) {
 }
 
 bool dovrik_http_lists(std::string_view value, std::string_view word) {
-  while (!value.empty()) {
-    const size_t comma = value.find(',');
-    if (dovrik_http_same_word(dovrik_trimmed(value.substr(0, comma)), word)) return true;
-    value.remove_prefix(comma == value.npos ? value.size() : comma + 1);
-  }
+  while (!value.empty())
+    if (dovrik_http_same_word(dovrik_trimmed(dovrik_take_until(&value, ',')), word)) return true;
   return false;
 }
 

@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "base/fnmatch.h"
+#include "base/split.h"
 #include "platform/resolver.h"
 #include "platform/socket_address.h"
 
@@ -24,21 +25,6 @@ struct {
   std::string allowlist;
 } policy;
 
-// Calls `visit` with each pattern of a list until one returns true.
-template <class Visit>
-bool any_pattern(std::string_view list, Visit visit) {
-  while (!list.empty()) {
-    const size_t comma = list.find(',');
-    std::string_view pattern = list.substr(0, comma);
-    list.remove_prefix(comma == list.npos ? list.size() : comma + 1);
-    const size_t start = pattern.find_first_not_of(" \t");
-    if (start == pattern.npos) continue;
-    pattern = pattern.substr(start, pattern.find_last_not_of(" \t") - start + 1);
-    if (visit(pattern)) return true;
-  }
-  return false;
-}
-
 }  // namespace
 
 void dovrik_netpolicy_set(bool no_network, const char* allowlist, size_t max_response_bytes) {
@@ -47,12 +33,10 @@ void dovrik_netpolicy_set(bool no_network, const char* allowlist, size_t max_res
   policy.allowlist.clear();
   if (!allowlist || !*allowlist) return;
   policy.allowlist = ",";  // a list without a usable pattern allows nothing
-  any_pattern(allowlist, [](std::string_view pattern) {
+  for (const std::string_view pattern : dovrik_split_trimmed(allowlist, ','))
     if (pattern.size() <= max_pattern &&
         policy.allowlist.size() + pattern.size() + 1 <= max_allowlist)
       policy.allowlist.append(pattern).append(",");
-    return false;
-  });
 }
 
 void dovrik_netpolicy_set_allow_local(bool allow) {
@@ -143,7 +127,7 @@ bool dovrik_netpolicy_host_sounds_local(std::string_view host) {
 int dovrik_netpolicy_host_allowed(const char* host) {
   if (policy.allowlist.empty()) return 1;
   if (!host) return 0;
-  return any_pattern(policy.allowlist, [host](std::string_view pattern) {
-    return dovrik_fnmatch(std::string(pattern).c_str(), host, 0) == 0;
-  });
+  for (const std::string_view pattern : dovrik_split_trimmed(policy.allowlist, ','))
+    if (dovrik_fnmatch(std::string(pattern).c_str(), host, 0) == 0) return 1;
+  return 0;
 }

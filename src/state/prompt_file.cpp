@@ -11,6 +11,7 @@
 #include <string_view>
 
 #include "base/arena.h"
+#include "base/split.h"
 #include "base/utf8.h"
 #include "platform/shim.h"
 #include "term/foreign_text.h"
@@ -69,11 +70,6 @@ std::string_view line_at(const char* text) {
 char* after_line(char* text) {
   text += strcspn(text, "\n");
   return *text ? text + 1 : text;
-}
-
-std::string_view trimmed(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
-  return text.substr(0, text.find_last_not_of(" \t\r") + 1);
 }
 
 // Why a file of the project must not go out with a prompt, as an errno; 0 when it may.
@@ -144,12 +140,14 @@ char* dovrik_skills_frontmatter_get(const char* head, const char* key, dovrik_ar
   for (const char* line = head; *line;) {
     const size_t length = strcspn(line, "\n");
     if (length > key_length && memcmp(line, key, key_length) == 0 && line[key_length] == ':') {
-      std::string value(trimmed({line + key_length + 1, length - key_length - 1}));
+      std::string value(
+          dovrik_trimmed({line + key_length + 1, length - key_length - 1}, DOVRIK_WHITE_SPACE));
       const bool is_below = value == ">" || value == ">-" || value == "|" || value == "|-";
       if (is_below) value.clear();
       for (line += length; is_below && *line && (line[1] == ' ' || line[1] == '\t');) {
         const size_t size = strcspn(++line, "\n");
-        value.append(value.empty() ? "" : " ").append(trimmed({line, size}));
+        value.append(value.empty() ? "" : " ")
+            .append(dovrik_trimmed({line, size}, DOVRIK_WHITE_SPACE));
         line += size;
       }
       return dovrik_arena_strdup(arena, value.c_str());

@@ -5,6 +5,7 @@
 #include "agent/subagents/subagent.h"
 #include "agent/turn_output.h"
 #include "api/api.h"
+#include "base/split.h"
 #include "state/context.h"
 #include "text/excerpt.h"
 
@@ -29,10 +30,7 @@ std::string question(const dovrik_turn_t* turn) {
 
 // Models dress even one word: "**OK**", "OK."
 bool is_bare_ok(std::string_view answer) {
-  constexpr const char* dress = " \t\r\n.*`\"";
-  const size_t start = answer.find_first_not_of(dress);
-  return start != answer.npos &&
-         answer.substr(start, answer.find_last_not_of(dress) + 1 - start) == "OK";
+  return dovrik_trimmed(answer, " \t\r\n.*`\"") == "OK";
 }
 
 int fail(const dovrik_turn_t* turn, const std::string& why) {

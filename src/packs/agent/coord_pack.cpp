@@ -1,6 +1,5 @@
 // The tools through which the agents of a run work together: shared values, messages, barriers, and
 // a way to join their outputs.
-#include <algorithm>
 #include <charconv>
 #include <cstdlib>
 #include <iterator>
@@ -8,6 +7,7 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "base/split.h"
 #include "packs/pack_call.h"
 #include "state/session.h"
 #include "state/shared_memory.h"
@@ -94,8 +94,7 @@ int dovrik_tool_agent_barrier(const call_t& call) {
 
 // Adds the integer that the text is, between blanks; anything else counts 0. False on overflow.
 bool add_integer(std::string_view text, int64_t* sum) {
-  text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n"), text.size()));
-  text = text.substr(0, text.find_last_not_of(" \t\r\n") + 1);
+  text = dovrik_trimmed(text, DOVRIK_WHITE_SPACE);
   if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
   int64_t value = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <string>
 
+#include "base/split.h"
 #include "platform/signals.h"
 #include "platform/sysinfo.h"
 #include "shell/footer.h"
@@ -32,10 +33,8 @@ void forget_credentials() {
 }
 
 std::string variable(const char* name) {
-  constexpr char blanks[] = " \t\n\v\f\r";
   const char* value = getenv(name);
-  const std::string text = value ? value + strspn(value, blanks) : "";
-  return text.substr(0, text.find_last_not_of(blanks) + 1);
+  return std::string(dovrik_trimmed(value ? value : "", " \t\n\v\f\r"));
 }
 
 bool refuse(const std::string& why) {
