@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <memory>
@@ -80,7 +81,7 @@ struct prefetch_t {
   uint8_t no_tls, insecure;
 };
 
-int prefetches_running = 0;
+std::atomic<int> prefetches_running = 0;
 
 void* prefetch(void* arg) {
   const std::unique_ptr<prefetch_t> wanted(static_cast<prefetch_t*>(arg));
@@ -96,7 +97,7 @@ void* prefetch(void* arg) {
     ask_list(&config, DOVRIK_API_SILENT, arena, &list);
     dovrik_api_get_model(&config, config.model, arena, nullptr);
   }
-  __atomic_fetch_sub(&prefetches_running, 1, __ATOMIC_RELEASE);
+  prefetches_running--;
   return nullptr;
 }
 
@@ -144,17 +145,16 @@ void dovrik_api_prefetch_models(const dovrik_api_config_t* config) {
       new (std::nothrow) prefetch_t{text(config->api_base), text(config->api_key),
                                     text(config->model), config->no_tls, config->insecure});
   if (!wanted || wanted->api_key.size() > prefetch_max_key) return;
-  __atomic_fetch_add(&prefetches_running, 1, __ATOMIC_RELAXED);
+  prefetches_running++;
   dovrik_thread_t thread;
   if (dovrik_thread_create_helper(&thread, 1, prefetch, wanted.get()) == 0)
     wanted.release();
   else
-    __atomic_fetch_sub(&prefetches_running, 1, __ATOMIC_RELAXED);
+    prefetches_running--;
 }
 
 void dovrik_api_prefetch_wait(int ms) {
-  while (__atomic_load_n(&prefetches_running, __ATOMIC_ACQUIRE) > 0 && ms > 0 &&
-         !dovrik_is_interrupted()) {
+  while (prefetches_running > 0 && ms > 0 && !dovrik_is_interrupted()) {
     usleep(wait_slice_ms * 1000);
     dovrik_platform_ui_poll();
     ms -= wait_slice_ms;
