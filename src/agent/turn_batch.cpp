@@ -1,11 +1,13 @@
 #include "agent/turn_batch.h"
 
 #include <algorithm>
+#include <chrono>
+#include <condition_variable>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 #include "base/arena.h"
-#include "base/clock.h"
 #include "base/io_interrupt.h"
 #include "base/json.h"
 #include "platform/thread.h"
@@ -60,22 +62,17 @@ struct job_t {
 
 struct batch_t {
   dovrik_turn_t* turn;
-  dovrik_mutex_t* lock = dovrik_mutex_new(0);
-  dovrik_cond_t* finished = dovrik_cond_new(1);
-
-  ~batch_t() {
-    dovrik_cond_free(finished);
-    dovrik_mutex_free(lock);
-  }
+  std::mutex lock = {};
+  std::condition_variable finished = {};
 };
 
 void* run_job(void* arg) {
   auto* job = static_cast<job_t*>(arg);
   const dovrik_interrupt_scope_t bound(job->batch->turn->interrupt);
   job->elapsed_ms = dovrik_turn_dispatch(&job->call->call, &job->ctx, job->arena, &job->result);
-  const dovrik_mutex_scope_t hold(job->batch->lock);
+  const std::lock_guard hold(job->batch->lock);
   job->done = true;
-  dovrik_cond_broadcast(job->batch->finished);
+  job->batch->finished.notify_all();
   return nullptr;
 }
 
@@ -95,13 +92,10 @@ void wait_for(job_t* job) {
     run_job(job);
     return;
   }
-  constexpr int slice_ms = 100;
+  constexpr std::chrono::milliseconds slice(100);
   for (bool done = false; !done; dovrik_term_poll()) {
-    const dovrik_mutex_scope_t hold(job->batch->lock);
-    timespec until;
-    dovrik_deadline_set(&until, slice_ms);
-    if (!job->done) dovrik_cond_timedwait(job->batch->finished, job->batch->lock, &until);
-    done = job->done;
+    std::unique_lock hold(job->batch->lock);
+    done = job->batch->finished.wait_for(hold, slice, [job] { return job->done; });
   }
   dovrik_thread_join(job->thread, nullptr);
 }

@@ -2,11 +2,14 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
+#include <condition_variable>
 #include <cstdlib>
 #include <cstring>
 #include <deque>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <new>
 #include <span>
 #include <string>
@@ -14,7 +17,6 @@
 
 #include "base/clock.h"
 #include "base/io_interrupt.h"
-#include "platform/thread.h"
 #include "platform/ui_hooks.h"
 
 namespace {
@@ -63,12 +65,10 @@ int64_t wall_ms() {
 }  // namespace
 
 struct dovrik_shm_t {
-  dovrik_mutex_t* mutex;
+  std::mutex mutex;
   std::unique_ptr<value_t[]> values;
   size_t count, capacity;
   uint64_t clock;
-
-  ~dovrik_shm_t() { dovrik_mutex_free(mutex); }
 
   value_t* find(const char* key) {
     for (value_t& v : std::span(values.get(), count))
@@ -83,10 +83,9 @@ struct dovrik_shm_t {
 dovrik_shm_t* dovrik_shm_alloc(size_t keys) {
   std::unique_ptr<dovrik_shm_t> store(new (std::nothrow) dovrik_shm_t{});
   if (!store || keys == 0) return nullptr;
-  store->mutex = dovrik_mutex_new(0);
   store->values.reset(new (std::nothrow) value_t[keys]{});
   store->capacity = keys;
-  return store->mutex && store->values ? store.release() : nullptr;
+  return store->values ? store.release() : nullptr;
 }
 
 void dovrik_shm_free(dovrik_shm_t* store) {
@@ -98,7 +97,7 @@ int dovrik_shm_set(dovrik_shm_t* store, const char* key, const char* value) {
   text_t new_key = copy(key), new_value = copy(value);
   if (!new_key || !new_value) return -ENOMEM;
 
-  const dovrik_mutex_scope_t hold(store->mutex);
+  const std::lock_guard hold(store->mutex);
   value_t* slot = store->find(key);
   if (!slot && store->count < store->capacity) slot = &store->values[store->count++];
   if (!slot)
@@ -110,39 +109,32 @@ int dovrik_shm_set(dovrik_shm_t* store, const char* key, const char* value) {
 
 char* dovrik_shm_get_dup(dovrik_shm_t* store, const char* key) {
   if (!store || !key) return nullptr;
-  const dovrik_mutex_scope_t hold(store->mutex);
+  const std::lock_guard hold(store->mutex);
   const value_t* found = store->find(key);
   return found ? copy(found->value.get()).release() : nullptr;
 }
 
 struct dovrik_agentq_t {
-  dovrik_mutex_t* mutex;
-  dovrik_cond_t* changed;  // an agent left, a barrier opened
+  std::mutex mutex;
+  std::condition_variable changed;  // an agent left, a barrier opened
   size_t capacity;
   std::deque<event_t> events;
   barrier_t barriers[max_barriers];
   std::map<int, agent_t> agents;
   int last_agent;
 
-  ~dovrik_agentq_t() {
-    dovrik_cond_free(changed);
-    dovrik_mutex_free(mutex);
-  }
-
-  // Waits with the mutex held until ready() is true. False when the wait ended for another reason.
+  // Waits until ready() is true. False when the wait ended for another reason.
   template <class F>
-  bool wait(int timeout_ms, F ready) {
+  bool wait(std::unique_lock<std::mutex>* hold, int timeout_ms, F ready) {
     timespec deadline;
     dovrik_deadline_set(&deadline, std::max(timeout_ms, 0));
     while (!ready()) {
       const long left = timeout_ms < 0 ? slice_ms : dovrik_deadline_remaining_ms(&deadline);
       if (left == 0 || dovrik_is_interrupted()) return false;
-      timespec slice;
-      dovrik_deadline_set(&slice, std::min<long>(left, slice_ms));
-      dovrik_cond_timedwait(changed, mutex, &slice);
-      dovrik_mutex_unlock(mutex);
+      changed.wait_for(*hold, std::chrono::milliseconds(std::min<long>(left, slice_ms)));
+      hold->unlock();
       dovrik_platform_ui_poll();  // the interrupt keys
-      dovrik_mutex_lock(mutex);
+      hold->lock();
     }
     return true;
   }
@@ -175,12 +167,9 @@ struct dovrik_agentq_t {
 };
 
 dovrik_agentq_t* dovrik_agentq_alloc(size_t events) {
-  std::unique_ptr<dovrik_agentq_t> queue(new (std::nothrow) dovrik_agentq_t{});
-  if (!queue) return nullptr;
-  queue->mutex = dovrik_mutex_new(0);
-  queue->changed = dovrik_cond_new(1);
-  queue->capacity = events;
-  return queue->mutex && queue->changed ? queue.release() : nullptr;
+  auto* queue = new (std::nothrow) dovrik_agentq_t{};
+  if (queue) queue->capacity = events;
+  return queue;
 }
 
 void dovrik_agentq_free(dovrik_agentq_t* queue) {
@@ -189,23 +178,23 @@ void dovrik_agentq_free(dovrik_agentq_t* queue) {
 
 int dovrik_agentq_join(dovrik_agentq_t* queue, const char* name) {
   if (!queue) return 0;
-  const dovrik_mutex_scope_t hold(queue->mutex);
+  const std::lock_guard hold(queue->mutex);
   queue->agents[++queue->last_agent] = {name, false};
   return queue->last_agent;
 }
 
 void dovrik_agentq_leave(dovrik_agentq_t* queue, int agent) {
   if (!queue) return;
-  const dovrik_mutex_scope_t hold(queue->mutex);
+  const std::lock_guard hold(queue->mutex);
   queue->agents.erase(agent);
   for (event_t& event : queue->events) std::erase(event.recipients, agent);
   std::erase_if(queue->events, [](const event_t& event) { return event.recipients.empty(); });
-  dovrik_cond_broadcast(queue->changed);
+  queue->changed.notify_all();
 }
 
 void dovrik_agentq_set_idle(dovrik_agentq_t* queue, int agent, bool idle) {
   if (!queue) return;
-  const dovrik_mutex_scope_t hold(queue->mutex);
+  const std::lock_guard hold(queue->mutex);
   if (const auto found = queue->agents.find(agent); found != queue->agents.end())
     found->second.idle = idle;
 }
@@ -221,7 +210,7 @@ int dovrik_agentq_push(dovrik_agentq_t* queue, int from, const dovrik_agentq_eve
       !own.payload != !event->payload)
     return -1;
 
-  const dovrik_mutex_scope_t hold(queue->mutex);
+  const std::lock_guard hold(queue->mutex);
   for (const auto& [number, agent] : queue->agents)
     if (number != from && (!event->target || agent.name == event->target))
       own.recipients.push_back(number);
@@ -233,7 +222,7 @@ int dovrik_agentq_push(dovrik_agentq_t* queue, int from, const dovrik_agentq_eve
 
 int dovrik_agentq_pop(dovrik_agentq_t* queue, int agent, dovrik_agentq_event_t* out) {
   if (!queue || !out) return -1;
-  const dovrik_mutex_scope_t hold(queue->mutex);
+  const std::lock_guard hold(queue->mutex);
   for (auto event = queue->events.begin(); event != queue->events.end(); ++event) {
     if (std::erase(event->recipients, agent) == 0) continue;
     *out = {copy(event->sender.get()).release(), copy(event->target.get()).release(),
@@ -253,7 +242,7 @@ void dovrik_agentq_event_free(dovrik_agentq_event_t* event) {
 
 int dovrik_agentq_barrier_wait(dovrik_agentq_t* queue, const char* id, int count, int timeout_ms) {
   if (!queue || !id || count < 1) return -1;
-  const dovrik_mutex_scope_t hold(queue->mutex);
+  std::unique_lock hold(queue->mutex);
   barrier_t* barrier = queue->barrier(id);
   if (!barrier) return -1;
 
@@ -261,12 +250,12 @@ int dovrik_agentq_barrier_wait(dovrik_agentq_t* queue, const char* id, int count
     barrier->id.reset();
     barrier->arrived = 0;
     barrier->round++;
-    dovrik_cond_broadcast(queue->changed);
+    queue->changed.notify_all();
     return 0;
   }
   const uint64_t round = barrier->round;
   barrier->waiting++;
-  queue->wait(timeout_ms > 0 ? timeout_ms : -1, [&] {
+  queue->wait(&hold, timeout_ms > 0 ? timeout_ms : -1, [&] {
     return barrier->round != round || (timeout_ms <= 0 && queue->running() < count);
   });
   barrier->waiting--;
