@@ -207,8 +207,10 @@ class reader_t {
         in_section = true;
         while (more() && in_.at("@@ -")) {
           if (!read_unified_hunk()) return false;
-          // A line beyond the counts. "--" begins the next file or a mail's signature.
-          if (in_.at("+") || (in_.at("-") && !in_.at("--"))) return false;
+          // A change beyond the counts. "--" begins the next file or a mail's signature.
+          cursor_t beyond = in_;
+          while (beyond.at(" ")) beyond.advance();
+          if (beyond.at("+") || (beyond.at("-") && !beyond.at("--"))) return false;
           skip_blank_lines();
         }
         if (in_.at("@@")) return false;  // a hunk without its numbers

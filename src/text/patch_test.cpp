@@ -47,6 +47,7 @@ constexpr struct {
      "a\n"},
     {"a short hunk", HEAD "@@ -1,3 +1,3 @@\n a\n-b\n+X\n", "a\nb\nc\n", "-1023"},
     {"a long hunk", HEAD "@@ -1 +1 @@\n-a\n+X\n+Y\n", "a\n", "-1023"},
+    {"and one with context between", HEAD "@@ -1 +1 @@\n-a\n+X\n b\n-c\n", "a\nb\nc\n", "-1023"},
     {"a huge count", HEAD "@@ -1,2147483648 +1 @@\n a\n", "a\n", "-1023"},
     {"a hunk cut off from its header", HEAD "@@ -1 +1 @@\n-a\n+X\n+Y\n@@ -2 +3 @@\n-b\n+Z\n",
      "a\nb\n", "-1023"},
