@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cctype>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -13,6 +12,7 @@
 
 #include "api/api_capability.h"
 #include "api/api_error.h"
+#include "api/api_failure.h"
 #include "api/api_peer.h"
 #include "api/api_retry.h"
 #include "base/arena.h"
@@ -20,7 +20,6 @@
 #include "base/json.h"
 #include "base/random.h"
 #include "base/strutils.h"
-#include "base/url_escape.h"
 #include "base/utf8.h"
 #include "net/http_pool.h"
 #include "net/tls.h"
@@ -86,6 +85,9 @@ struct call_t {
     return config->cancel_flag ? config->cancel_flag : &dovrik_interrupted;
   }
   bool cancelled() const { return dovrik_flag_get(cancel_flag()) != 0; }
+  dovrik_api_attempt_t attempt(int rc) const {
+    return {config, exchange, url, path.c_str(), rc, reply, received};
+  }
 };
 
 int take_chunk(const void* data, size_t len, void* user) {
@@ -360,145 +362,7 @@ int run_once(call_t* call) {
   return code;
 }
 
-// A connection of its own, made only to learn more about a failure of the last one.
-class inquiry_t {
- public:
-  explicit inquiry_t(const call_t& call)
-      : inquiry_t(call, call.url.use_tls, call.config->insecure) {}
-  inquiry_t(const call_t& call, bool use_tls, bool insecure) {
-    dovrik_http_connect_ex(call.url.host, call.url.port, use_tls, insecure, 5000,
-                           dovrik_platform_ui_poll, &conn_, nullptr, reason_, sizeof reason_);
-  }
-  ~inquiry_t() { dovrik_http_close(conn_); }
-  inquiry_t(const inquiry_t&) = delete;
-  inquiry_t& operator=(const inquiry_t&) = delete;
-
-  bool has_answer() const { return conn_ != nullptr; }
-  const char* tls_reason() const { return reason_; }
-
-  // Where the server sends a request for that path to; "" when it doesn't.
-  std::string new_place(const call_t& call) {
-    dovrik_http_response_t response = {};
-    const dovrik_arena_scope_t arena;
-    if (!conn_ || !arena) return "";
-    dovrik_http_request(conn_, {.method = "GET", .path = call.path.c_str()}, arena, &response);
-    for (int i = 0; i < response.header_count; i++)
-      if (strcasecmp(response.header_names[i], "Location") == 0) return response.header_values[i];
-    return "";
-  }
-
- private:
-  dovrik_http_conn_t* conn_ = nullptr;
-  char reason_[256] = "";
-};
-
-bool is_redirect(int status) {
-  return status >= 301 && status <= 308 && status != 304;
-}
-
-// Nobody follows: the key would go to an address that the user has not named.
-int report_redirect(const call_t& call) {
-  std::string place = inquiry_t(call).new_place(call);
-  place = place.substr(0, place.find_first_of("?#"));
-  if (place.ends_with(call.exchange->path))
-    place.resize(place.size() - strlen(call.exchange->path));
-  dovrik_out_printf(stderr,
-                    "[api] HTTP %d: %s has moved%s%s.\n  hint: dovrik config set api_base %s\n",
-                    call.reply.status, dovrik_api_shown_url(call.config->api_base).c_str(),
-                    place.empty() ? "" : " to ", dovrik_api_shown_url(place).c_str(),
-                    place.empty() ? "URL" : dovrik_api_shown_url(place).c_str());
-  return DOVRIK_ERR_API_REQUEST;
-}
-
-// A server that expects TLS hangs up on a request without, or answers with an alert.
-bool wants_tls(const call_t& call, int rc) {
-  const bool broke = rc == -ECONNRESET || rc == -EPIPE || rc == DOVRIK_ERR_HTTP_TRUNCATED ||
-                     rc == DOVRIK_ERR_HTTP_EMPTY || rc == DOVRIK_ERR_HTTP_MALFORMED;
-  return broke && !call.url.use_tls && !call.received && inquiry_t(call, true, true).has_answer();
-}
-
-int report_tls(const call_t& call) {
-  dovrik_out_printf(stderr,
-                    "[api] %s was asked without TLS, and expects it.\n  hint: Its address begins "
-                    "with https://, and no_tls must be off.\n",
-                    dovrik_api_shown_url(call.config->api_base).c_str());
-  return DOVRIK_ERR_API_REQUEST;
-}
-
-bool lacks_key(const call_t& call, bool was_retried) {
-  const dovrik_api_reply_t& reply = call.reply;
-  if (dovrik_is_set(call.config->unset_key_variable))
-    return reply.status == 401 || reply.status == 403;
-  return was_retried && reply.status == 401 && !dovrik_is_set(call.config->api_key) &&
-         dovrik_api_classify_error(reply.status, reply.body) == DOVRIK_ERR_API_AUTH;
-}
-
-int report_missing_key(const call_t& call) {
-  const std::string variable = dovrik_text_filtered(call.config->unset_key_variable ?: "", false);
-  dovrik_out_printf(stderr, "[api] HTTP %d: the server wants a key, and %s.\n", call.reply.status,
-                    variable.empty()
-                        ? "none was sent"
-                        : (variable + ", which api_key_env names, is not set").c_str());
-  if (variable.empty())
-    dovrik_out_puts(stderr,
-                    "  hint: dovrik config set api_key KEY, or --api-key KEY for one run.\n");
-  return DOVRIK_ERR_API_AUTH;
-}
-
-// A server that misses a model, or a way to serve it, gives the reason; one that misses the path
-// says no more than that.
-bool is_wrong_path(const dovrik_api_reply_t& reply) {
-  if (reply.status == 405 || reply.status == 200) return true;
-  if (reply.status != 404 || strcasestr(reply.body, "model") ||
-      strcasestr(reply.body, "deployment"))
-    return false;
-  const std::string says = dovrik_api_error_sentence(reply.body);
-  for (const char* nothing : {"not found", "no such", "invalid url", "unknown", "cannot post"})
-    if (strcasestr(says.c_str(), nothing)) return true;
-  return says.empty();
-}
-
-int report_wrong_path(const call_t& call) {
-  std::string base = dovrik_api_shown_url(call.config->api_base);
-  base.resize(std::min(base.find('?'), base.find_last_not_of('/') + 1));
-  // A login page of the network, or a server's user interface, answers on every path.
-  dovrik_out_printf(stderr,
-                    "[api] HTTP %d: there is %s at %s%s.\n  hint: Check the path of api_base "
-                    "(most end in /v1): dovrik config set api_base URL, or --api-base.\n",
-                    call.reply.status,
-                    call.reply.status == 200 ? "something else than a model" : "nothing",
-                    base.c_str(), call.exchange->path);
-  if (const char* hint = dovrik_api_hint(DOVRIK_ERR_API_REQUEST, call.exchange->path))
-    dovrik_out_printf(stderr, "  hint: Or %s.\n", hint);
-  return DOVRIK_ERR_API_REQUEST;
-}
-
 thread_local std::string last_failure, last_words;
-
-void report_unreachable(const call_t& call, int rc) {
-  const bool is_tls = rc == DOVRIK_ERR_TLS_VERIFY || rc == DOVRIK_ERR_TLS_HANDSHAKE;
-  const std::string reason = is_tls ? inquiry_t(call).tls_reason() : "";
-  const char* cause = !reason.empty()             ? reason.c_str()
-                      : rc == DOVRIK_ERR_HTTP_DNS ? "the host name could not be looked up"
-                      : rc == DOVRIK_ERR_HTTP_CONNECT
-                          ? "the connection was refused, or no route leads there"
-                      : rc == DOVRIK_ERR_HTTP_CONNECT_TIMEOUT ? "the host does not answer"
-                      : rc == DOVRIK_ERR_TLS_VERIFY           ? "its certificate is not trusted"
-                      : rc == DOVRIK_ERR_TLS_HANDSHAKE        ? "the TLS handshake failed"
-                                                              : nullptr;
-  if (!cause) return;
-  last_failure = std::string("the server can't be reached: ") + cause;
-  dovrik_out_printf(stderr, "[api] Cannot reach %s: %s.\n",
-                    dovrik_api_shown_url(call.config->api_base).c_str(), cause);
-  const auto says = [&](const char* text) { return reason.find(text) != reason.npos; };
-  if (says("wrong version number") || says("http request"))
-    dovrik_out_puts(stderr, "  hint: A server without TLS has an address with http://.\n");
-  if (says("certificate verify failed"))
-    dovrik_out_printf(stderr, "  hint: %s--insecure goes without the check.\n",
-                      says("mismatch") || says("expired")
-                          ? ""
-                          : "DOVRIK_CA_BUNDLE names a file with further certificates to trust; ");
-}
 
 // Sends another form of the request where the server's refusal asks for one.
 bool asks_otherwise(call_t* call) {
@@ -521,7 +385,6 @@ void learn_window(const call_t& call) {
 }
 
 int run_with_retries(call_t* call) {
-  const dovrik_api_exchange_t* exchange = call->exchange;
   int auth_retries_left = 1;
   for (int attempt = 0;; attempt++) {
     const int rc = run_attempt(call);
@@ -530,22 +393,17 @@ int run_with_retries(call_t* call) {
       dovrik_api_sleep_ms(reconnect_pause_ms);
       continue;
     }
+    // What only the user can set right comes first: another request would only hide it.
+    const dovrik_api_attempt_t made = call->attempt(rc);
+    if (const int code = dovrik_api_failure_report_answer(made, auth_retries_left == 0))
+      return code;
+    if (rc == DOVRIK_ERR_HTTP_STATUS && !call->cancelled() && asks_otherwise(call)) {
+      attempt--;
+      continue;
+    }
+    if (attempt == 0 && !call->cancelled())
+      if (const int code = dovrik_api_failure_report_tls(made)) return code;
     const dovrik_api_reply_t& reply = call->reply;
-    if (rc == DOVRIK_ERR_HTTP_STATUS) {
-      // What only the user can set right comes first: another request would only hide it.
-      if (exchange->essential && is_wrong_path(reply)) return report_wrong_path(*call);
-      if (is_redirect(reply.status)) return report_redirect(*call);
-      if (lacks_key(*call, auth_retries_left == 0)) return report_missing_key(*call);
-      if (!call->cancelled() && asks_otherwise(call)) {
-        attempt--;
-        continue;
-      }
-    }
-    if (rc == DOVRIK_ERR_API_PARSE && exchange->essential && reply.status == 200) {
-      report_wrong_path(*call);
-      return rc;
-    }
-    if (attempt == 0 && !call->cancelled() && wants_tls(*call, rc)) return report_tls(*call);
     dovrik_api_retry_decision_t decision;
     dovrik_api_retry_decide(rc, reply.status, reply.retry_after_secs, reply.body, attempt,
                             call->cancelled(), &auth_retries_left, &decision);
@@ -559,23 +417,17 @@ int run_with_retries(call_t* call) {
 int run(call_t* call) {
   const dovrik_api_persistence_t persistence = call->exchange->persistence;
   if (const int rc = dovrik_api_parse_base(call)) {
-    dovrik_url_t url;
-    const bool has_login =
-        dovrik_url_parse(call->config->api_base, &url) == DOVRIK_ERR_URL_USERINFO;
-    if (persistence != DOVRIK_API_SILENT)
-      dovrik_out_printf(stderr, "[api] api_base \"%s\" %s\n",
-                        dovrik_api_shown_url(call->config->api_base ?: "").c_str(),
-                        has_login ? "has a user name or password before the host, which is never "
-                                    "sent. Leave it out and set api_key."
-                                  : "is no URL. It begins with http:// or https:// and holds no "
-                                    "blanks.");
+    if (persistence != DOVRIK_API_SILENT) dovrik_api_failure_report_base(call->config->api_base);
     return rc;
   }
   if (const int rc = prepare_body(call)) return rc;
   if (const int rc = make_headers(call)) return rc;
   call->timeout_ms = call->config->timeout_ms > 0 ? call->config->timeout_ms : default_timeout_ms;
   const int rc = persistence == DOVRIK_API_RETRY ? run_with_retries(call) : run_once(call);
-  if (persistence != DOVRIK_API_SILENT) report_unreachable(*call, rc);
+  if (persistence == DOVRIK_API_SILENT) return rc;
+  if (const std::string why = dovrik_api_failure_report_unreachable(call->attempt(rc));
+      !why.empty())
+    last_failure = "the server can't be reached: " + why;
   return rc;
 }
 
