@@ -9,11 +9,8 @@
 #include <cstddef>
 #include <cstdint>
 
-struct dovrik_api_message_t;
 struct dovrik_arena_t;
 struct dovrik_context_t;
-struct dovrik_json_buf_t;
-struct dovrik_json_t;
 
 enum {
   DOVRIK_ERR_SESSION_NOT_FOUND = -1450,
@@ -74,9 +71,3 @@ int dovrik_session_list(const char* folder, dovrik_arena_t* arena, int ascending
 // Deletes what nobody changed for 7 days and nobody uses, but not the session `spared`. How many
 // transcripts went.
 size_t dovrik_session_cleanup_old(const char* folder, const char* spared = nullptr);
-
-// One message as the object that stands for it in a transcript, and back into a conversation. False
-// when the object is no message; the arena is for scratch.
-void dovrik_session_write_message(dovrik_json_buf_t* w, const dovrik_api_message_t* message);
-bool dovrik_session_read_message(const dovrik_json_t* object, dovrik_arena_t* arena,
-                                 dovrik_context_t* context);

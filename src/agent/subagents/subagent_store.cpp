@@ -21,6 +21,7 @@
 #include "state/context.h"
 #include "state/knowledge.h"
 #include "state/transcript.h"
+#include "state/transcript_json.h"
 
 namespace {
 
