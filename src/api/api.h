@@ -83,6 +83,9 @@ enum dovrik_api_role_t : int {
   DOVRIK_API_ROLE_TOOL = 3,
   DOVRIK_API_ROLE_DEVELOPER = 4,
 };
+// Their names, in requests as in transcripts.
+inline constexpr const char* DOVRIK_API_ROLES[] = {"system", "user", "assistant", "tool",
+                                                   "developer"};
 
 enum dovrik_api_part_kind_t : int {
   DOVRIK_API_PART_TEXT = 0,

@@ -116,10 +116,10 @@ void write_thoughts(const dovrik_api_writer_t& w, const dovrik_json_t* parts, co
 }
 
 void write_message(const dovrik_api_writer_t& w, const dovrik_api_message_t& message) {
-  static constexpr const char* roles[] = {"system", "user", "assistant", "tool", "developer"};
-  const bool known = message.role >= 0 && message.role < static_cast<int>(std::size(roles));
+  const bool known =
+      message.role >= 0 && message.role < static_cast<int>(std::size(DOVRIK_API_ROLES));
   w.open();
-  w.text("role", known ? roles[message.role] : "user");
+  w.text("role", known ? DOVRIK_API_ROLES[message.role] : "user");
   const echo_t echo(message.echo);
   if (const dovrik_json_t* thoughts = dovrik_json_object_get(echo, "content"))
     write_thoughts(w, thoughts, message.content);

@@ -56,7 +56,6 @@ int list_sessions(const char* order) {
 }
 
 int print_session(const char* id, bool markdown) {
-  static constexpr const char* roles[] = {"system", "user", "assistant", "tool", "?"};
   const dovrik_arena_scope_t arena;
   dovrik_context_t* context;
   if (const int rc = dovrik_session_load(id, nullptr, arena, &context, nullptr)) {
@@ -69,7 +68,7 @@ int print_session(const char* id, bool markdown) {
   const dovrik_api_message_t* messages = dovrik_context_export_messages(context, arena, &count);
   for (const dovrik_api_message_t& message : std::span(messages, count)) {
     dovrik_text_filter_t filter = {};
-    printf(markdown ? "## %s\n\n" : "--- %s ---\n", roles[message.role]);
+    printf(markdown ? "## %s\n\n" : "--- %s ---\n", DOVRIK_API_ROLES[message.role]);
     print_stored(message.content ? message.content : "", &filter);
     fputs(markdown ? "\n\n" : "\n", stdout);
   }

@@ -20,8 +20,6 @@
 
 namespace {
 
-constexpr const char* roles[] = {"system", "user", "assistant", "tool", "developer"};
-
 const char* text_of(const dovrik_json_t* object, const char* key, const char* fallback = nullptr) {
   return dovrik_json_str(dovrik_json_object_get(object, key), fallback);
 }
@@ -196,7 +194,7 @@ void dovrik_session_read_state(const dovrik_json_t* object, dovrik_context_t* co
 
 void dovrik_session_write_message(dovrik_json_buf_t* w, const dovrik_api_message_t* message) {
   dovrik_json_buf_begin_object(w);
-  write_text(w, "role", roles[message->role]);
+  write_text(w, "role", DOVRIK_API_ROLES[message->role]);
   write_text(w, "content", message->content ? message->content : "");
   write_text(w, "note", message->note);
   write_text(w, "echo", message->echo);
@@ -228,10 +226,10 @@ void dovrik_session_write_message(dovrik_json_buf_t* w, const dovrik_api_message
 bool dovrik_session_read_message(const dovrik_json_t* object, dovrik_arena_t* arena,
                                  dovrik_context_t* context) {
   const std::string_view role = text_of(object, "role", "");
-  const auto known = std::find(std::begin(roles), std::end(roles), role);
-  if (known == std::end(roles)) return false;
+  const auto known = std::find(std::begin(DOVRIK_API_ROLES), std::end(DOVRIK_API_ROLES), role);
+  if (known == std::end(DOVRIK_API_ROLES)) return false;
   dovrik_api_message_t message = {};
-  message.role = static_cast<int>(known - roles);
+  message.role = static_cast<int>(known - DOVRIK_API_ROLES);
   message.content = text_of(object, "content", "");
   message.note = text_of(object, "note");
   message.echo = text_of(object, "echo");

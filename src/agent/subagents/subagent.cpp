@@ -48,10 +48,9 @@ std::string last_answer(const dovrik_context_t* context, const std::string& prom
 }
 
 std::string transcript(const dovrik_context_t* context) {
-  static constexpr const char* roles[] = {"system", "user", "assistant", "tool", "developer"};
   std::string text;
   for (size_t i = 0; const auto* message = dovrik_context_message(context, i); i++) {
-    text.append("[").append(roles[message->role]).append("]\n");
+    text.append("[").append(DOVRIK_API_ROLES[message->role]).append("]\n");
     if (const std::string said = dovrik_compact_text_of(*message); !said.empty())
       text += said + "\n";
     for (const auto& call : std::span(message->tool_calls, message->tool_call_count))

@@ -164,15 +164,15 @@ breakdown_t break_down(const dovrik_context_t* context) {
 }
 
 void print_breakdown(const dovrik_context_t* context) {
-  static constexpr const char* roles[] = {"system", "user", "assistant", "tool"};
   const breakdown_t sums = break_down(context);
   const auto tokens = [divisor = size_t(dovrik_context_bytes_per_token(context))](size_t bytes) {
     return dovrik_footer_format_size(bytes / divisor);
   };
   dovrik_out_puts(stdout, "By role (estimate tokens):\n");
-  for (size_t i = 0; i < std::size(roles); i++)
+  for (size_t i = 0; i < std::size(sums.roles); i++)
     if (sums.roles[i] > 0)
-      dovrik_out_printf(stdout, "  %-10s %6s\n", roles[i], tokens(sums.roles[i]).c_str());
+      dovrik_out_printf(stdout, "  %-10s %6s\n", DOVRIK_API_ROLES[i],
+                        tokens(sums.roles[i]).c_str());
   if (!sums.tools.empty()) dovrik_out_puts(stdout, "By tool (estimate tokens):\n");
   for (const auto& [name, bytes] : sums.tools)
     dovrik_out_printf(stdout, "  %-16s %6s\n", dovrik_text_line(stdout, name, false).c_str(),
