@@ -15,7 +15,6 @@
 #include "config/config_check.h"
 #include "config/runtime_config.h"
 #include "net/netpolicy.h"
-#include "shell/repl_callbacks.h"
 #include "shell/setup/provider_probe.h"
 #include "shell/setup/provider_wizard.h"
 #include "shell/setup/providers.h"
@@ -294,7 +293,7 @@ void dovrik_cli_security_posture(const dovrik_config_t* config, const dovrik_api
       : api.insecure ? "INSECURE (--insecure on this provider) — certificate verification disabled"
                      : "verified (certificate chain checked)");
   printf("  permission: mode=%s, auto_approve=%s\n",
-         dovrik_repl_perm_mode_name(config->permission_mode),
+         dovrik_permission_mode_name(config->permission_mode),
          config->auto_approve ? "on (write/edit/bash skip prompts)" : "off");
   if (dovrik_netpolicy_network_blocked())
     dovrik_out_puts(stdout,

@@ -246,6 +246,10 @@ bool is_double_buffer(const dovrik_config_key_t* key) {
 
 }  // namespace
 
+const char* dovrik_permission_mode_name(int mode) {
+  return word_of(mode_words, mode);
+}
+
 void dovrik_config_defaults(dovrik_config_t* config) {
   *config = {};
   snprintf(config->api_base, sizeof(config->api_base), "%s", DOVRIK_DEFAULT_API_BASE);

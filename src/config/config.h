@@ -32,6 +32,8 @@ enum dovrik_permission_mode_t : int32_t {
   DOVRIK_PERMISSION_MODE_BYPASS = 3,
   DOVRIK_PERMISSION_MODE_PLAN = 4,
 };
+// "ask", "allow", "deny", "bypass" or "plan"; "ask" for anything else.
+const char* dovrik_permission_mode_name(int mode);
 
 enum dovrik_sandbox_mode_t : int32_t {
   DOVRIK_SANDBOX_AUTO = 0,

@@ -103,11 +103,10 @@ bool is_stricter(int mode, const dovrik_config_t* config) {
 }
 
 int permission_mode(const settings_t& settings) {
-  static constexpr const char* words[] = {"ask", "allow", "deny", "bypass", "plan"};
-  const char* mode = settings.string("permission_mode");
-  for (int i = 0; i < static_cast<int>(std::size(words)); i++)
-    if (strcmp(mode, words[i]) == 0) return i;
-  return -1;
+  const char* name = settings.string("permission_mode");
+  int mode = DOVRIK_PERMISSION_MODE_PLAN;
+  while (mode >= 0 && strcmp(name, dovrik_permission_mode_name(mode)) != 0) mode--;
+  return mode;
 }
 
 void apply_free(const settings_t& settings, dovrik_config_t* config) {

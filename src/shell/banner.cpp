@@ -14,7 +14,6 @@
 #include "config/config.h"
 #include "servers/mcp/mcp.h"
 #include "shell/footer_text.h"
-#include "shell/repl_callbacks.h"
 #include "shell/repl_state.h"
 #include "state/rollout.h"
 #include "state/session.h"
@@ -63,7 +62,7 @@ std::vector<row_t> rows_of(const dovrik_repl_state_t* state, int columns) {
       {"api     ", with_origin(dovrik_url_shown(config.api_base), "api_base")},
       {"session ", std::string(or_else(state->session->id, "(new)")).substr(0, 8)},
       {"cwd     ", dovrik_footer_cwd()},
-      {"perm    ", dovrik_repl_perm_mode_name(config.permission_mode)}};
+      {"perm    ", dovrik_permission_mode_name(config.permission_mode)}};
   if (!state->options->no_tools) rows.emplace_back("tools   ", tools_text());
   if (*config.verify_command) rows.emplace_back("verify  ", config.verify_command);
   if (state->options->minimal) rows.emplace_back("flags   ", "[minimal]");

@@ -10,7 +10,6 @@
 #include "config/config.h"
 #include "platform/shim.h"
 #include "shell/footer.h"
-#include "shell/repl_callbacks.h"
 #include "state/context.h"
 #include "term/output.h"
 #include "term/text_layout.h"
@@ -56,7 +55,7 @@ segment_t permission_segment(const dovrik_footer_state_t& f) {
   static constexpr look_t modes[] = {
       {"", PLAIN}, {"", YELLOW}, {"", RED}, {"", RED, true}, {"", BLUE}};
   const int mode = f.config ? f.config->permission_mode : 0;
-  return {std::string("perm ") + dovrik_repl_perm_mode_name(mode) + (f.auto_approve ? "!" : ""),
+  return {std::string("perm ") + dovrik_permission_mode_name(mode) + (f.auto_approve ? "!" : ""),
           look_of(modes, mode).color, look_of(modes, mode).bold};
 }
 

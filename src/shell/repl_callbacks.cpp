@@ -143,11 +143,6 @@ int dovrik_repl_review_approve(const char* tool, const char* arguments, void* us
   return 1;
 }
 
-const char* dovrik_repl_perm_mode_name(int mode) {
-  static constexpr const char* names[] = {"ask", "allow", "deny", "bypass", "plan"};
-  return names[mode >= 0 && mode < static_cast<int>(std::size(names)) ? mode : 0];
-}
-
 void dovrik_repl_perm_mode_cycle(void* record) {
   const auto* change = static_cast<dovrik_repl_perm_mode_t*>(record);
   if (!change || !change->mode) return;
@@ -156,7 +151,7 @@ void dovrik_repl_perm_mode_cycle(void* record) {
   dovrik_footer_redraw();
   if (dovrik_footer_height() == 0)
     dovrik_lr_notice(
-        (std::string("[permission mode: ") + dovrik_repl_perm_mode_name(mode) + "]\n").c_str());
+        (std::string("[permission mode: ") + dovrik_permission_mode_name(mode) + "]\n").c_str());
 }
 
 void dovrik_repl_clear_interrupts(dovrik_session_t* session) {
@@ -190,7 +185,7 @@ void dovrik_repl_print_status() {
       "Verbose:         %s\nModel:           %s\nAPI base:        %s\nPermission:      %s%s\n",
       dovrik_session_log_level_name(state->session), shown(state->api.model).c_str(),
       shown(dovrik_url_shown(state->api.api_base).c_str()).c_str(),
-      dovrik_repl_perm_mode_name(state->config->permission_mode),
+      dovrik_permission_mode_name(state->config->permission_mode),
       turn.auto_approve ? " (auto-approve)" : "");
   dovrik_out_printf(stdout,
                     "Messages:        %zu\nRounds:          %d\n"

@@ -25,9 +25,6 @@ void dovrik_repl_watch_pickers();
 // blocked.
 int dovrik_repl_review_approve(const char* tool, const char* arguments, void* state);
 
-// "ask", "allow", "deny", "bypass" or "plan"; "ask" for anything else.
-const char* dovrik_repl_perm_mode_name(int mode);
-
 // Shift-Tab during a turn: ask, bypass, plan, and ask again. From the next call on.
 struct dovrik_repl_perm_mode_t {
   int* mode;  // of the configuration

@@ -104,7 +104,7 @@ void plan_once(dovrik_repl_state_t* state, const char* prompt) {
 int dovrik_slash_cmd_plan(const char* args, void*) {
   dovrik_repl_state_t* state = dovrik_repl_current;
   const bool plans = state->config->permission_mode == DOVRIK_PERMISSION_MODE_PLAN;
-  const char* mode = dovrik_repl_perm_mode_name(state->config->permission_mode);
+  const char* mode = dovrik_permission_mode_name(state->config->permission_mode);
   if (!*args) {
     dovrik_out_printf(stdout, "Plan mode: %s (permission: %s)\n%s", plans ? "on" : "off", mode,
                       plan_usage);
