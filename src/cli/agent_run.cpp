@@ -39,8 +39,6 @@
 
 namespace {
 
-constexpr int64_t result_age_s = 7 * 24 * 3600;
-
 // A switch that either side turns on is on; numbers and words of the command line win.
 void merge(dovrik_cli_options_t* o, dovrik_config_t* c) {
   o->auto_approve |= c->auto_approve;
@@ -83,7 +81,8 @@ std::string collect_garbage(const dovrik_cli_options_t* options) {
   } removed[] = {
       {dovrik_session_cleanup_old(nullptr, options->session_id), "session"},
       {dovrik_rollout_cleanup_old(options->session_id), "rollout"},
-      {static_cast<size_t>(std::max(0L, dovrik_tools_results_prune(result_age_s))), "tool_result"}};
+      {static_cast<size_t>(std::max(0L, dovrik_tools_results_prune(DOVRIK_SESSION_LIFETIME))),
+       "tool_result"}};
   std::string list;
   for (const auto& [count, what] : removed)
     if (count > 0)

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr int64_t day = 24 * 3600, lifetime = 7 * day;
+constexpr int64_t day = 24 * 3600;
 
 std::string local_time(int64_t seconds, const char* format) {
   tm local;
@@ -22,7 +22,7 @@ std::string local_time(int64_t seconds, const char* format) {
 
 dovrik_session_words_t dovrik_session_words(const dovrik_session_meta_t& meta, int64_t now) {
   const bool dated = meta.modified > 0;
-  const int64_t left = meta.modified + lifetime - now;
+  const int64_t left = meta.modified + DOVRIK_SESSION_LIFETIME - now;
   const char* title = *meta.name ? meta.name : *meta.preview ? meta.preview : "(empty session)";
   return {.modified = dated ? local_time(meta.modified, "%Y-%m-%d %H:%M") : "-",
           .expires = !dated      ? "-"

@@ -20,8 +20,6 @@
 
 namespace {
 
-constexpr int64_t keep_seconds = 7 * 24 * 3600;
-
 std::mutex g_mutex;
 dovrik_fd_t g_log;
 
@@ -99,7 +97,7 @@ int dovrik_rollout_read(const char* path, const std::function<void(std::string_v
 
 size_t dovrik_rollout_cleanup_old(const char* spared) {
   dovrik_platform_dir_t dir(dovrik_rollout_dir());
-  const int64_t oldest = dovrik_time_now() - keep_seconds;
+  const int64_t oldest = dovrik_time_now() - DOVRIK_SESSION_LIFETIME;
   size_t removed = 0;
   while (const auto* entry = dir.next()) {
     const std::string path = std::string(dovrik_rollout_dir()) + "/" + entry->name;

@@ -29,6 +29,6 @@ void dovrik_rollout_close();
 // is damaged and skipped. 0, or -1 when the file can't be read to its end or we are interrupted.
 int dovrik_rollout_read(const char* path, const std::function<void(std::string_view)>& each);
 
-// Deletes logs that nobody wrote to for 7 days, but not that of the session `spared`. How many
-// went.
+// Deletes logs that nobody wrote to for the lifetime of a session, but not that of the session
+// `spared`. How many went.
 size_t dovrik_rollout_cleanup_old(const char* spared = nullptr);

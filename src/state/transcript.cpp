@@ -30,7 +30,6 @@
 
 namespace {
 
-constexpr int64_t keep_seconds = 7 * 24 * 3600;
 constexpr size_t id_length = 16;
 constexpr size_t preview_bytes = 120;
 
@@ -412,7 +411,7 @@ int dovrik_session_list(const char* folder, dovrik_arena_t* arena, int ascending
 
 size_t dovrik_session_cleanup_old(const char* folder, const char* spared) {
   const std::string place = folder_of(folder);
-  const int64_t oldest = dovrik_time_now() - keep_seconds;
+  const int64_t oldest = dovrik_time_now() - DOVRIK_SESSION_LIFETIME;
   size_t removed = 0;
   for (const auto& [id, session] : stored_sessions(place))
     if (session.modified < oldest && !(spared && id == spared) &&

@@ -19,6 +19,9 @@ enum {
   DOVRIK_ERR_SESSION_LOCKED = -1453,  // another process goes on with this session
 };
 
+// So long after their last change sessions are deleted, and with them what else belongs to a run.
+inline constexpr int64_t DOVRIK_SESSION_LIFETIME = 7 * 24 * 3600;  // seconds
+
 // What the result of a function below means.
 const char* dovrik_session_strerror(int code);
 
@@ -68,6 +71,6 @@ int dovrik_session_delete(const char* id, const char* folder);
 int dovrik_session_list(const char* folder, dovrik_arena_t* arena, int ascending,
                         dovrik_session_meta_t** out, size_t* count);
 
-// Deletes what nobody changed for 7 days and nobody uses, but not the session `spared`. How many
+// Deletes what has outlived that time and nobody uses, but not the session `spared`. How many
 // transcripts went.
 size_t dovrik_session_cleanup_old(const char* folder, const char* spared = nullptr);
