@@ -357,11 +357,6 @@ void report_error(const dovrik_turn_t* turn, int rc) {
     turn->hooks.on_error(rc, text.empty() ? nullptr : text.c_str(), turn->hooks.user);
 }
 
-int* interrupt_of(dovrik_session_t* session) {
-  while (session->parent) session = session->parent;
-  return &session->interrupt;
-}
-
 }  // namespace
 
 int dovrik_harness_run(dovrik_session_t* session, dovrik_harness_config_t* config,
@@ -383,7 +378,7 @@ int dovrik_turn_run(dovrik_session_t* session, dovrik_harness_config_t* config,
                         .config = config,
                         .context = session->context,
                         .hooks = {},
-                        .interrupt = interrupt_of(session),
+                        .interrupt = &dovrik_session_top(session)->interrupt,
                         .work = work,
                         .compactor = &compactor};
   session->turn = &turn;

@@ -13,9 +13,7 @@ dovrik_session_t* session_of(void* user) {
 }
 
 bool interrupted(void* user) {
-  const dovrik_session_t* session = session_of(user);
-  while (session->parent) session = session->parent;
-  return dovrik_flag_get(&session->interrupt) != 0;
+  return dovrik_flag_get(&dovrik_session_top(session_of(user))->interrupt) != 0;
 }
 
 void todo_set(void* user, const char* content, const char* status, int index) {

@@ -94,6 +94,11 @@ void dovrik_session_free(dovrik_session_t* session) {
   if (session->owns_arena) dovrik_arena_free(session->arena);
 }
 
+dovrik_session_t* dovrik_session_top(dovrik_session_t* session) {
+  while (session->parent) session = session->parent;
+  return session;
+}
+
 void dovrik_session_run_config_init(dovrik_session_t* session, int min_workers, int max_workers,
                                     int64_t idle_ms) {
   if (!session) return;

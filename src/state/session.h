@@ -64,6 +64,8 @@ dovrik_session_t* dovrik_session_alloc(dovrik_arena_t* arena);
 // The session of a subagent, which must end before its parent.
 dovrik_session_t* dovrik_session_alloc_child(dovrik_session_t* parent);
 void dovrik_session_free(dovrik_session_t* session);  // null is fine
+// The user's own session, above that of any subagent.
+dovrik_session_t* dovrik_session_top(dovrik_session_t* session);
 
 // Starts the worker pool and the watcher where they are missing.
 void dovrik_session_run_config_init(dovrik_session_t* session, int min_workers, int max_workers,

@@ -172,9 +172,8 @@ class subagent_t {
   static int on_tool_call(const dovrik_tool_call_t* call, void* user) {
     auto* self = static_cast<subagent_t*>(user);
     // The user may have changed the mode meanwhile.
-    const dovrik_session_t* top = self->session_;
-    while (top->parent) top = top->parent;
-    self->config_.permission_mode = top->turn->config->permission_mode;
+    self->config_.permission_mode =
+        dovrik_session_top(self->session_)->turn->config->permission_mode;
 
     const dovrik_presenter_t* presenter = self->config_.presenter;
     if (!presenter || !presenter->tool_line) return 0;

@@ -405,8 +405,7 @@ char* dovrik_session_repomap(dovrik_session_t* session, dovrik_arena_t* arena, c
   if (!getcwd(root, sizeof root)) return dovrik_arena_strdup(arena, "");
   limits_t limits = tool_limits;
   if (tokens > 0) limits.tokens = static_cast<size_t>(tokens);
-  const dovrik_session_t* top = session;
-  while (top && top->parent) top = top->parent;
+  const dovrik_session_t* top = session ? dovrik_session_top(session) : nullptr;
   dovrik_repomap_cache_t own;
   map_t map(root, query, limits, top && top->repomap ? top->repomap : &own, ctx);
   const char* path;
