@@ -72,7 +72,6 @@ struct dovrik_harness_config_t {
   dovrik_config_gate_table_t gates;
   int sandbox;
 
-  bool review_first_turn;
   // Asks whether to leave review mode for a call that changes something; 0 blocks the call.
   int (*review_escape)(const char* tool, const char* arguments, void* user);
   void* review_escape_user;

@@ -54,8 +54,8 @@ int check_repeats(dovrik_turn_t* turn, std::span<const dovrik_turn_call_t> calls
 
 bool review_allows(const dovrik_turn_t* turn, const dovrik_turn_call_t& call) {
   const dovrik_harness_config_t* config = turn->config;
-  const bool reviewing = turn->session->review_mode || config->review_first_turn;
-  if (!reviewing || !call.def || dovrik_tools_call_only_reads(call.def, dovrik_turn_args_t(call)))
+  if (!turn->session->review_mode || !call.def ||
+      dovrik_tools_call_only_reads(call.def, dovrik_turn_args_t(call)))
     return true;
   return config->review_escape && config->review_escape(call.call.name, call.call.arguments,
                                                         config->review_escape_user) != 0;

@@ -172,7 +172,6 @@ void converse(dovrik_repl_state_t* state) {
 // False when the user's hook refuses the session.
 bool open_session(dovrik_repl_state_t* state) {
   dovrik_session_t* session = state->session;
-  dovrik_session_set_review_mode(session, state->review);
   dovrik_context_set_system(session->context, state->turn_config.system_prompt);
   dovrik_slash_endpoint_refresh();
   if (const char* id = state->options->session_id; dovrik_is_set(id)) {

@@ -107,7 +107,6 @@ void dovrik_repl_watch_pickers() {
 
 int dovrik_repl_review_approve(const char* tool, const char* arguments, void* user) {
   auto* state = static_cast<dovrik_repl_state_t*>(user);
-  if (!state || !(state->review || state->turn_config.review_first_turn)) return 0;
   if (!dovrik_term_is_tty(STDERR_FILENO) && dovrik_repl_extra_fd() < 0) return 0;
   const dovrik_tools_question_t question;
   if (!question) return 0;
@@ -136,7 +135,7 @@ int dovrik_repl_review_approve(const char* tool, const char* arguments, void* us
   dovrik_term_raw_resume();
   if (answer != 0) return 0;
 
-  state->review = state->turn_config.review_first_turn = false;
+  state->session->review_mode = false;
   dovrik_repl_state_rebuild_prompt(state);
   dovrik_footer_set_review_mode(0);
   dovrik_lr_notice("Review mode disabled; continuing tool call.\n");

@@ -21,8 +21,7 @@ void dovrik_repl_poll_hook(void* unused);
 void dovrik_repl_watch_pickers();
 
 // A changing tool is called in review mode: asks whether to leave that mode. 1 when the tool may
-// run. `state` is a dovrik_repl_state_t; without one, or without a terminal, the tool stays
-// blocked.
+// run. `state` is a dovrik_repl_state_t; without a terminal the tool stays blocked.
 int dovrik_repl_review_approve(const char* tool, const char* arguments, void* state);
 
 // Shift-Tab during a turn: ask, bypass, plan, and ask again. From the next call on.

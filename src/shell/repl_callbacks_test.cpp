@@ -57,11 +57,9 @@ void test_hooks() {
 
 void test_review() {
   dovrik_repl_state_t state = {};
-  int answers = dovrik_repl_review_approve("bash", "{}", nullptr);
-  answers += dovrik_repl_review_approve("bash", "{}", &state);
-  state.turn_config.review_first_turn = true;
-  stderr_of([&] { answers += dovrik_repl_review_approve("bash", "{}", &state); });
-  dovrik_test_ok(answers == 0, "nobody to ask: review mode blocks the tool");
+  int answer = -1;
+  stderr_of([&] { answer = dovrik_repl_review_approve("bash", "{}", &state); });
+  dovrik_test_ok(answer == 0, "nobody to ask: review mode blocks the tool");
 }
 
 void test_modes() {

@@ -61,7 +61,7 @@ void dovrik_repl_state_init(dovrik_repl_state_t* state, dovrik_session_t* sessio
   state->config = config;
   state->acting = *config;
   state->options = options;
-  state->review = options->review;
+  session->review_mode = options->review;
   state->verbosity = std::min(options->verbose, 2);
   dovrik_platform_monotonic_now(&state->started);
   dovrik_build_api_config_sess(&state->api, config, session);
@@ -81,7 +81,6 @@ void dovrik_repl_state_init(dovrik_repl_state_t* state, dovrik_session_t* sessio
   turn.interactive = !options->auto_approve && dovrik_term_is_tty(STDOUT_FILENO);
   turn.rules = dovrik_startup_permissions(&turn.rule_count);
   turn.session_rules = &g_session_rules;
-  turn.review_first_turn = options->review;
   turn.review_escape = dovrik_repl_review_approve;
   turn.review_escape_user = state;
   turn.fswatch = dovrik_session_fswatch(session);
@@ -136,9 +135,8 @@ int dovrik_repl_state_add_prompt(dovrik_repl_state_t* state, const char* text) {
 
 void dovrik_repl_state_rebuild_prompt(dovrik_repl_state_t* state) {
   const dovrik_arena_scope_t arena;
-  dovrik_session_set_review_mode(state->session, state->review);
   keep_prompt(state, dovrik_repl_system_prompt(arena, dovrik_repl_acting_config(state),
-                                               state->options, state->review));
+                                               state->options, state->session->review_mode));
   dovrik_context_set_system(state->session->context, state->turn_config.system_prompt);
 }
 

@@ -123,10 +123,6 @@ const char* dovrik_session_log_level_name(const dovrik_session_t* session) {
   return dovrik_runtime_verbose_name(session ? session->log_level : 0);
 }
 
-void dovrik_session_set_review_mode(dovrik_session_t* session, int on) {
-  if (session) session->review_mode = on != 0;
-}
-
 void dovrik_session_todo_clear(dovrik_session_t* session) {
   if (!session) return;
   std::fill(std::begin(session->todo), std::end(session->todo), dovrik_todo_t{});

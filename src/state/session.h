@@ -46,8 +46,8 @@ struct dovrik_session_t {
   size_t message_count;
   char resume_id[17];
 
-  int review_mode;  // only read-only tools run
-  int log_level;    // 0 off, 1 info, 2 debug
+  bool review_mode;  // only read-only tools run
+  int log_level;     // 0 off, 1 info, 2 debug
 
   dovrik_run_config_t run;
   dovrik_file_lock_manager_t* file_locks;
@@ -78,7 +78,6 @@ uint64_t* dovrik_session_hook_token(dovrik_session_t* session);
 void dovrik_session_set_log_level(dovrik_session_t* session, int level);
 // "off", "info" or "debug".
 const char* dovrik_session_log_level_name(const dovrik_session_t* session);
-void dovrik_session_set_review_mode(dovrik_session_t* session, int on);
 
 // The todo list: at most 64 items, texts cut to fit. Setting an item raises the count to index + 1.
 void dovrik_session_todo_clear(dovrik_session_t* session);

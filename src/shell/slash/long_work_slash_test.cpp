@@ -111,7 +111,7 @@ void test_modes() {
                    (line + std::string(" changes nothing, passes the hook, and ends")).c_str());
   }
   dovrik_test_repl_t repl({write, {.text = "done"}});
-  repl.state.review = repl.state.turn_config.review_first_turn = true;
+  repl.state.session->review_mode = true;
   unlink("n");
   std::string printed = repl.run("/review on");
   printed += repl.run("/review off");

@@ -7,6 +7,7 @@
 #include "shell/repl_state.h"
 #include "shell/repl_turn.h"
 #include "shell/slash.h"
+#include "state/session.h"
 #include "term/output.h"
 
 namespace {
@@ -37,29 +38,28 @@ When on, the system prompt activates the Review-Mode overlay (AGENTS.md review/t
 enum review_t { REVIEW_OFF, REVIEW_ON, REVIEW_ONCE };  // as the footer counts them
 
 void set_review(dovrik_repl_state_t* state, review_t mode) {
-  state->review = mode != REVIEW_OFF;
-  if (!state->review) state->turn_config.review_first_turn = false;
+  state->session->review_mode = mode != REVIEW_OFF;
   dovrik_repl_state_rebuild_prompt(state);
   dovrik_footer_set_review_mode(mode);
 }
 
 void review_once(dovrik_repl_state_t* state, const char* prompt) {
-  const bool was_on = state->review;
+  const bool was_on = state->session->review_mode;
   set_review(state, REVIEW_ONCE);
   dovrik_repl_run_turn(prompt, nullptr);
   // The user may have left review mode for a tool's sake.
-  set_review(state, was_on && state->review ? REVIEW_ON : REVIEW_OFF);
+  set_review(state, was_on && state->session->review_mode ? REVIEW_ON : REVIEW_OFF);
 }
 
 int dovrik_slash_cmd_review(const char* args, void*) {
   dovrik_repl_state_t* state = dovrik_repl_current;
   const bool on = means_on(args);
-  const char* now = state->review ? "on" : "off";
+  const char* now = state->session->review_mode ? "on" : "off";
   if (!*args) {
     dovrik_out_printf(stdout, "Review mode: %s\n%s", now, review_usage);
   } else if (!on && !means_off(args)) {
     review_once(state, args);
-  } else if (on == state->review) {
+  } else if (on == state->session->review_mode) {
     dovrik_out_printf(stdout, "Review mode: already %s\n", now);
   } else {
     set_review(state, on ? REVIEW_ON : REVIEW_OFF);
