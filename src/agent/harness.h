@@ -57,7 +57,7 @@ struct dovrik_harness_config_t {
   bool no_tools, no_network, no_stream;
   bool dry_run;                  // changing tools only preview
   const char* tool_schema_mode;  // "full" or "compact", see agent/tool_offer.h
-  int verbosity;
+  int verbosity;                 // 0 to 2
   int max_rounds;
   const char** whitelist;  // tools that may run; null: all
   int whitelist_count;

@@ -47,9 +47,9 @@ class screen_t {
   explicit screen_t(dovrik_repl_state_t* state) : state_(state), lr_(dovrik_lr_alloc()) {
     dovrik_lr_set_active(lr_, dovrik_readline_edits() && dovrik_term_is_tty(STDERR_FILENO));
     dovrik_lr_set_interactive(lr_, 1);
-    dovrik_lr_set_compact(lr_, state->verbosity == 0);
+    dovrik_lr_set_compact(lr_, state->turn_config.verbosity == 0);
     dovrik_lr_current = state->turn_config.lr = lr_;
-    const dovrik_view_options_t view = {1, DOVRIK_VIEW_DISPLAY, state->verbosity, lr_,
+    const dovrik_view_options_t view = {1, DOVRIK_VIEW_DISPLAY, state->turn_config.verbosity, lr_,
                                         &dovrik_footer_view};
     dovrik_view_init(&view);
     dovrik_presenter_terminal_init(&presenter_, lr_);

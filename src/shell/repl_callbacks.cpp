@@ -162,7 +162,7 @@ void dovrik_repl_clear_interrupts(dovrik_session_t* session) {
 void dovrik_repl_set_verbosity(int level) {
   dovrik_repl_state_t* state = dovrik_repl_current;
   if (!state) return;
-  level = state->verbosity = state->turn_config.verbosity = std::clamp(level, 0, 2);
+  level = state->turn_config.verbosity = std::clamp(level, 0, 2);
   dovrik_session_set_log_level(state->session, level);
   dovrik_runtime_set_verbose(level);
   dovrik_http_set_verbose(level);

@@ -62,7 +62,6 @@ void dovrik_repl_state_init(dovrik_repl_state_t* state, dovrik_session_t* sessio
   state->acting = *config;
   state->options = options;
   session->review_mode = options->review;
-  state->verbosity = std::min(options->verbose, 2);
   dovrik_platform_monotonic_now(&state->started);
   dovrik_build_api_config_sess(&state->api, config, session);
   state->api.http_pool = pool;
@@ -75,7 +74,7 @@ void dovrik_repl_state_init(dovrik_repl_state_t* state, dovrik_session_t* sessio
   turn.no_tools = options->no_tools;
   turn.no_network = options->no_network;
   turn.no_stream = options->no_stream;
-  turn.verbosity = options->verbose;
+  turn.verbosity = std::min(options->verbose, 2);
   turn.max_rounds = dovrik_effective_max_rounds(config, &args);
   turn.auto_approve = options->auto_approve;
   turn.interactive = !options->auto_approve && dovrik_term_is_tty(STDOUT_FILENO);

@@ -25,7 +25,6 @@ struct dovrik_repl_state_t {
   const dovrik_cli_options_t* options;
   dovrik_api_config_t api;
   dovrik_harness_config_t turn_config;
-  int verbosity;              // 0 to 2
   timespec started;           // on the monotonic clock
   std::string system_prompt;  // that the turn configuration points to
   std::string run_facts;      // likewise

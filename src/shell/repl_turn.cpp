@@ -81,7 +81,6 @@ dovrik_repl_key_watch_t::~dovrik_repl_key_watch_t() {
 dovrik_harness_config_t dovrik_repl_turn_config() {
   dovrik_repl_state_t* state = dovrik_repl_current;
   dovrik_harness_config_apply(&state->turn_config, dovrik_repl_acting_config(state));
-  state->turn_config.verbosity = state->verbosity;
   state->session->config = state->acting;
   dovrik_repl_state_refresh_facts(state);
   if (state->prompt_model != state->config->model ||

@@ -205,8 +205,8 @@ int dovrik_slash_cmd_verbose(const char* args, void*) {
     dovrik_repl_print_status();
     return 0;
   }
-  const int level = word.empty()                                    ? (state->verbosity + 1) % 3
-                    : word == "off" || word == "0"                  ? 0
+  const int level = word.empty()                   ? (state->turn_config.verbosity + 1) % 3
+                    : word == "off" || word == "0" ? 0
                     : word == "info" || word == "on" || word == "1" ? 1
                     : word == "debug" || word == "2"                ? 2
                                                                     : -1;
