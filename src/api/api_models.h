@@ -42,6 +42,5 @@ bool dovrik_api_offers_model(const dovrik_api_config_t* config, const char* id);
 // caller goes on at once; `config` may die.
 void dovrik_api_prefetch_models(const dovrik_api_config_t* config);
 
-// For tests: returns once no prefetch is running, after `ms`, or
-// when interrupted.
+// For tests: returns once no prefetch is running, after `ms`, or when interrupted.
 void dovrik_api_prefetch_wait(int ms);

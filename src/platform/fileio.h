@@ -4,7 +4,7 @@
 //
 // This is for the program's own files, which only the user may read. The user's files keep their
 // mode and owner: tools change them through tools/files/staging.h, commands through
-// subcmd_gnu/command.h.
+// platform/output_file.h.
 #pragma once
 
 #include <cstddef>

@@ -27,8 +27,8 @@ struct dovrik_slash_cmd_t {
   // Runs on the main thread between turns, with dovrik_repl_current set. `args` is what follows
   // the name, without blanks around it. DOVRIK_SLASH_QUIT ends the conversation.
   int (*handler)(const char* args, void* user);
-  bool waits =
-      false;  // for the endpoint: as in a turn, Esc ends that, and what is typed is dropped
+  // It waits for the endpoint: as in a turn, Esc ends that, and what is typed is dropped.
+  bool waits = false;
 };
 
 #define DOVRIK_SLASH(id)                                 \

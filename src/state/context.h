@@ -47,7 +47,8 @@ inline constexpr char DOVRIK_CONTEXT_SUMMARY_HEADING[] = "## Compaction Summary"
 void dovrik_context_drop_last_user(dovrik_context_t* context);  // only when it is the last message
 void dovrik_context_undo(dovrik_context_t* context);  // the last user message and all after it
 void dovrik_context_truncate(dovrik_context_t* context, size_t index);  // all from there on
-void dovrik_context_clear(dovrik_context_t* context);  // everything but the system prompt
+// All messages, counts, files and the task. The system prompt, window and tools stay.
+void dovrik_context_clear(dovrik_context_t* context);
 
 // A message as it is stored, valid until it is replaced or dropped; null beyond the last. And what
 // it adds to a request.
@@ -139,7 +140,7 @@ struct dovrik_context_call_stats_t {
 int dovrik_context_compaction_stats(const dovrik_context_t* context,
                                     dovrik_context_call_stats_t* out);  // 0 or -22
 
-// What agent/compact/compaction.h keeps with a conversation from turn to turn.
+// What compaction, turns and the transcript keep with a conversation from turn to turn.
 struct dovrik_context_upkeep_t {
   unsigned compactions;
   int failed_summaries;   // in a row

@@ -1,7 +1,8 @@
 // state/session.h — the runtime session: one record per run that owns what outlives a turn.
 //
-// Subagents get a session of their own whose `parent` points up. All of it belongs to the main
-// thread, except where a member has a lock of its own (file locks, shared memory, event queue).
+// Subagents get a session of their own whose `parent` points up. A session belongs to the thread
+// that runs its turns, except where a member has a lock of its own (file locks, shared memory,
+// event queue).
 #pragma once
 
 #include <cstddef>
@@ -42,9 +43,9 @@ struct dovrik_session_t {
 
   int64_t created;  // seconds
   bool resumed;
-  char id[17];  // 16 hexadecimal digits, "" before the first save
-  size_t message_count;
-  char resume_id[17];
+  char id[17];           // 16 hexadecimal digits, "" outside of a conversation
+  char resume_id[17];    // the same where it was resumed, else ""
+  size_t message_count;  // set at its end, for the user's hook
 
   bool review_mode;  // only read-only tools run
   int log_level;     // 0 off, 1 info, 2 debug

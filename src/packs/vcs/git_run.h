@@ -9,7 +9,8 @@
 #include "packs/vcs/vcs_command.h"
 
 enum dovrik_git_trust_t {
-  // Git does what the repository says, and what it starts is confined.
+  // Git does what the repository says, and what it starts is confined, but for what signs and logs
+  // in.
   DOVRIK_GIT_TRUSTED,
   DOVRIK_GIT_ENCLOSED,    // git itself is confined too: it writes to the repository only
   DOVRIK_GIT_PUBLISHING,  // git gets the tokens that remotes ask for

@@ -23,8 +23,8 @@ void dovrik_repomap_cache_free(dovrik_repomap_cache_t* cache);
 char* dovrik_repomap_generate_with_lsp(dovrik_arena_t* arena, const char* query, int tokens,
                                        const char* lsp_rows, const dovrik_tool_ctx_t* ctx);
 
-// The same through the cache of the session at the top. Files that the agent has read
-// rank a little higher.
+// The same through the cache of the user's own session. Files that the agent has read rank a little
+// higher.
 char* dovrik_session_repomap(dovrik_session_t* session, dovrik_arena_t* arena, const char* query,
                              int tokens, const char* lsp_rows, const dovrik_tool_ctx_t* ctx);
 

@@ -11,7 +11,6 @@
 #include <cctype>
 #include <climits>
 #include <cstdlib>
-#include <cstring>
 #include <initializer_list>
 #include <iterator>
 #include <mutex>
