@@ -17,6 +17,7 @@
 #include "base/buffer.h"
 #include "base/io_interrupt.h"
 #include "platform/fileio.h"
+#include "text/patch_header.h"
 
 namespace {
 
@@ -237,7 +238,8 @@ char* dovrik_patch_format_rejects(const dovrik_patch_file_t* names,
   if (!names || !rejected || rejected->hunk_count == 0) return nullptr;
   dovrik_buffer_t out;
   if (names->old_name && names->new_name)
-    out.append(std::string("--- ") + names->old_name + "\n+++ " + names->new_name + "\n");
+    out.append("--- " + dovrik_patch_quote_name(names->old_name) + "\n+++ " +
+               dovrik_patch_quote_name(names->new_name) + "\n");
   for (int32_t h = 0; h < rejected->hunk_count; h++) {
     const dovrik_diff_hunk_t& hunk = rejected->hunks[h];
     out.append("@@ " + range_text('-', hunk.old_start, hunk.old_count) + " " +

@@ -104,7 +104,8 @@ bool reads_headers() {
 void test_rejects_and_conflicts() {
   const dovrik_arena_scope_t arena;
   const std::string patch =
-      HEAD "@@ -1 +0,0 @@\n-x\n@@ -3 +2 @@\n-y\n+Y\n\\ No newline at end of file\n";
+      "--- \"a/f \"\n+++ b/f\n"
+      "@@ -1 +0,0 @@\n-x\n@@ -3 +2 @@\n-y\n+Y\n\\ No newline at end of file\n";
   dovrik_patch_set_t set;
   dovrik_patch_parse(patch, DOVRIK_PATCH_AUTO, arena, &set);
   char* out;
