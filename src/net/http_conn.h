@@ -40,7 +40,7 @@ struct dovrik_http_timeout_t {
   uint16_t port;
 };
 
-// One open connection, used by one thread at a time. The fields are for net/http.cpp.
+// One open connection, used by one thread at a time. The fields are for the client itself.
 struct dovrik_http_conn_t {
   dovrik_io_t* io;
   char host[256];
