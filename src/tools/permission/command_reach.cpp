@@ -19,7 +19,7 @@ using word_t = dovrik_command_word_t;
 constexpr size_t max_aliases = 8;  // one may stand for another
 constexpr size_t max_folders = 8;
 
-const dovrik_program_t* find_git_command(const word_t& word) {
+const dovrik_program_row_t* find_git_command(const word_t& word) {
   return dovrik_find_program("git-" + word.text);
 }
 
@@ -45,7 +45,7 @@ bool is_open(const word_t& word, bool is_git) {
 }
 
 // Does "--" end the options here, or is it the value of the one before?
-bool ends_options(const dovrik_program_t& row, const words_t& words, size_t i) {
+bool ends_options(const dovrik_program_row_t& row, const words_t& words, size_t i) {
   const text_t before = words[i - 1].text;
   return words[i].text == "--" &&
          (!before.starts_with('-') || before.find('=') != before.npos ||
@@ -126,7 +126,7 @@ class measure_t {
       : words_(std::move(words)), fed_(fed), folders_(std::move(folders)) {}
 
   void git();
-  void use(const dovrik_program_t& row);
+  void use(const dovrik_program_row_t& row);
   dovrik_command_reach_t found = {};
 
  private:
@@ -137,11 +137,11 @@ class measure_t {
   bool is_operand(size_t i) const { return !words_[i].text.starts_with('-'); }
   void judge_folders(size_t named);
   std::vector<std::string> places(text_t name) const;
-  bool is_changing(const dovrik_program_t& row) const;
-  bool is_harmless(const dovrik_program_t& row, size_t i) const;
+  bool is_changing(const dovrik_program_row_t& row) const;
+  bool is_harmless(const dovrik_program_row_t& row, size_t i) const;
   bool is_place(const std::string& path) const;
   bool is_harmless_config() const;
-  size_t judge_bundle(const dovrik_program_t& row);
+  size_t judge_bundle(const dovrik_program_row_t& row);
   void judge_sed();
 
   words_t words_;
@@ -170,7 +170,7 @@ void measure_t::git() {
   }
   if (i < words_.size() && words_[i].computed) return need(i);
   words_ = dovrik_git_call(words_, 0);
-  const dovrik_program_t* row = words_.empty() ? nullptr : find_git_command(words_[0]);
+  const dovrik_program_row_t* row = words_.empty() ? nullptr : find_git_command(words_[0]);
   if (row)
     use(*row);
   else if (!words_.empty())
@@ -204,7 +204,7 @@ std::vector<std::string> measure_t::places(text_t name) const {
   return found;
 }
 
-bool measure_t::is_changing(const dovrik_program_t& row) const {
+bool measure_t::is_changing(const dovrik_program_row_t& row) const {
   if (row.kind != row.reads) return row.kind != row.runs;
   size_t operands = 0;
   for (size_t i = 1; i < words_.size(); i++) {
@@ -241,7 +241,7 @@ bool measure_t::is_place(const std::string& name) const {
   return true;
 }
 
-bool measure_t::is_harmless(const dovrik_program_t& row, size_t i) const {
+bool measure_t::is_harmless(const dovrik_program_row_t& row, size_t i) const {
   const word_t& word = words_[i];
   if (is_open(word, is_git_)) return false;
   for (const text_t options : {row.strays, row.outputs}) {
@@ -256,7 +256,7 @@ bool measure_t::is_harmless(const dovrik_program_t& row, size_t i) const {
 }
 
 // `tar cfI out zstd`: the values of letters without a dash follow in their order.
-size_t measure_t::judge_bundle(const dovrik_program_t& row) {
+size_t measure_t::judge_bundle(const dovrik_program_row_t& row) {
   size_t next = 1;
   for (const char letter : words_[1].text) {
     const std::string option = {'-', letter};
@@ -289,7 +289,7 @@ void measure_t::judge_sed() {
   found.changes |= strays || !effects->files.empty();
 }
 
-void measure_t::use(const dovrik_program_t& row) {
+void measure_t::use(const dovrik_program_row_t& row) {
   found.changes = is_changing(row);
   if (row.names == "sed") judge_sed();
   size_t i = 1;
@@ -345,7 +345,7 @@ dovrik_command_reach_t dovrik_command_reach(const words_t& words, size_t program
   measure_t measure({words.begin() + program, words.end()}, fed, folders);
   if (name == "git")
     measure.git();
-  else if (const dovrik_program_t* row = dovrik_find_program(name))
+  else if (const dovrik_program_row_t* row = dovrik_find_program(name))
     measure.use(*row);
   return measure.found;
 }

@@ -5,14 +5,14 @@
 namespace {
 
 using text_t = std::string_view;
-using enum dovrik_program_t::kind_t;
+using enum dovrik_program_row_t::kind_t;
 
 constexpr text_t fd_runs = "-xX --exec --exec-batch", rg_runs = "--hostname-bin --pre",
                  into = "--output";
 // What has such an option starts git in another repository, `git remote` when that is used.
 constexpr text_t far = "--upload-pack";
 
-constexpr dovrik_program_t programs[] = {
+constexpr dovrik_program_row_t programs[] = {
     {": [ [[ basename cat cd cmp comm cut df diff dirname du echo exit export false for grep "
      "head id ls md5sum nl od popd printf ps pushd pwd readlink realpath seq set sha256sum sleep "
      "stat tail test tr true type uname wc whereis which whoami"},
@@ -123,7 +123,7 @@ text_t letters_of(text_t options) {
 
 }  // namespace
 
-const dovrik_program_t* dovrik_find_program(text_t name) {
+const dovrik_program_row_t* dovrik_find_program(text_t name) {
   const auto* row = std::find_if(std::begin(programs), std::end(programs), [&](const auto& one) {
     return dovrik_is_listed(one.names, name);
   });

@@ -14,7 +14,7 @@
 
 // Lists of options are written "-ab --long word": the letters first, then long ones, which commands
 // may cut short, then those that have one dash, as find's.
-struct dovrik_program_t {
+struct dovrik_program_row_t {
   enum kind_t : char {
     reads,    // changes nothing
     changes,  // things in the project
@@ -37,7 +37,7 @@ struct dovrik_program_t {
   std::string_view outputs = "";     // options that name a place to write to
 };
 
-const dovrik_program_t* dovrik_find_program(std::string_view name);  // NULL: no row
+const dovrik_program_row_t* dovrik_find_program(std::string_view name);  // NULL: no row
 
 inline constexpr std::string_view dovrik_name_letters =
     "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_";

@@ -37,7 +37,7 @@ bool names_input(text_t word) {
 }
 
 // Where the first operand behind the program's own ones stands; the count of words for none.
-size_t find_operand(const words_t& words, size_t program, const dovrik_program_t& row) {
+size_t find_operand(const words_t& words, size_t program, const dovrik_program_row_t& row) {
   size_t others = row.kind == row.runs ? row.operands : 0;
   size_t i = program + 1;
   for (; i < words.size(); i++) {
@@ -132,7 +132,7 @@ class reader_t {
   bool may_read(text_t inner);
   void read_inner_script(text_t text);
   void keep_literal(text_t text);
-  bool read_script_options(const words_t& words, size_t program, const dovrik_program_t& row);
+  bool read_script_options(const words_t& words, size_t program, const dovrik_program_row_t& row);
   void read_git_scripts(const words_t& call);
   void add_program(const draft_t& command, size_t at, std::string written, const char* more,
                    bool writes);
@@ -548,7 +548,7 @@ void reader_t::keep_literal(text_t text) {
 
 // Reads the texts that options have a shell run. False when there are none.
 bool reader_t::read_script_options(const words_t& words, size_t program,
-                                   const dovrik_program_t& row) {
+                                   const dovrik_program_row_t& row) {
   if (row.scripts.empty()) return false;
   // Behind the operand of these two, the words are those of the command that it names.
   const bool is_env = row.names == "env";
@@ -633,7 +633,7 @@ void reader_t::record_program(const draft_t& command, size_t program,
   if (name == "git") return read_git_scripts(dovrik_git_call(words, program));
   if (name == "dovrik" && program + 1 < words.size() && words[program + 1].text == "parallel")
     return programs->push_back(program + 1);
-  const dovrik_program_t* row = dovrik_find_program(name);
+  const dovrik_program_row_t* row = dovrik_find_program(name);
   if (!row || read_script_options(words, program, *row)) return;
   const size_t operand = find_operand(words, program, *row);
   if (name == "trap" && program + 1 < words.size() && words[program + 1].text == "-") return;
