@@ -161,7 +161,7 @@ void test_sandbox() {
       call(R"({"command":"touch here && mktemp >/dev/null && echo fine; )"
            R"(touch /etc/x /proc/[0-9]*/root/etc/x 2>/dev/null || echo refused; )"
            R"(sleep 60 & until grep -q sleep /proc/$!/comm; do :; done"})");
-  const std::string elsewhere = call(R"({"command":"touch x 2>&1","workdir":"/var/tmp"})");
+  const std::string elsewhere = call(R"({"command":"mktemp -p . 2>&1","workdir":"/var/tmp"})");
   if (contains(content, "bwrap is not available or usable"))
     dovrik_test_skip(name, "bubblewrap does not work here");
   else
