@@ -69,10 +69,11 @@ struct dovrik_json_member_t {
 
 // Parses one JSON value with nothing but blanks around it. Returns 0 with the tree in `arena`,
 // -22 for a NULL argument or one of the codes above; *out is written only on success. Bytes from
-// 0x80 up are taken as they are, without UTF-8 validation.
+// 0x80 up are taken as they are, without UTF-8 validation. Numbers may lack the digits of the
+// exponent, as "1e", and behind a minus those before the point, as "-.5".
 int dovrik_json_parse(std::string_view text, dovrik_arena_t* arena, dovrik_json_t** out);
 
-// 1 when the text is exactly one JSON value, else 0.
+// 1 when dovrik_json_parse takes the text, else 0.
 int dovrik_json_is_valid(std::string_view text);
 
 // First member with that key; NULL when there is none, for NULL and for anything but an object.

@@ -7,5 +7,6 @@
 //
 // A family is a file src/packs/<group>/<family>_pack.cpp that defines
 // `int dovrik_tools_register_<family>()`, which returns its number of tools or a negative code.
-// That folder is linked whole, so a new pack needs no further mention.
+// The folder is linked whole, but only families with a line in builtins.cpp are registered: without
+// one the model never sees their tools.
 int dovrik_tools_register_builtins();

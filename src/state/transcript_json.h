@@ -21,7 +21,8 @@ bool dovrik_session_read_header(const dovrik_json_t* object, dovrik_arena_t* are
 void dovrik_session_read_state(const dovrik_json_t* object, dovrik_context_t* context);
 
 // One message, without the data of attachments, and back into a conversation. False when the object
-// is no message; the arena is for scratch.
+// is no message; the arena is for scratch. A new member must also be copied in state/context.cpp,
+// which keeps the conversation.
 void dovrik_session_write_message(dovrik_json_buf_t* w, const dovrik_api_message_t* message);
 bool dovrik_session_read_message(const dovrik_json_t* object, dovrik_arena_t* arena,
                                  dovrik_context_t* context);

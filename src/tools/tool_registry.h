@@ -54,9 +54,8 @@ struct dovrik_tool_optional_family_t {
 // The table must stay valid.
 void dovrik_tools_set_optional_families(std::span<const dovrik_tool_optional_family_t> families);
 
-// Each of these two writes
-// "git (16), svn (12)" for those that are not, or are, registered (`out` may be NULL) and returns
-// their number of tools.
+// Each of these two writes "git (16), svn (12)" for those that are not, or are, registered (`out`
+// may be NULL) and returns their number of tools.
 int dovrik_tools_optional_missing(char* out, size_t len);
 int dovrik_tools_optional_present(char* out, size_t len);
 // Calls fn for every tool whose family's program is not on PATH.

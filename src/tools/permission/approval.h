@@ -1,4 +1,5 @@
-// tools/permission/approval.h — what the file-changing tools ask by themselves.
+// tools/permission/approval.h — what delete_file and move_file ask before a file is lost, where
+// only the mode has let the call through. tool_gate.h asks all other questions about calls.
 //
 // Questions appear on standard error. Whatever fails counts as "no". `ctx` may be NULL.
 #pragma once

@@ -64,8 +64,7 @@ enum dovrik_touch_kind_t : int {
   // that, unless a rule for bash names the command and refuses it or insists on asking.
   DOVRIK_TOUCH_START,
   // A server that the user has chosen, not the call: the search service by its URL, the
-  // repository's
-  // own by any name. Only rules that speak of its URL hold for it.
+  // repository's own by any name. Only rules that speak of its URL hold for it.
   DOVRIK_TOUCH_CONNECT,
 };
 
