@@ -77,7 +77,7 @@ bool confirm(const call_t& call, const char* tool, const target_t& lost, const s
   dovrik_tools_progress_printf(call.ctx, "--- %s: %s ---", tool, header.c_str());
   const std::string question = std::string(verb) + " " + lost.written + "? [Y/a]es/[n]o:";
   const int key = dovrik_tools_approval_pick(question.c_str(), call.ctx);
-  if (key == 'a' && dovrik_tools_remember_approval(call.ctx, tool, lost.path, true))
+  if (key == 'a' && dovrik_tools_remember_approval(call.ctx, tool, lost.path, false))
     dovrik_tools_progress_printf(call.ctx, "✓ session allow: %s, %s", tool, lost.written);
   return key == 'a' || key == 'y';
 }

@@ -66,10 +66,10 @@ int test_fs_mutation_pack() {
               "move_file: f → n\n",
       "who is asked hears that a file would be lost");
 
-  // At the end of input every question is answered with no.
   const dovrik_test_quiet_t quiet;
-  const dovrik_fd_t input(dup(0)), nothing(open("/dev/null", O_RDONLY | O_CLOEXEC));
-  dup2(nothing.get(), 0);
+  dovrik_test_write_file("answers", "n\na\n");
+  const dovrik_fd_t input(dup(0)), answers(open("answers", O_RDONLY | O_CLOEXEC));
+  dup2(answers.get(), 0);
   const auto rules = std::make_unique<dovrik_perm_table_t>();
   project.ctx.perm = {.auto_approve = false,
                       .mode = DOVRIK_PERMISSION_MODE_ALLOW,
@@ -77,12 +77,14 @@ int test_fs_mutation_pack() {
                       .rule_count = 0,
                       .session_rules = rules.get()};
   project.ctx.interactive = 1;
-  const std::string by_mode = project.call("delete_file", R"({"file_path":"f"})");
-  dovrik_tools_perm_rule_add(rules.get(), "delete_file", "*", DOVRIK_PERM_DECISION_ALLOW);
-  const std::string by_rule = project.call("delete_file", R"({"file_path":"f"})");
+  const auto deletion = [&] { return project.call("delete_file", R"({"file_path":"f"})"); };
+  const std::string refused = deletion(), allowed = deletion();
+  dovrik_test_write_file("f", "again");
+  const std::string again = deletion();
   dup2(input.get(), 0);
   clearerr(stdin);
-  dovrik_test_ok(by_mode.find("cancelled") != by_mode.npos && by_rule == "Deleted: f",
-                 "a deletion asks unless a rule allows it");
+  dovrik_test_ok(refused.find("cancelled") != refused.npos && allowed == "Deleted: f" &&
+                     again == allowed && access(dovrik_config_path(), F_OK) != 0,
+                 "a deletion asks unless it was allowed, which holds for the session alone");
   return dovrik_test_done();
 }
