@@ -143,7 +143,8 @@ struct dovrik_tool_def_t {
   // "path", "url" and the like don't do: "op=list force". "=TEXT" stands in for a missing one. They
   // must tell apart whatever the call may touch.
   const char* subject = nullptr;
-  bool hidden = false;        // the agent loop handles its calls itself
+  bool known_by_command = false;  // instead of that: by the command that the tool puts together
+  bool hidden = false;            // the agent loop handles its calls itself
   bool never_stored = false;  // its result is a page of a stored one and must not go there again
   dovrik_tool_touches_t touches = {};
   // Asked about only where a rule says so: it changes nothing but what the agents of the run share,

@@ -234,6 +234,7 @@ constexpr dovrik_tool_def_t build = {
     .risk_level = DOVRIK_RISK_WRITE,
     .precheck = dovrik_pack_handler<precheck<building>>,
     .permission_group = "edit",
+    .known_by_command = true,
     .touches = {.list = list_command<build_frameworks>},
 };
 

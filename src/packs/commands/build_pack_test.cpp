@@ -37,7 +37,7 @@ constexpr dovrik_pack_case_t cases[] = {
 }  // namespace
 
 int test_build_pack() {
-  dovrik_test_plan(std::size(cases));
+  dovrik_test_plan(std::size(cases) + 2);
   dovrik_pack_project_t project(programs);
   const std::string path = getenv("PATH");
   setenv("PATH", (dovrik_tools_project_root() + ("/bin:" + path)).c_str(), 1);
@@ -48,6 +48,20 @@ int test_build_pack() {
     dovrik_tools_perm_rule_add(rules.get(), "bash", pattern, DOVRIK_PERM_DECISION_DENY);
   project.ctx.perm.session_rules = rules.get();
   project.run(cases);
+  const dovrik_perm_rule_t allowed[] = {{"build", "make all", DOVRIK_PERM_DECISION_ALLOW, false},
+                                        {"edit", "*.html", DOVRIK_PERM_DECISION_ALLOW, true},
+                                        {"edit", "*docs*", DOVRIK_PERM_DECISION_DENY, true}};
+  project.ctx.perm.rules = allowed;
+  project.ctx.perm.rule_count = std::size(allowed);
+  const auto decide = [&](const char* arguments) {
+    return project.decide("build", arguments, DOVRIK_PERMISSION_MODE_ASK);
+  };
+  dovrik_test_ok(decide(R"({"target":"all"})") == 0 && decide(R"({"framework":"make"})") == 0,
+                 "who allows a build isn't asked again, however the call writes it");
+  dovrik_test_ok(decide(R"({"target":"install"})") == ASK &&
+                     decide(R"({"target":"a.html"})") == ASK &&
+                     decide(R"({"target":"docs"})") == ASK,
+                 "another target is asked about, whatever files may be edited");
   unsetenv("OPENAI_API_KEY");
   setenv("PATH", path.c_str(), 1);
   return dovrik_test_done();

@@ -44,6 +44,9 @@ std::string named_subject(std::string_view names, const dovrik_json_t* args) {
 // "" when the arguments have none.
 std::string subject_of(const dovrik_tool_def_t* def, const dovrik_json_t* args) {
   if (def && def->subject) return named_subject(def->subject, args);
+  if (def && def->known_by_command)
+    for (const dovrik_touch_t& touch : dovrik_tools_touches(def, args))
+      if (touch.kind == DOVRIK_TOUCH_START) return touch.what;
   for (const char* key : subject_keys)
     if (const char* value = string_arg(args, key)) return value;
   return "";
@@ -115,6 +118,9 @@ void call_t::ask_rules(dovrik_perm_facts_t* facts) const {
   if (!own.empty()) target.real = own, target.is_file = true;
 
   int decision = string_arg(args, "command") ? book.decide_command(target) : book.decide(target);
+  // A group's patterns mean files: `permission.edit.*.html = allow` doesn't allow `make a.html`.
+  if (def && def->known_by_command && book.decide_by_name(target) == DOVRIK_PERM_NO_RULE)
+    decision = book.decide({.text = "*"});
   bool others = false;  // does the call touch files that its subject does not name?
   for (const auto& path : files) {
     if (path == own || decision == DOVRIK_PERM_DECISION_DENY) continue;
@@ -162,7 +168,7 @@ int call_t::decide(std::string* why) {
       continue;  // judged above
     const dovrik_touch_verdict_t verdict = judge.verdict(touch, facts.exact && tells(touch));
     if (verdict.answer == DENY) {
-      if (why && (verdict.reason || verdict.what != subject))
+      if (why && (verdict.reason || verdict.what != subject || def->known_by_command))
         *why = verdict.what + (verdict.reason ? std::string(": ") + verdict.reason : "");
       return DENY;
     }

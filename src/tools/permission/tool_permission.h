@@ -16,8 +16,8 @@
 #include "tools/permission/tool_touches.h"
 #include "tools/tool.h"
 
-// 0, DENY, ASK or MUST_ASK. With DENY, `why` names what was refused when that is not simply the
-// subject. Every pointer may be NULL.
+// 0, DENY, ASK or MUST_ASK. With DENY, `why` names what was refused when the arguments don't simply
+// say so. Every pointer may be NULL.
 int dovrik_tools_check_permission(const dovrik_tool_def_t* def, const dovrik_json_t* args,
                                   const dovrik_tool_ctx_t* ctx, std::string* why = nullptr);
 
