@@ -257,6 +257,7 @@ const dovrik_tool_def_t dovrik_lsp_rename_tool = {
     .risk_level = DOVRIK_RISK_DESTRUCTIVE,
     .precheck = dovrik_pack_handler<precheck<renaming>>,
     .preview = preview<renaming>,
+    .unstable_primary_arg = true,  // each call changes other files
     .permission_group = "edit",
     .touches = {.reads = "path", .writes = "path"},
 };
@@ -285,6 +286,7 @@ const dovrik_tool_def_t dovrik_lsp_apply_code_action_tool = {
     .risk_level = DOVRIK_RISK_DESTRUCTIVE,
     .precheck = dovrik_pack_handler<precheck<acting>>,
     .preview = preview<acting>,
+    .unstable_primary_arg = true,  // each call changes other files
     .permission_group = "edit",
     .touches = {.reads = "path", .writes = "path"},
 };

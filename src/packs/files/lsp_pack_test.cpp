@@ -1,11 +1,15 @@
 // needs: clangd
 #include "packs/files/lsp_pack.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <cstring>
 
 #include "base/arena.h"
 #include "base/json.h"
 #include "packs/builtins.h"
+#include "platform/shim.h"
 #include "servers/lsp/lsp_fixture_testing.h"
 #include "servers/lsp/lsp_set.h"
 #include "term/presenter.h"
@@ -73,6 +77,24 @@ void test_writing(fixture_t& f) {
                  "a rename writes every file and reports it as changed");
   dovrik_test_ok(f.says("lsp_format", R"({"path":"a.fake"})", "already formatted (no changes)"),
                  "formatting that changes nothing says so");
+}
+
+// Each rename changes other files, so that an answer for the session would make this one fail.
+void test_single_answer(fixture_t& f) {
+  const dovrik_test_quiet_t quiet;
+  dovrik_test_write_file("answer", "s\n");
+  const dovrik_fd_t input(dup(0)), answer(open("answer", O_RDONLY | O_CLOEXEC));
+  dup2(answer.get(), 0);
+  setenv("DOVRIK_NO_PICKER", "1", 1);
+  f.ctx.perm.auto_approve = false;
+  f.ctx.interactive = 1;
+  dovrik_test_ok(f.says("lsp_rename", rename_args + std::string("}"), "user denied"),
+                 "a rename is allowed once or not at all");
+  f.ctx.interactive = 0;
+  f.ctx.perm.auto_approve = true;
+  unsetenv("DOVRIK_NO_PICKER");
+  dup2(input.get(), 0);
+  clearerr(stdin);
 }
 
 void test_approval(fixture_t& f) {
@@ -224,7 +246,7 @@ void test_clangd(fixture_t& f) {
 }  // namespace
 
 int test_lsp_pack() {
-  dovrik_test_plan(19);
+  dovrik_test_plan(20);
   if (!dovrik_test_write_file("c++ é/x", "") || chdir("c++ é") != 0) return 1;
   fixture_t f;
   std::string mismatches;
@@ -238,6 +260,7 @@ int test_lsp_pack() {
   test_map_starts_no_server(f);
   test_writing(f);
   test_approval(f);
+  test_single_answer(f);
   test_reading(f);
   test_map(f);
   test_clangd(f);
