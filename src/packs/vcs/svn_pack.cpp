@@ -158,28 +158,30 @@ void list_servers(const dovrik_json_t* args, const char* key, dovrik_touches_t* 
 
 // ---- Reading
 
-// Only the base of the working copy is at hand.
-bool is_remote(std::string_view revision) {
-  return !revision.empty() && revision != "BASE";
+// Does svn have to ask the server for the call's revision, or for that of a target, as in "a@1"?
+// Only a diff finds the base of the working copy at hand.
+bool needs_server(const dovrik_json_t* args, bool is_diff = false) {
+  const auto is_remote = [&](std::string_view revision) {
+    return !revision.empty() && !(is_diff && revision == "BASE");
+  };
+  if (is_remote(dovrik_tools_arg_str(args, "revision")) || *dovrik_tools_arg_str(args, "change"))
+    return true;
+  for (const char* key : {"path", "old", "new", "src"})
+    for (const std::string& target : dovrik_vcs_paths(args, key))
+      if (is_remote(dovrik_svn_revision_of(target))) return true;
+  return false;
 }
 
-// Do the targets name a revision that the server has to be asked for, as "a@1" does?
-bool has_remote_peg(const dovrik_json_t* args, const char* key) {
-  const words_t targets = dovrik_vcs_paths(args, key);
-  return std::any_of(targets.begin(), targets.end(), [](const std::string& target) {
-    return is_remote(dovrik_svn_revision_of(target));
-  });
+void list_asked(const dovrik_json_t* args, bool asks_server, dovrik_touches_t* out) {
+  for (const std::string& url : queried_urls(args))
+    list_url(url.starts_with("^/") ? url : dovrik_svn_file_of(url), out);
+  if (!asks_server) return;
+  list_own_server(out);
+  for (const char* key : {"path", "old", "new"}) list_servers(args, key, out);
 }
 
 void list_queried(const dovrik_json_t* args, dovrik_touches_t* out) {
-  for (const std::string& url : queried_urls(args))
-    list_url(url.starts_with("^/") ? url : dovrik_svn_file_of(url), out);
-  if (!is_remote(dovrik_tools_arg_str(args, "revision")) &&
-      !*dovrik_tools_arg_str(args, "change") && !dovrik_pack_flag(args, "show_updates") &&
-      !has_remote_peg(args, "path") && !has_remote_peg(args, "old") && !has_remote_peg(args, "new"))
-    return;
-  list_own_server(out);
-  for (const char* key : {"path", "old", "new"}) list_servers(args, key, out);
+  list_asked(args, dovrik_pack_flag(args, "show_updates") || needs_server(args), out);
 }
 
 // A log is always the server's.
@@ -206,7 +208,7 @@ words_t freely_compared(const dovrik_json_t* args) {
 void list_diff(const dovrik_json_t* args, dovrik_touches_t* out) {
   list_targets(args, "path", DOVRIK_TOUCH_READ, out);
   for (const std::string& file : freely_compared(args)) out->add(DOVRIK_TOUCH_READ_ALL, file);
-  list_queried(args, out);
+  list_asked(args, needs_server(args, true), out);
 }
 
 int dovrik_tool_svn_diff(const call_t& call) {
@@ -433,7 +435,7 @@ void list_deleted(const dovrik_json_t* args, dovrik_touches_t* out) {
 void list_copied(const dovrik_json_t* args, dovrik_touches_t* out) {
   dovrik_touches_t from, to;
   list_targets(args, "src", DOVRIK_TOUCH_READ_ALL, &from);
-  if (is_remote(dovrik_tools_arg_str(args, "revision")) || has_remote_peg(args, "src")) {
+  if (needs_server(args)) {
     list_own_server(out);
     list_servers(args, "src", out);
   }

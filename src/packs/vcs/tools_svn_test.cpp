@@ -113,8 +113,12 @@ constexpr struct {
 } reaching[] = {
     {"svn_info", R"({"path":"f"})", false},
     {"svn_info", R"({"path":["f","f@1"]})", true},
+    {"svn_info", R"({"path":"f","revision":"BASE"})", true},
     {"svn_diff", R"({"old":"f@BASE","new":"f@2"})", true},
-    {"svn_copy", R"({"src":"f@BASE","dst":"g"})", false},
+    {"svn_diff", R"({"old":"f@BASE","new":"f"})", false},
+    {"svn_diff", R"({"path":"f","revision":"BASE"})", false},
+    {"svn_copy", R"({"src":"f","dst":"g"})", false},
+    {"svn_copy", R"({"src":"f@BASE","dst":"g"})", true},
     {"svn_copy", R"({"src":"f@1","dst":"g"})", true},
 };
 
