@@ -109,6 +109,10 @@ size_t leading_line_end(string_view text) {
   return text.starts_with('\n') ? 1 : text.starts_with("\r\n") ? 2 : 0;
 }
 
+bool is_line_start(string_view before) {
+  return before.empty() || before.back() == '\n' || before == byte_order_mark;
+}
+
 // Adds the places where `block`, which lacks its last line end, fits that well; at most two.
 void find(string_view text, string_view block, fit_t fit, std::vector<match_t>* found) {
   if ((fit == but_last_empty_line && !block.ends_with('\n')) ||
@@ -119,7 +123,7 @@ void find(string_view text, string_view block, fit_t fit, std::vector<match_t>* 
     if (!hit) return;
     at = size_t(static_cast<const char*>(hit) - text.data());
     const string_view before = text.substr(0, at), after = text.substr(at + block.size());
-    const bool starts_line = at == 0 || before.back() == '\n' || before == byte_order_mark;
+    const bool starts_line = is_line_start(before);
     const size_t line_end = leading_line_end(after);
     if (before.ends_with('\r') && block.starts_with('\n')) continue;  // half a line end
     if (fit == inside_lines || (fit == but_last_empty_line && starts_line)) {
@@ -132,6 +136,32 @@ void find(string_view text, string_view block, fit_t fit, std::vector<match_t>* 
       found->push_back({at, block.size() + line_end, true, line_end > 0});
     at = std::min(text.find('\n', at), text.size());
   }
+}
+
+// Whether lines are only added or only deleted at one end of a hunk, whose marks these are. What
+// else stands in the old line there would then come to stand in another one.
+bool is_loose(string_view marks) {
+  return (marks.find('+') == marks.npos) != (marks.find('-') == marks.npos);
+}
+
+// Lets the match begin with its line. What that adds are blanks, or the answer is false.
+bool take_indent(string_view text, match_t* match, string_view* indent) {
+  const string_view before = text.substr(0, match->at);
+  const size_t start = before.find_last_not_of(" \t") + 1;  // none: npos + 1 is 0
+  *indent = before.substr(start);
+  *match = {start, match->length + indent->size(), true, match->ends_line};
+  return is_line_start(before.substr(0, start));
+}
+
+// The same for the end of its last line.
+bool take_tail(string_view text, match_t* match, string_view* tail) {
+  const string_view after = text.substr(match->at + match->length);
+  *tail = after.substr(0, after.find_first_not_of(" \t"));
+  const string_view rest = after.substr(tail->size());
+  const size_t line_end = leading_line_end(rest);
+  match->length += tail->size() + line_end;
+  match->ends_line = line_end > 0;
+  return line_end || rest.empty();
 }
 
 // By the line that holds `at`; for a last line without an end, by the one before.
@@ -169,13 +199,17 @@ dovrik_context_patch_t dovrik_context_patch_parse(string_view text) {
 
 int dovrik_tools_context_patch_apply_hunk(std::string* text, string_view hunk,
                                           std::string* old_block) {
-  std::string from, to;
+  std::string from, to, marks;
+  size_t first_old = 0, last_old = 0;  // where in `to` the one begins and the other ends
   while (!hunk.empty()) {
     string_view line = dovrik_take_until(&hunk, '\n');
     char mark = ' ';
     if (!line.empty() && line != "\r") mark = line[0], line.remove_prefix(1);
+    marks += mark;
+    if (from.empty()) first_old = to.size();
     if (mark == ' ' || mark == '-') from.append(line) += '\n';
     if (mark == ' ' || mark == '+') to.append(line) += '\n';
+    if (mark == ' ') last_old = to.size() - 1;
   }
   old_block->clear();
   if (from.empty()) return DOVRIK_CONTEXT_HUNK_NOT_FOUND;
@@ -191,7 +225,20 @@ int dovrik_tools_context_patch_apply_hunk(std::string* text, string_view hunk,
   }
   if (found.empty()) return DOVRIK_CONTEXT_HUNK_NOT_FOUND;
   if (found.size() > 1) return DOVRIK_CONTEXT_HUNK_AMBIGUOUS;
-  const match_t& match = found[0];
+  match_t match = found[0];
+  // An empty first or last line has found a line end, not a part of a line.
+  const string_view all = marks;
+  const bool first_moves = is_loose(all.substr(0, all.find(' '))) && !leading_line_end(from);
+  const bool last_moves =
+      is_loose(all.substr(all.rfind(' ') + 1)) && !from.ends_with('\n') && !match.ends_line;
+  string_view indent, tail;
+  if ((first_moves && !take_indent(*text, &match, &indent)) ||
+      (last_moves && !take_tail(*text, &match, &tail))) {
+    *old_block = text->substr(found[0].at, found[0].length);
+    return DOVRIK_CONTEXT_HUNK_CUT_LINE;
+  }
+  if (marks.back() == '+') to.insert(last_old, tail);
+  if (marks.front() == '+') to.insert(first_old, indent);
   const string_view old = string_view(*text).substr(match.at, match.length);
   if (!match.ends_line && !to.empty()) to.pop_back();
   // An empty first or last line may have found just the line end of its neighbour, which must stay.

@@ -22,10 +22,14 @@ struct dovrik_context_patch_t {
 
 dovrik_context_patch_t dovrik_context_patch_parse(std::string_view text);
 
-enum { DOVRIK_CONTEXT_HUNK_NOT_FOUND = -1, DOVRIK_CONTEXT_HUNK_AMBIGUOUS = -2 };
+enum {
+  DOVRIK_CONTEXT_HUNK_NOT_FOUND = -1,
+  DOVRIK_CONTEXT_HUNK_AMBIGUOUS = -2,
+  DOVRIK_CONTEXT_HUNK_CUT_LINE = -3,  // found, but the rest of a line would move to another one
+};
 
 // Replaces the one place that holds the hunk's old lines: whole lines, or where there are none
-// such, a part of a line. LF fits CR LF, and new lines end as those that they replace. 0, or one of
-// the codes above with what was looked for in *old_block.
+// such, a part of a line, which must stay or be replaced. LF fits CR LF, and new lines end as those
+// that they replace. 0, or one of the codes above with what was looked for in *old_block.
 int dovrik_tools_context_patch_apply_hunk(std::string* text, std::string_view hunk,
                                           std::string* old_block);

@@ -211,7 +211,11 @@ class tree_draft_t {
       (rc == DOVRIK_CONTEXT_HUNK_AMBIGUOUS ? diag_ambiguous : diag_not_found)(
           call_.ctx, call_.arena, ("hunk " + std::to_string(i + 1)).c_str(), "context",
           op.path.c_str(), block.data(), block.size(), text->data(), text->size(), &sentence);
-      return call_.answer(-1, "%s", sentence);
+      return call_.answer(-1, "%s%s", sentence,
+                          rc == DOVRIK_CONTEXT_HUNK_CUT_LINE
+                              ? ". Its first or last line is only a part of the file's: copy that "
+                                "line whole"
+                              : "");
     }
     return 0;
   }
