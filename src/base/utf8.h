@@ -5,6 +5,9 @@
 #include <cstdint>
 #include <string_view>
 
+// The byte order mark that some files begin with. It stands before the text and is none of it.
+inline constexpr std::string_view DOVRIK_UTF8_MARK = "\xEF\xBB\xBF";
+
 // Reads the code point at `p`, looking at no more than `maxlen` bytes. Returns its length (1..4)
 // and stores it in *cp (may be NULL). Malformed input takes one byte and yields that byte's value:
 // a length of 1 with *cp >= 0x80 marks it. 0 for NULL or maxlen 0.

@@ -5,6 +5,7 @@
 
 #include "base/buffer.h"
 #include "base/split.h"
+#include "base/utf8.h"
 #include "text/edit_match.h"
 
 namespace {
@@ -13,7 +14,6 @@ using op_t = dovrik_context_patch_op_t;
 using std::string_view;
 
 constexpr size_t max_line = 8191;
-constexpr string_view byte_order_mark = "\xEF\xBB\xBF";
 
 constexpr string_view begin_mark = "*** Begin Patch", end_mark = "*** End Patch";
 constexpr string_view headers[] = {
@@ -110,7 +110,7 @@ size_t leading_line_end(string_view text) {
 }
 
 bool is_line_start(string_view before) {
-  return before.empty() || before.back() == '\n' || before == byte_order_mark;
+  return before.empty() || before.back() == '\n' || before == DOVRIK_UTF8_MARK;
 }
 
 // Adds the places where `block`, which lacks its last line end, fits that well; at most two.

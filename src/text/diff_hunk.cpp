@@ -7,6 +7,7 @@
 #include "base/arena.h"
 #include "base/io_interrupt.h"
 #include "base/split.h"
+#include "base/utf8.h"
 
 namespace {
 
@@ -214,6 +215,12 @@ int dovrik_diff_split_or_fail(const char* text, size_t len, dovrik_arena_t* aren
 
 namespace {
 
+bool has_mark(const dovrik_diff_hunk_t& hunk) {
+  return std::any_of(hunk.lines, hunk.lines + hunk.line_count, [](const dovrik_diff_line_t& line) {
+    return std::string_view(line.text, line.len).starts_with(DOVRIK_UTF8_MARK);
+  });
+}
+
 // Whoever writes a diff by hand leaves the context behind a change out anywhere, a program only at
 // the end of a file.
 bool fits_at_end_too(const dovrik_diff_lines_t& lines, const dovrik_diff_place_t& place) {
@@ -233,8 +240,14 @@ int dovrik_diff_apply(const char* text, size_t len, const dovrik_diff_result_t* 
   *out_text = nullptr;
   *out_len = 0;
   const dovrik_arena_scope_t scratch;
+  std::string_view mark = DOVRIK_UTF8_MARK;
+  if (!std::string_view(text, len).starts_with(mark) ||
+      (diff->hunk_count > 0 && has_mark(diff->hunks[0])))
+    mark = {};
   dovrik_diff_lines_t lines;
-  if (const int rc = dovrik_diff_split_or_fail(text, len, scratch, &lines); rc != 0) return rc;
+  if (const int rc =
+          dovrik_diff_split_or_fail(text + mark.size(), len - mark.size(), scratch, &lines))
+    return rc;
   std::vector<dovrik_diff_place_t> places(static_cast<size_t>(diff->hunk_count));
   int32_t from = 0, offset = 0;
   for (int32_t i = 0; i < diff->hunk_count; i++) {
@@ -251,7 +264,9 @@ int dovrik_diff_apply(const char* text, size_t len, const dovrik_diff_result_t* 
     from = place.line + place.count;
     offset = place.line - hunk.old_start;
   }
-  return dovrik_diff_join(dovrik_diff_change_places(lines, places), arena, out_text, out_len);
+  dovrik_diff_pieces_t pieces = dovrik_diff_change_places(lines, places);
+  if (!pieces.empty() && !mark.empty()) pieces.insert(pieces.begin(), mark);
+  return dovrik_diff_join(pieces, arena, out_text, out_len);
 }
 
 int dovrik_diff_apply_hunk_ex(const char* text, size_t len, const dovrik_diff_hunk_t* hunk,

@@ -22,7 +22,7 @@ struct dovrik_diff_misfit_t {
 
 // Applies all hunks, in order and without overlap, or none; *misfit (may be NULL) then tells of the
 // one that failed. Made for diffs that are written by hand, often without the context behind a
-// change.
+// change, or without the text's byte order mark.
 int dovrik_diff_apply(const char* text, size_t len, const dovrik_diff_result_t* diff,
                       dovrik_arena_t* arena, char** out_text, size_t* out_len,
                       dovrik_diff_misfit_t* misfit = nullptr);

@@ -59,6 +59,9 @@ int test_diff_hunk() {
       {"an empty context line without its blank", "@@ -1,3 +1,3 @@\n a\n\n-b\n+X\n", "a\n\nb\n",
        "a\n\nX\n"},
 
+      {"a byte order mark stays in front", "@@ -1 +1,2 @@\n+X\n a\n", "\uFEFFa\n", "\uFEFFX\na\n"},
+      {"unless the diff takes it off", "@@ -1 +1 @@\n-\uFEFFa\n+a\n", "\uFEFFa\nb\n", "a\nb\n"},
+      {"or the whole text", "@@ -1 +0,0 @@\n-a\n", "\uFEFFa\n", ""},
       {"in a fence", "```diff\n--- a/f\n+++ b/f\n@@ -1 +1 @@\n-a\n+X\n```\n", "a\n", "X\n"},
 
       {"two files",

@@ -288,7 +288,11 @@ int search_t::open(std::string_view needle, dovrik_match_mode_t mode,
     }
   }
 
-  const size_t lead = region.start > 0 && text_[region.start - 1] != '\n';
+  const bool marked =
+      text_.starts_with(DOVRIK_UTF8_MARK) && needle.find(DOVRIK_UTF8_MARK) == needle.npos;
+  const size_t first = marked ? DOVRIK_UTF8_MARK.size() : 0;
+  region.start = std::min(std::max(region.start, first), region.end);
+  const size_t lead = region.start > first && text_[region.start - 1] != '\n';
   hay_ = text_.substr(region.start - lead, region.end - region.start + lead);
   base_ = region.start - lead;
   pos_ = lead;

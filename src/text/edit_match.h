@@ -74,7 +74,7 @@ dovrik_match_location_t* dovrik_match_location_parse(const dovrik_json_t* args,
 // may live in the arena. `options` and `location` may be NULL. Without nth_occurrence the first
 // match is chosen, in fuzzy mode the best one. Where a like text could begin or end at several
 // letters, the edit would lose some or leave some over: that is an error, whose message shows what
-// stands there.
+// stands there. A byte order mark is searched only for a needle that has one.
 int dovrik_match_find(dovrik_arena_t* arena, const char* text, size_t text_len, const char* needle,
                       size_t needle_len, dovrik_match_mode_t mode,
                       const dovrik_match_options_t* options,

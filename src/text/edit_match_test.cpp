@@ -158,6 +158,10 @@ int test_edit_match() {
        R"({"location":{"line_start":2}})", 1, "foo\nX\n"},
       {"regex with references", "regex", "a-b\nc-c\nd-d\n", "([a-z])-\\1", "X", "{}", 1,
        "a-b\nX\nX\n", true},
+      {"regex, the text begins behind a byte order mark", "regex", "\uFEFFusing A;\n", "^.*A", "B",
+       "{}", 1, "\uFEFFB;\n"},
+      {"unless the pattern has one", "regex", "\uFEFFusing A;\n", "^\uFEFFusing", "use", "{}", 1,
+       "use A;\n"},
       {"an invalid regex", "regex", "foo\n", "(", "X", "{}", -22, ""},
 
       {"fuzzy takes the best place whole", "fuzzy", "  return compute_total(a);\n",

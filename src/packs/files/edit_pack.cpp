@@ -14,6 +14,7 @@
 #include "base/buffer.h"
 #include "base/clock.h"
 #include "base/json.h"
+#include "base/utf8.h"
 #include "packs/files/edit_steps.h"
 #include "packs/pack_call.h"
 #include "packs/rehearsal.h"
@@ -31,7 +32,6 @@ int dovrik_tools_register_multi_edit();
 namespace {
 
 constexpr size_t max_content = size_t{512} << 20;
-constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";
 
 // One call of edit_file. Steps return 0 to go on, or the result of the call with its text set.
 struct edit_t : dovrik_pack_call_t {
@@ -164,7 +164,7 @@ struct file_style_t {
     if (!file) return;
     char sample[4096];
     const std::string_view text(sample, fread(sample, 1, sizeof sample, file.get()));
-    mark = text.starts_with(byte_order_mark);
+    mark = text.starts_with(DOVRIK_UTF8_MARK);
     int pairs = 0, bare = 0;
     for (size_t i = 0; i + 1 < text.size(); i++) {
       if (text[i] == '\n') bare++;
@@ -208,10 +208,10 @@ int dovrik_tool_write_file(const dovrik_pack_call_t& call) {
     return call.answer(-1, "%s: %s", path,
                        S_ISDIR(status.st_mode) ? strerror(EISDIR) : "not a regular file");
   const file_style_t style(path);
-  const bool adds_mark = style.mark && !content.starts_with(byte_order_mark);
+  const bool adds_mark = style.mark && !content.starts_with(DOVRIK_UTF8_MARK);
   dovrik_buffer_t adapted;
   if (style.mark || style.crlf) {
-    if (adds_mark) adapted.append(byte_order_mark);
+    if (adds_mark) adapted.append(DOVRIK_UTF8_MARK);
     if (style.crlf)
       dovrik_match_append_crlf(&adapted, content);
     else
@@ -247,7 +247,7 @@ int dovrik_tool_write_file(const dovrik_pack_call_t& call) {
   if (call.ctx && stat(path, &status) == 0)
     dovrik_read_paths_record(call.ctx->read_paths, path, dovrik_clock_ns(status.st_mtim));
   return call.answer(0, "wrote %zu bytes to %s%s",
-                     content.size() - (adds_mark ? byte_order_mark.size() : 0), path, lost);
+                     content.size() - (adds_mark ? DOVRIK_UTF8_MARK.size() : 0), path, lost);
 }
 
 int dovrik_tool_edit_file_preview(const dovrik_json_t* args, dovrik_arena_t* arena,
