@@ -575,6 +575,14 @@ int read_int(const dovrik_json_t* from, const char* key, int fallback) {
 
 }  // namespace
 
+const char* dovrik_match_lost_bytes(std::string_view old, std::string_view with) {
+  if ((with.find('?') == with.npos && with.find("\uFFFD") == with.npos) || dovrik_utf8_valid(old))
+    return nullptr;
+  return "the old text holds bytes that are no UTF-8. They are shown as '?', and a '?' in the new "
+         "text may stand for one of them. Nothing was changed. Edit only the text around those "
+         "bytes, or convert the file to UTF-8 and read it again";
+}
+
 void dovrik_match_append_crlf(dovrik_buffer_t* out, std::string_view text) {
   for (size_t newline; (newline = text.find('\n')) != text.npos;) {
     out->append(text.substr(0, newline));
@@ -690,6 +698,9 @@ int dovrik_match_replace(dovrik_arena_t* arena, const char* text, size_t text_le
   for (span_t match;
        (rc = replace_all ? search.next_certain(&match) : search.choose(&match, nullptr)) > 0;) {
     assert(match.start >= copied);
+    out->message =
+        dovrik_match_lost_bytes(whole.substr(match.start, match.end - match.start), with);
+    if (out->message) return unclear_rc;
     result.append(whole.substr(copied, match.start - copied));
     result.append(search.crlf && in_crlf_line(match.start) ? with_crlf.view() : with);
     copied = match.end;

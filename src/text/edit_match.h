@@ -91,6 +91,10 @@ int dovrik_match_replace(dovrik_arena_t* arena, const char* text, size_t text_le
                          const dovrik_match_location_t* location, bool replace_all,
                          dovrik_match_out_t* out);
 
+// Why `with` must not take the place of `old`, or NULL: bytes that are no UTF-8 are shown as "?" or
+// U+FFFD, and who writes such a sign may have copied it.
+const char* dovrik_match_lost_bytes(std::string_view old, std::string_view with);
+
 // Appends the text with a CR before every line feed that has none.
 void dovrik_match_append_crlf(dovrik_buffer_t* out, std::string_view text);
 

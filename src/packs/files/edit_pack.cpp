@@ -192,6 +192,22 @@ const char* lost_text(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena, const
              ?: "";
 }
 
+// Why the content must not take the place of what the file holds, or NULL.
+const char* lost_bytes(const dovrik_pack_call_t& call, const char* path, std::string_view content) {
+  constexpr size_t max_looked_through = 4 << 20;
+  dovrik_buffer_t old;
+  struct stat seen;
+  // Where reading is asked about, the user may have allowed it.
+  const bool was_read = call.ctx && call.ctx->read_paths &&
+                        dovrik_read_paths_check(call.ctx->read_paths, path, 0, nullptr) != -1;
+  if ((!was_read && !dovrik_tools_perm_may_read(call.ctx, call.str("file_path"), nullptr)) ||
+      dovrik_tools_load_file(path, max_looked_through, &old, &seen) != 0 ||
+      dovrik_tools_looks_binary(reinterpret_cast<const unsigned char*>(old.view().data()),
+                                old.size()))
+    return nullptr;
+  return dovrik_match_lost_bytes(old.view(), content);
+}
+
 int dovrik_tool_write_file(const dovrik_pack_call_t& call) {
   char path[DOVRIK_PATH_CAP];
   if (const int rc = call.resolve("write_file", "file_path", dovrik_tools_path_check_write, path))
@@ -207,6 +223,8 @@ int dovrik_tool_write_file(const dovrik_pack_call_t& call) {
   if (exists && !S_ISREG(status.st_mode))
     return call.answer(-1, "%s: %s", path,
                        S_ISDIR(status.st_mode) ? strerror(EISDIR) : "not a regular file");
+  if (const char* why = lost_bytes(call, path, content))
+    return call.answer(-1, "%s: %s", path, why);
   const file_style_t style(path);
   const bool adds_mark = style.mark && !content.starts_with(DOVRIK_UTF8_MARK);
   dovrik_buffer_t adapted;
@@ -294,6 +312,7 @@ constexpr dovrik_tool_def_t edit_tools[] = {
              "file_path content"},
         .check_permission = dovrik_tool_write_check,
         .risk_level = DOVRIK_RISK_WRITE,
+        .precheck = dovrik_pack_handler<dovrik_pack_rehearse<dovrik_tool_write_file>>,
         .preview = dovrik_tool_write_file_preview,
         .permission_group = "edit",
         .touches = {.writes = "file_path"},

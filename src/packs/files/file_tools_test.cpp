@@ -11,6 +11,7 @@
 #include <iterator>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "base/arena.h"
 #include "base/json.h"
@@ -93,6 +94,8 @@ constexpr row_t reads[] = {
      "~[dovrik-truncated: kind=line captured=1999 total=2501 hint=\"line capped at 2000 bytes\"]"},
     {"read_file", R"({"file_path":"a.EXE"})", "~[binary output: 5 bytes]"},
     {"read_file", R"({"file_path":"a.png"})", "[image file: image/png, 5 bytes]\nUE5HCgA="},
+    {"read_file", R"({"file_path":"latin-1"})",
+     "~ | bytes that are no UTF-8 are shown as '?']\n1: a?"},
     {"read_file", R"({"file_path":"empty"})", "[empty file: @/empty]"},
     {"read_file", R"({"file_path":"fifo"})", "~@/fifo: not a regular file"},
     {"read_file", R"({"file_path":"sub"})", "~[f]  "},
@@ -192,6 +195,7 @@ void make_files() {
   put("a.EXE", "text\n");
   put("a.png", std::string_view("PNG\n\0", 5));
   put("x.pem", "TARGET\n");
+  put("latin-1", "a\xFC");
   put("empty", "");
   put("zeros", std::string(64, '\0'));
   std::string log;
@@ -259,6 +263,8 @@ constexpr edit_t edits[] = {
      "edit_file: 'old_string' not found in @/file (closest match: 80% at line 2)"},
     {"alpha", R"("old_string":"z+","new_string":"","match_mode":"regex")", nullptr,
      "edit_file (regex): pattern not found in @/file"},
+    {"a\xFC a", R"("old_string":"a\\S*","new_string":"a?","match_mode":"regex")", nullptr,
+     "convert the file to UTF-8"},
     {"a\nb\n", R"("old_string":"b","new_string":"c","dry_run":true)", "a\nb\n",
      "[dry_run] edit_file @/file: would replace 1 occurrence(s); diff follows.\n--- @/file\n+++ "
      "@/file\n"},
@@ -275,6 +281,8 @@ constexpr write_t writes[] = {
     {"\xEF\xBB\xBFold", "new", "\xEF\xBB\xBFnew", "wrote 3 bytes"},
     {"a\nb\r\n", R"(x\n)", "x\n", "wrote 2 bytes"},
     {nullptr, "x", "x", "wrote 1 bytes"},
+    {"a\xFC", "a?", "a\xFC", "convert the file to UTF-8"},
+    {"a\xFC", "ae", "ae", "wrote 2 bytes"},
 };
 
 void test_changes() {
@@ -433,6 +441,21 @@ void test_reading_first() {
   dovrik_test_ok(contains(unread, "read it first with read_file") &&
                      contains(call("edit_file", args, &ctx), "user denied permission"),
                  "nobody is asked about the edit of an unread file");
+  put("unread", "\xFC");
+  const auto is_lost = [&] {
+    return contains(call("write_file", R"({"file_path":"unread","content":"?"})", &ctx),
+                    "convert the file to UTF-8");
+  };
+  dovrik_test_ok(is_lost(), "nor about a letter that would be lost");
+  static constexpr dovrik_perm_rule_t rules[] = {{"read", "*", DOVRIK_PERM_DECISION_ASK, true},
+                                                 {"edit", "*", DOVRIK_PERM_DECISION_ALLOW, true}};
+  ctx.perm.rules = rules;
+  ctx.perm.rule_count = std::size(rules);
+  const bool stays = is_lost();
+  auto* known = std::exchange(ctx.read_paths, nullptr);
+  dovrik_test_ok(stays && !is_lost(),
+                 "which stays where the user has let the model read the file, and only there");
+  ctx.read_paths = known;
   dup2(input, STDIN_FILENO);
   close(input);
   close(nothing);
@@ -598,7 +621,7 @@ void test_greedy_ripgrep() {
 
 int test_file_tools() {
   dovrik_test_plan(3 + std::size(reads) + std::size(trees) + std::size(searches) +
-                   std::size(edits) + std::size(writes) + 18);
+                   std::size(edits) + std::size(writes) + 20);
   setenv("DOVRIK_WRITE_ALLOW_OUTSIDE", "1", 1);
   setenv("DOVRIK_SEARCH_FILES_NO_RG", "1", 1);
   dovrik_tools_register_builtins();

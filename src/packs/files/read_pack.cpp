@@ -331,8 +331,12 @@ struct reading_t : dovrik_pack_call_t {
     if (!emitted)
       return answer(0, "[offset %d beyond file: %s has %ld total lines]", request.offset, path,
                     total);
-    const std::string header = std::string("[") + dovrik_tools_file_mime_by_extension(path) +
-                               " | " + std::to_string(total) + " lines" + request.header() + "]\n";
+    const std::string header =
+        std::string("[") + dovrik_tools_file_mime_by_extension(path) + " | " +
+        std::to_string(total) + " lines" + request.header() +
+        (dovrik_utf8_valid(excerpt.text().view()) ? ""
+                                                  : " | bytes that are no UTF-8 are shown as '?'") +
+        "]\n";
     constexpr size_t end_max = 200;
     const shown_t shown(excerpt.text().view(), DOVRIK_TOOL_RESULT_MAX - header.size() - end_max);
     const std::string end = footer(request, shown, total);
