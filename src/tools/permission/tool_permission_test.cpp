@@ -9,6 +9,7 @@
 #include <map>
 #include <sstream>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/arena.h"
@@ -16,6 +17,7 @@
 #include "selftest/tap.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/touch_verdict.h"
+#include "tools/permission/way_out.h"
 
 namespace {
 
@@ -339,6 +341,22 @@ void test_operations() {
   opinion = 0;
 }
 
+// Files come and go while a call is judged: it may be refused at first, and then not.
+void test_changing_mind() {
+  bool right = true;
+  for (const auto& rules : {std::vector<dovrik_perm_rule_t>{}, {rule("u", "x", 1)}}) {
+    trial_t trial(DOVRIK_PERMISSION_MODE_ASK, rules);
+    trial.def.check_permission = [](const dovrik_json_t*, const dovrik_tool_ctx_t*) {
+      return std::exchange(opinion, 0);
+    };
+    opinion = DENY;
+    bool is_ban = false;
+    const std::string way = dovrik_tools_way_out(&trial.def, nullptr, &trial.ctx, DENY, &is_ban);
+    right &= way == "No rule and no approval allows this." && !is_ban;
+  }
+  dovrik_test_ok(right, "no rule is blamed that has not refused it");
+}
+
 void test_session_rules() {
   trial_t trial(DOVRIK_PERMISSION_MODE_ASK);
   auto* table = static_cast<dovrik_perm_table_t*>(calloc(1, sizeof(dovrik_perm_table_t)));
@@ -378,7 +396,7 @@ void test_session_rules() {
 }  // namespace
 
 int test_tool_permission() {
-  dovrik_test_plan(11 + 12 + 8 + 5 + 43 + 5 + 1 + 4);
+  dovrik_test_plan(11 + 12 + 8 + 5 + 43 + 5 + 1 + 1 + 4);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   char buf[4096];
@@ -392,6 +410,7 @@ int test_tool_permission() {
   test_shell_commands();
   test_bans();
   test_operations();
+  test_changing_mind();
   test_session_rules();
   unlink("real.txt");
   unlink("alias.txt");

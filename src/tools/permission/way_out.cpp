@@ -139,9 +139,8 @@ std::string case_t::refusal(bool* is_ban) const {
            (file.empty() ? "."
                          : ": by its name, " + file + " holds credentials.  Leave it to the user.");
   }
-  *is_ban = true;
-  // The first rule with which it is refused.
-  size_t low = 0, high = rules_.size() - 1;
+  // The first rule with which it is refused. There is none when files have changed meanwhile.
+  size_t low = 0, high = rules_.size();
   while (low < high) {
     const size_t middle = (low + high) / 2;
     if (decide(plain, rules_, middle + 1) == DENY)
@@ -149,6 +148,8 @@ std::string case_t::refusal(bool* is_ban) const {
     else
       low = middle + 1;
   }
+  if (low == rules_.size()) return "No rule and no approval allows this.";
+  *is_ban = true;
   const std::string line = dovrik_tools_rule_line(rules_[low]);
   return "The user forbids it" + (line.empty() ? "" : " by the rule " + line) +
          ".  Go on without it; don't reach for the same by another way.";
