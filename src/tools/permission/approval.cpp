@@ -82,7 +82,7 @@ int ask_with_line(const question_t& question) {
   dovrik_tools_sanitize_terminal(shown.data(), &length);
   dovrik_out_printf(stderr, "%.*s", int(length), shown.c_str());
   dovrik_out_flush(stderr);
-  const int key = dovrik_tools_prompt_key(0, 'n');
+  const int key = dovrik_tools_prompt_key(question.items, 0, 'n');
   if (key == '\n') return shown_default(question.prompt);
   const int index = dovrik_picker_find_shortcut(question.items.data(), question.items.size(), key);
   return index < 0 ? 0 : question.items[index].shortcut;

@@ -27,7 +27,9 @@ constexpr struct {
     {"edit a? [Y/a]es/[n]o: ", "a\n", 'a', 'a'},
     {"edit a? [Y/a]es/[n]o: ", "E\n", 'e', 'e'},
     {"edit a? [Y/a]es/[n]o: ", "no way at all\ny\n", 'n', 'n'},
+    {"edit a? [Y/a]es/[n]o: ", "abort\n", 'n', 'n'},
     {"edit a? [Y/a]es/[n]o: ", "x\ns\n", 'n', 's'},
+    {"edit a? [Y/a]es/[n]o: ", "skip\n", 'n', 's'},
     {"edit a? [Y/a]es/[n]o: ", "", 'n', 'n'},
 };
 

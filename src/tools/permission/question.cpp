@@ -1,11 +1,14 @@
 #include "tools/permission/question.h"
 
+#include <strings.h>
 #include <termios.h>
 #include <unistd.h>
 
 #include <chrono>
 #include <cstdlib>
+#include <cstring>
 #include <mutex>
+#include <string_view>
 
 #include "platform/shim.h"
 #include "term/keys.h"
@@ -19,6 +22,17 @@ namespace {
 constexpr int slice_ms = 100;
 
 std::timed_mutex terminal_lock;
+
+// "stop" is no "s", and "abort" no "a".
+int key_of(std::string_view answer, std::span<const dovrik_picker_item_t> choices) {
+  if (answer.size() > 1 && answer.ends_with(' ')) answer.remove_suffix(1);
+  if (answer.size() == 1) return static_cast<unsigned char>(answer[0]);
+  for (const auto& choice : choices)
+    if (answer.size() == strcspn(choice.label, " ") &&
+        strncasecmp(answer.data(), choice.label, answer.size()) == 0)
+      return choice.shortcut;
+  return 'n';
+}
 
 }  // namespace
 
@@ -39,14 +53,15 @@ bool dovrik_tools_can_pick() {
          dovrik_platform_is_tty(STDIN_FILENO) == 1 && dovrik_platform_is_tty(STDERR_FILENO) == 1;
 }
 
-int dovrik_tools_prompt_key(int timeout_ms, int default_key) {
+int dovrik_tools_prompt_key(std::span<const dovrik_picker_item_t> choices, int timeout_ms,
+                            int default_key) {
   const int64_t typed_ms = dovrik_term_typed_ms();
   const bool typing =
       typed_ms > 0 && dovrik_platform_monotonic_ms() - typed_ms < DOVRIK_TYPING_PAUSE_MS;
   dovrik_line_buf_t line = {};
   const int rc = dovrik_tools_read_plain_line(&line, timeout_ms);
   int key = rc == 0 ? '\n' : 'n';
-  if (line.len) key = static_cast<unsigned char>(line.data[0]);
+  if (line.len) key = key_of({line.data, line.len}, choices);
   if (rc == DOVRIK_LINE_CANCELLED || (typing && line.len != 1)) key = 'n';
   if (rc == DOVRIK_LINE_TIMEOUT) {
     key = default_key;

@@ -183,6 +183,11 @@ struct gate_t {
            !dovrik_tools_perm_can_remember(def, args);
   }
 
+  std::span<const dovrik_picker_item_t> choices() const {
+    if (restricted()) return single_choices;
+    return all_choices;
+  }
+
   int run();
   countdown_t countdown() const;
   std::string touched(const char* subject) const;
@@ -321,8 +326,8 @@ int gate_t::ask_with_picker(const std::string& badges, const char* subject,
   spec.title = title;
   spec.header = header;
   spec.header_count = others.empty() ? 1 : 2;
-  spec.items = restricted() ? single_choices : all_choices;
-  spec.item_count = int(restricted() ? std::size(single_choices) : std::size(all_choices));
+  spec.items = choices().data();
+  spec.item_count = int(choices().size());
   spec.hint =
       restricted() ? "↑↓ · Enter · Esc · y/e/n · 1-3" : "↑↓ · Enter · Esc · y/s/a/e/n · 1-5";
   if (limit.ms > 0) {
@@ -351,7 +356,7 @@ int gate_t::ask_with_line(const std::string& badges, const char* subject, countd
     dovrik_out_printf(stderr, limit.key == 'y' ? " [%ds: yes] " : " [%ds] ",
                       (limit.ms + 999) / 1000);
   dovrik_out_flush(stderr);
-  return dovrik_tools_prompt_key(limit.ms, limit.key);
+  return dovrik_tools_prompt_key(choices(), limit.ms, limit.key);
 }
 
 void gate_t::remember(bool for_good) const {

@@ -143,6 +143,8 @@ constexpr struct {
     {"gate_ask", "n\n", false, 0},     {"gate_ask", "y\n", true, 0},
     {"gate_ask", "\n", false, 0},      {"gate_ask", "", false, 0},
     {"gate_ask", "maybe\n", false, 0}, {"gate_ask", "s\n", true, 1},
+    {"gate_ask", "stop\n", false, 0},  {"gate_ask", "abort\n", false, 0},
+    {"gate_ask", "y \n", true, 0},     {"gate_ask", "Session\n", true, 1},
     {"gate_read", "", false, 0},       {"gate_read", "n\n", false, 0},
     {"gate_must", "y\n", true, 0},     {"gate_must", "s\n", false, 0},
     {"gate_must", "a\n", false, 0},    {"gate_unstable", "s\n", false, 0},
