@@ -33,6 +33,7 @@ constexpr struct {
     {"permission.bash.git * = allow\n", ask, "bash", R"({"command":"git worktree add x"})",
      "line permission.bash.git worktree add x = allow"},
     {"", ask, "bash", R"({"command":"A=1 make"})", "line permission.bash.A?1 make = allow"},
+    {"", ask, "bash", R"({"command":"make","workdir":"src"})", "line permission.bash.make = allow"},
     {"", ask, "bash", R"({"command":"make","workdir":"/srv"})", "Leave out env, a workdir"},
     {"", ask, "bash", R"({"command":"sudo make"})", "line permission.bash.sudo make = allow"},
     {"", ask, "web_fetch", R"({"url":"https://a.example/x"})",

@@ -81,6 +81,7 @@ bool glob_matches(const dovrik_perm_rule_t& rule, const target_t& target) {
   const bool allows = rule.decision == DOVRIK_PERM_DECISION_ALLOW;
   const bool text_counts = !(allows && target.is_file && is_glob(pattern));
   if (text_counts && dovrik_fnmatch(pattern, target.text, 0) == 0) return true;
+  if (!allows && strcmp(pattern, target.saved) == 0) return true;
   if (target.whole) {
     const char* other = !allows ? target.plain : is_glob(pattern) ? nullptr : target.whole;
     if (dovrik_fnmatch(pattern, other, 0) == 0) return true;

@@ -22,6 +22,7 @@ struct dovrik_perm_target_t {
 
   // Of shell commands:
   const char* folder = "";      // that the call names for them
+  const char* saved = "";       // what "Always" saves for them; the user may make a ban of it
   const char* plain = nullptr;  // also looked at by rules that don't allow
   const char* bare = nullptr;   // likewise, when it is not empty
   const char* whole = nullptr;  // the text that it is one command of; who allows it allows this

@@ -239,8 +239,13 @@ void test_remembering() {
   dovrik_test_ok(wrote && again && moved && contains(call("write_file", write), "user denied"),
                  "an approval to write a file means that file, not its name");
   if (chdir("..") != 0) abort();
-  rmdir("elsewhere");
   unlink("gate_out");
+  const auto runs = [](const char* args) { return contains(call("bash", args), "[exit code: 0]"); };
+  const char* there = R"({"command":"true; echo *","workdir":"elsewhere"})";
+  type("s\nn\n");
+  dovrik_test_ok(runs(there) && runs(there) && !runs(R"({"command":"true; echo *"})"),
+                 "one to run a command in a folder is for that folder");
+  rmdir("elsewhere");
   type("s\n");
   dovrik_test_ok(contains(call("process_input", R"({"pid":1,"data":"ls\n"})"), "user denied"),
                  "one input to a shell approves no other");
@@ -390,7 +395,7 @@ void test_title() {
 }  // namespace
 
 int test_tool_gate() {
-  dovrik_test_plan(std::size(answers) + std::size(edits) + 22);
+  dovrik_test_plan(std::size(answers) + std::size(edits) + 23);
   dovrik_tools_register_builtins();
   for (const auto& tool : tools) dovrik_tools_register(&tool);
   setenv("DOVRIK_NO_PICKER", "1", 1);

@@ -10,6 +10,7 @@
 #include "base/arena.h"
 #include "base/json.h"
 #include "base/path.h"
+#include "base/shell_word.h"
 #include "base/split.h"
 #include "tools/permission/bash_policy.h"
 #include "tools/permission/touch_verdict.h"
@@ -93,6 +94,7 @@ struct call_t {
     return (def && def->subject) || is_subject(touch);
   }
   std::string place_of_subject(const std::vector<std::string>& files) const;
+  std::string lasting_subject(const std::string& place) const;
   void ask_rules(dovrik_perm_facts_t* facts) const;
   int decide(std::string* why);
 };
@@ -108,12 +110,28 @@ std::string call_t::place_of_subject(const std::vector<std::string>& files) cons
   return is_file ? own : "";
 }
 
+// `place`: of the subject. Who lets `rm -r *` run in one folder has said nothing of the others.
+std::string call_t::lasting_subject(const std::string& place) const {
+  if (!place.empty()) return place;
+  const char* workdir = string_arg(args, "workdir");
+  if (!workdir || !string_arg(args, "command")) return subject;
+  char folder[DOVRIK_PATH_CAP], here[DOVRIK_PATH_CAP];
+  const bool is_known = dovrik_tools_path_normalize(workdir, folder) == 0;
+  if (is_known && dovrik_tools_path_normalize(".", here) == 0 && strcmp(folder, here) == 0)
+    return subject;
+  // Not "&&": without the folder the second half of `ls; rm -r *` would run here.
+  return "cd " + dovrik_shell_quote(is_known ? folder : workdir) + " || exit; " + subject;
+}
+
 void call_t::ask_rules(dovrik_perm_facts_t* facts) const {
   std::vector<std::string> files = examined;
   if (!dovrik_tools_touches_declared(def)) add_named_files(args, &files);
   const std::string own = place_of_subject(files);
+  const std::string lasting = lasting_subject(own);
+  const std::string saved = dovrik_perm_pattern_of(lasting.c_str());
   dovrik_perm_target_t target = dovrik_perm_target(subject.empty() ? "*" : subject.c_str());
   target.folder = dovrik_tools_arg_str(args, "workdir");
+  target.saved = saved.c_str();
   target.is_part = dovrik_bash_changes_surroundings(args);
   if (!own.empty()) target.real = own, target.is_file = true;
 
@@ -131,7 +149,7 @@ void call_t::ask_rules(dovrik_perm_facts_t* facts) const {
   // Who allowed this very call has also answered what a broader rule asks.
   facts->exact = !restricts(decision) && !others && !target.is_part && !acts_on_url(args) &&
                  (book.allows_exactly(subject.empty() ? nullptr : subject.c_str()) ||
-                  (target.is_file && book.allows_exactly(own.c_str())));
+                  (!subject.empty() && book.allows_exactly(lasting.c_str())));
   facts->rule = facts->exact ? int(DOVRIK_PERM_DECISION_ALLOW) : decision;
   // Where a tool asks about some of its operations, a rule that names the tool has answered.
   if (facts->opinion == ASK && def && def->subject &&
@@ -220,8 +238,7 @@ std::string dovrik_tools_perm_lasting_subject(const dovrik_tool_def_t* def,
   const call_t call = {def, args, no_context};
   std::vector<std::string> files;
   if (!dovrik_tools_touches_declared(def)) add_named_files(args, &files);
-  const std::string place = call.place_of_subject(files);
-  return place.empty() ? call.subject : place;
+  return call.lasting_subject(call.place_of_subject(files));
 }
 
 bool dovrik_tools_perm_can_remember(const dovrik_tool_def_t* def, const dovrik_json_t* args) {

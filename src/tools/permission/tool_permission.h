@@ -38,8 +38,8 @@ int dovrik_tools_perm_verdict(const dovrik_tool_ctx_t* ctx, dovrik_touch_kind_t 
 // What rules are matched with: the record's `subject`, else the command, path, url …; "*" when
 // there is none. `def` may be NULL.
 std::string dovrik_tools_perm_subject(const dovrik_tool_def_t* def, const dovrik_json_t* args);
-// The subject as it stands for the same thing in other projects, too: a file by its full path. ""
-// when there is none.
+// The subject as it stands for the same thing in other projects, too: a file by its full path, a
+// command with the folder that the call names for it. "" when there is none.
 std::string dovrik_tools_perm_lasting_subject(const dovrik_tool_def_t* def,
                                               const dovrik_json_t* args);
 // Does the subject tell so much of the call that approving it may hold for later ones? Not when the

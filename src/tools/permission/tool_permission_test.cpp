@@ -299,13 +299,16 @@ void test_shell_commands() {
 }
 
 // Whoever lets everything through has not lifted a ban.
-void test_bans() {
+void test_bans(const std::string& cwd) {
+  const std::string in_src = "cd '" + cwd + "/src' || exit; ls";
   for (const int mode : {DOVRIK_PERMISSION_MODE_ASK, DOVRIK_PERMISSION_MODE_ALLOW,
                          DOVRIK_PERMISSION_MODE_BYPASS, DOVRIK_PERMISSION_MODE_PLAN}) {
-    trial_t trial(mode, {rule("t", "touch*", DOVRIK_PERM_DECISION_DENY)});
+    trial_t trial(mode, {rule("t", "touch*", DOVRIK_PERM_DECISION_DENY),
+                         rule("t", in_src.c_str(), DOVRIK_PERM_DECISION_DENY)});
     trial.ctx.perm.auto_approve = true;
     trial.def.is_read_only = true;
     dovrik_test_ok(trial.decide(R"({"command":"ls; touch x"})") == DENY &&
+                       trial.decide(R"({"command":"ls","workdir":"src"})") == DENY &&
                        trial.decide(R"({"command":"ls"})") == 0,
                    "what a rule denies is denied in every mode");
   }
@@ -408,7 +411,7 @@ int test_tool_permission() {
   test_examined_paths(cwd);
   test_surroundings();
   test_shell_commands();
-  test_bans();
+  test_bans(cwd);
   test_operations();
   test_changing_mind();
   test_session_rules();

@@ -61,7 +61,9 @@ class case_t {
 
 // Rules that the user may like to add, the handier ones first.
 std::vector<rules_t> case_t::candidates() const {
-  const std::string subject = dovrik_tools_perm_lasting_subject(def_, args_);
+  // A command as it stands: its folder may be missing in the next checkout.
+  std::string subject = dovrik_tools_arg_str(args_, "command");
+  if (subject.empty()) subject = dovrik_tools_perm_lasting_subject(def_, args_);
   const std::string_view group = def_->permission_group ?: "";
   std::vector<rules_t> found;
   const auto add_one = [&](const char* tool, const std::string& pattern) {
