@@ -183,6 +183,20 @@ void test_examined_paths(const std::string& cwd) {
   dovrik_test_ok(!shows("/priv/a", "/") && shows("/src/a", "/") && !shows("/mine/a/b", "/") &&
                      shows("/mine/a/b", "/mine/a"),
                  "searches don't show what must not be read");
+  trial_t asked(DOVRIK_PERMISSION_MODE_ASK,
+                {rule("t", "src/own/*", 2), rule("read", "src/priv/*", 1, true),
+                 rule("read", "src/must/*", 3, true), rule("read", "*", 2, true)});
+  dovrik_perm_table_t session = {};
+  asked.ctx.tool = &asked.def;
+  asked.ctx.perm.session_rules = &session;
+  asked.def.permission_group = "read";
+  dovrik_tools_remember_approval(&asked.ctx, "t", (cwd + "/src").c_str(), false);
+  const auto finds = [&](const char* path) {
+    return dovrik_tools_perm_may_read(&asked.ctx, (cwd + path).c_str(), "src");
+  };
+  dovrik_test_ok(finds("/src/a") && finds("/src/b/c") && !finds("/src/own/a") &&
+                     !finds("/src/priv/a") && !finds("/src/must/a") && !finds("/a"),
+                 "a remembered search shows what was asked about, and no more");
   symlink("priv", "alias");
   const std::string alias = cwd + "/alias/*";
   trial_t by_alias(DOVRIK_PERMISSION_MODE_ALLOW, {rule("t", alias.c_str(), 1)});
@@ -399,7 +413,7 @@ void test_session_rules() {
 }  // namespace
 
 int test_tool_permission() {
-  dovrik_test_plan(11 + 12 + 8 + 5 + 43 + 5 + 1 + 1 + 4);
+  dovrik_test_plan(11 + 12 + 9 + 5 + 43 + 5 + 1 + 1 + 4);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   char buf[4096];

@@ -265,10 +265,20 @@ bool dovrik_touch_judge_t::is_covered(const dovrik_touch_t& touch, const char* n
   if (within && found.by_mode) return ctx_.perm.mode != DOVRIK_PERMISSION_MODE_PLAN;
   if (found.answer == DENY) return false;
   // Who was asked has answered the same question for this one.
-  const dovrik_touch_verdict_t asked = verdict(declared);
+  dovrik_touch_verdict_t asked = verdict(declared);
   if (found.by_mode)
     return asked.answer != 0 ||
            (touch.kind == DOVRIK_TOUCH_FETCH && def_ &&
             dovrik_rule_book_t{ctx_.perm, def_->name, nullptr}.allows_exactly(named));
-  return within && !asked.by_mode && rank(asked.answer) >= rank(found.answer);
+  if (!within) return false;
+  // A remembered answer is a rule for the tool and the folder alone. Where the tool has none for
+  // what is in it, those for all tools tell what was asked.
+  const auto own_rule = [&] {
+    return dovrik_rule_book_t{ctx_.perm, def_->name, nullptr}.decide(
+        {.text = touch.what.c_str(), .real = dovrik_touch_place(touch), .is_file = true});
+  };
+  if (def_ && touch.kind == DOVRIK_TOUCH_READ && asked.answer == 0 && found.answer == ASK &&
+      own_rule() == no_rule)
+    asked = dovrik_touch_judge_t(nullptr, nullptr, ctx_).verdict(declared);
+  return !asked.by_mode && rank(asked.answer) >= rank(found.answer);
 }
