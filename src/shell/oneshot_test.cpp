@@ -133,7 +133,7 @@ int run_at_terminal(const char* prompt) {
 
 void run_at_terminals() {
   dovrik_test_pty terminal(24, 60, [] { return run_at_terminal("bash echo new > asked"); });
-  const bool asked = terminal.expect("1-5");
+  const bool asked = terminal.expect("1-5") && usleep(300'000) == 0;  // sooner no key answers
   terminal.type("y");
   const int code = terminal.finish();
   const std::string screen = dovrik_test_screen(terminal.output, 24, 60);

@@ -171,16 +171,18 @@ void test_typing_ahead(const dovrik_model_server_t& server) {
   went &= run.expect("\33]133;D") && run.turn("next");
   dovrik_test_ok(went && !has(run.output, "pasted line"), "a paste during a turn sends no prompts");
 
-  const auto types_on = [](talk_t& talk, const char* keys) {
+  const auto types_on = [](talk_t& talk, const char* keys, const char* shown) {
     const bool began = talk.say(R"(write "x")", "@");
     for (int i = 0; i < 50; i++, usleep(50'000)) talk.type("y");
-    const bool asked = talk.expect("Approve tool");
+    bool asked = talk.expect("Approve tool");
     talk.type(keys);
+    asked &= talk.expect(shown) && usleep(300'000) == 0;
+    talk.type("\r");
     return began && asked && talk.expect("\33]133;D") && talk.leave() && access("f", F_OK) != 0;
   };
   talk_t plain(server, "", "DOVRIK_NO_PICKER=1");
   // An arrow shows that the user has seen the list.
-  dovrik_test_ok(types_on(run, "yes\r\33[A\r") && types_on(plain, "yes and more\r"),
+  dovrik_test_ok(types_on(run, "yes\r\33[A", "❯ No") && types_on(plain, "yes and more", "more"),
                  "typing that began before a question does not answer it");
 }
 
@@ -211,7 +213,9 @@ void test_previews(const dovrik_model_server_t& server) {
   const auto shows = [&](const char* content, const char* preview) {
     const bool asked = run.say(std::string("write ") + content, "Approve tool");
     const bool shown = has(dovrik_test_screen(run.output, 40, 100), preview);
-    return asked && run.answer("1-5", "y") && run.expect("\33]133;D") && shown;
+    const bool stood = run.expect("1-5") && usleep(300'000) == 0;  // sooner no key answers
+    run.type("y");
+    return asked && stood && run.expect("\33]133;D") && shown;
   };
   dovrik_test_ok(shows(R"("a\rb \u001b]c\u0007\r\n")", "│ a<U+000D>b <U+001B>]c<U+0007>\n") &&
                      shows(R"("\u001b[8md \u202ee\r\n")", "│ +<U+001B>[8md <U+202E>e<U+000D>\n"),

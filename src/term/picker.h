@@ -22,7 +22,7 @@ struct dovrik_picker_spec_t {
   const dovrik_picker_item_t* items;
   int item_count;
   int initial;          // selected at start
-  int countdown_ms;     // 0: none. Any key ends it.
+  int countdown_ms;     // 0: none. Any key ends it that doesn't come too early.
   int countdown_index;  // chosen when it runs out; -1: the picker is cancelled
   char* edit_buf;       // receives the chosen label or what was typed in its place
   size_t edit_cap;
@@ -37,8 +37,9 @@ enum {
 };
 
 // Shows the list below the cursor and waits for a choice; the screen is then as before. Returns the
-// index of the chosen item or one of the codes above. When the user was typing as it opened,
-// characters count only after a pause. Main thread only.
+// index of the chosen item or one of the codes above. During a turn nobody awaits the list:
+// characters and Enter count only once it has stood for 0.3 s, and after a pause when the user is
+// typing. Main thread only.
 int dovrik_picker_run(const dovrik_picker_spec_t* spec);
 
 // The first item with that shortcut, letters in either case, or -1.

@@ -1,5 +1,7 @@
 #include "term/picker.h"
 
+#include <poll.h>
+
 #include <csignal>
 #include <cstring>
 #include <string>
@@ -7,6 +9,7 @@
 #include "base/io_interrupt.h"
 #include "selftest/pty.h"
 #include "selftest/tap.h"
+#include "term/keys.h"
 #include "term/output.h"
 #include "term/screen.h"
 
@@ -70,6 +73,44 @@ void test_answers() {
     bool right = terminal.expect("before") && terminal.expect("hint");
     terminal.type(c.keys);
     right &= terminal.expect(c.answer) && terminal.finish() == 0;
+    dovrik_test_ok(right, c.name);
+  }
+}
+
+// The keys are there when the list comes up, as those that were meant for the one before.
+int ask_during_turn() {
+  dovrik_term_raw_enter(nullptr);
+  dovrik_out_puts(stdout, "working\n");
+  pollfd input = {STDIN_FILENO, POLLIN, 0};
+  poll(&input, 1, 5000);
+  dovrik_term_raw_suspend();
+  return ask();
+}
+
+void test_unread() {
+  static constexpr struct {
+    const char* name;
+    const char* keys;
+    int countdown_ms;
+    const char* answer;
+  } cases[] = {
+      {"letters and Enter don't answer a question that nobody has read", "y\r", 0, "<1 Edit me>"},
+      {"nor behind an arrow", "\x1b[B\r", 0, "<1 Edit me>"},
+      {"nor end its countdown", "y\r", 500, "<2 No>"},
+      {"Esc does", "y\x1b", 0, "<-1 >"},
+  };
+  for (const auto& c : cases) {
+    g_countdown_ms = c.countdown_ms;
+    bool right = false;
+    for (int tries = 0; tries < 3 && !right; tries++) {  // a busy machine may miss 0.3 s
+      dovrik_test_pty terminal(24, 80, ask_during_turn);
+      terminal.expect("working");
+      terminal.type(c.keys);
+      terminal.expect("hint");
+      usleep(700'000);
+      terminal.type("e");
+      right = terminal.expect(c.answer) && terminal.finish() == 0;
+    }
     dovrik_test_ok(right, c.name);
   }
 }
@@ -142,7 +183,7 @@ int ask_in_little_room() {
 }  // namespace
 
 int test_picker() {
-  dovrik_test_plan(21);
+  dovrik_test_plan(25);
   dovrik_test_ok(dovrik_picker_find_shortcut(some_items, 3, 'E') == 1 &&
                      dovrik_picker_find_shortcut(some_items, 3, 'n') == 2 &&
                      dovrik_picker_find_shortcut(some_items, 3, 'x') == -1 &&
@@ -158,6 +199,7 @@ int test_picker() {
                  "nothing to choose from, nobody to ask");
   dovrik_test_ok(dovrik_test_pty(6, 80, ask_in_little_room).finish() == 0, "six rows are too few");
   test_answers();
+  test_unread();
   test_stopped();
   test_screen_afterwards();
   test_unknown_size();
