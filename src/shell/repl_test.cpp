@@ -238,10 +238,17 @@ void test_mirror(const dovrik_model_server_t& server) {
   dovrik_test_shell(
       "printf '\\32/last\\r' | curl -sm 5 -u u:p --data-binary @- 127.0.0.1:" + port + "/input",
       &code);
-  went &=
-      run.expect("re: hi") && run.say("/stop-web", "stopped") && run.say("/start-web", "Remote");
-  dovrik_test_ok(went && run.leave() && !has(run.output, "<host>"),
-                 "a browser is not left behind by Ctrl-Z or a pager");
+  went &= run.expect("re: hi") && run.say(R"(write "w")", "1-5") && usleep(300'000) == 0;
+  const std::string answers = dovrik_test_shell(
+      "url=127.0.0.1:" + port +
+          "; post() { curl -sm 5 -u u:p -w '%{http_code} ' -d y \"$url/input?list=$1\"; }; post 0; "
+          "post $(curl -sm 1 -u u:p $url/stream | sed -n 's/^data: .*,//p' | tail -n 1)",
+      &code);
+  went &= answers == "409 204 " && run.expect("\33]133;D") && run.say("/stop-web", "stopped") &&
+          run.say("/start-web", "Remote");
+  dovrik_test_ok(
+      went && run.leave() && !has(run.output, "<host>"),
+      "a browser answers only what it shows, and Ctrl-Z or a pager doesn't leave it behind");
 }
 
 void test_screen(const dovrik_model_server_t& server) {

@@ -89,8 +89,14 @@ class picker_t {
     for (int* flag : flags) dovrik_flag_set(flag, 0);
     dovrik_term_cursor_hide(stdout);
     dovrik_screen_register(&widget, this);
-    if (dovrik_term_raw_active(nullptr)) ignore_typing();  // a turn runs
+    const bool unasked = dovrik_term_raw_active(nullptr);  // a turn runs
+    if (unasked) ignore_typing();
     draw();
+    if (!unasked) return;
+    // Output comes to the mirror's pages with the number: whoever has got this has got the list.
+    dovrik_flag_set(&dovrik_picker_lists, dovrik_picker_lists + 1);
+    fputc('\r', stdout);
+    fflush(stdout);
   }
 
   void close() {
@@ -385,6 +391,8 @@ class picker_t {
 };
 
 }  // namespace
+
+int dovrik_picker_lists;
 
 int dovrik_picker_run(const dovrik_picker_spec_t* spec) {
   if (!spec || !spec->items || spec->item_count <= 0) return DOVRIK_PICKER_NO_ROOM;

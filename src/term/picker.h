@@ -42,6 +42,9 @@ enum {
 // typing. Main thread only.
 int dovrik_picker_run(const dovrik_picker_spec_t* spec);
 
+// How many lists have come up during turns. Other threads read it with dovrik_flag_get.
+extern int dovrik_picker_lists;
+
 // The first item with that shortcut, letters in either case, or -1.
 int dovrik_picker_find_shortcut(const dovrik_picker_item_t* items, int count, int key);
 

@@ -21,6 +21,7 @@
 #include "platform/thread.h"
 #include "shell/mirror/login_guard.h"
 #include "shell/mirror/output_ring.h"
+#include "term/picker.h"
 #include "term/terminal.h"
 
 static constexpr uint64_t size_of(int columns, int rows, int reserved_rows) {
@@ -111,10 +112,19 @@ int send_page(dovrik_webmirror_t&, request_t, response_t resp) {
   return dovrik_httpd_set_body(resp, page.data(), page.size());
 }
 
-std::string size_event(const dovrik_webmirror_t& mirror, uint64_t size) {
+// What a page must know of output: the size that it is drawn for, and which list was the last.
+uint64_t stamp_now(const dovrik_webmirror_t& mirror) {
+  return uint64_t(dovrik_flag_get(&dovrik_picker_lists)) << 48 | mirror.size;
+}
+
+int list_of(uint64_t stamp) {
+  return int(stamp >> 48);
+}
+
+std::string size_event(const dovrik_webmirror_t& mirror, uint64_t stamp) {
   char text[80];
-  snprintf(text, sizeof text, "event: size\ndata: %d,%d,%d,%d\n\n", int(size >> 32),
-           int(size >> 16 & 0xFFFF), mirror.ambiguous_width, int(size & 0xFFFF));
+  snprintf(text, sizeof text, "event: size\ndata: %d,%d,%d,%d,%d\n\n", int(stamp >> 32 & 0xFFFF),
+           int(stamp >> 16 & 0xFFFF), mirror.ambiguous_width, int(stamp & 0xFFFF), list_of(stamp));
   return text;
 }
 
@@ -124,13 +134,13 @@ void stream_output(dovrik_webmirror_t& mirror, response_t resp) {
   };
   const dovrik_arena_scope_t arena;
   std::string bytes;
-  uint64_t cursor = mirror.ring.cursor_begin(), size = 0, told = 0;
+  uint64_t cursor = mirror.ring.cursor_begin(), stamp = 0, told = 0;
   for (bool sent = send(": dovrik term\n\n"); sent; dovrik_arena_reset(arena)) {
-    const int rc = mirror.ring.drain(&cursor, 16384, told ? 1000 : 0, &bytes, &size);
+    const int rc = mirror.ring.drain(&cursor, 16384, told ? 1000 : 0, &bytes, &stamp);
     const char* data = rc > 0 ? dovrik_base64_encode(arena, bytes.data(), bytes.size(), false) : "";
     if (rc < 0 || !data) return;
-    if (size == 0) size = mirror.size;
-    const std::string text = std::exchange(told, size) == size ? "" : size_event(mirror, size);
+    if (stamp == 0) stamp = stamp_now(mirror);
+    const std::string text = std::exchange(told, stamp) == stamp ? "" : size_event(mirror, stamp);
     sent = send(text + (rc ? "data: " + std::string(data) : ": ping") + "\n\n");
   }
 }
@@ -147,16 +157,23 @@ int send_stream(dovrik_webmirror_t& mirror, request_t, response_t resp) {
   return 0;
 }
 
+// The page tells which list it shows: keys that were typed before the newest one came are dropped.
 int take_input(dovrik_webmirror_t& mirror, request_t req, response_t resp) {
+  const bool lags =
+      req->query && req->query != "list=" + std::to_string(list_of(stamp_now(mirror)));
+  int status = 204;
   for (std::string_view keys(req->body, req->body_len); !keys.empty();) {
     const size_t end = keys.find('\3');
-    if (dovrik_webmirror_send_bytes(&mirror, keys.substr(0, end), req->stop) != 0)
+    const std::string_view typed = keys.substr(0, end);
+    if (lags && !typed.empty())
+      status = 409;
+    else if (dovrik_webmirror_send_bytes(&mirror, typed, req->stop) != 0)
       return dovrik_httpd_set_status(resp, 503);
     if (end == keys.npos) break;
     if (mirror.on_interrupt) mirror.on_interrupt();
     keys.remove_prefix(end + 1);
   }
-  return dovrik_httpd_set_status(resp, 204);
+  return dovrik_httpd_set_status(resp, status);
 }
 
 // Another thread may be in the middle of a write when `stdout` is put back. So the streams that
@@ -269,7 +286,7 @@ void dovrik_webmirror_untee_stdio(dovrik_webmirror_t* mirror) {
 }
 
 void dovrik_webmirror_feed(dovrik_webmirror_t* mirror, std::string_view bytes) {
-  mirror->ring.feed(bytes, mirror->size);
+  mirror->ring.feed(bytes, stamp_now(*mirror));
 }
 
 void dovrik_webmirror_announce_shutdown(dovrik_webmirror_t* mirror, const char* message) {

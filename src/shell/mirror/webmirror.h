@@ -2,7 +2,8 @@
 //
 // What the process writes goes into a ring, and from there as server-sent events to every open
 // page, which is a small terminal of its own (page.html). Keys come back by POST and land in a pipe
-// that the editor and the pickers read beside standard input. Every request needs the credentials.
+// that the editor and the pickers read beside standard input. A page that lags behind can't answer
+// a list that it has not shown. Every request needs the credentials.
 //
 // In this order: alloc, set_credentials, start, tee_stdio … untee_stdio, stop, free. A stopped
 // mirror can start again. Results are 0 or -1.

@@ -5,9 +5,11 @@
 #include <csignal>
 #include <thread>
 
+#include "base/io_interrupt.h"
 #include "selftest/shell.h"
 #include "selftest/tap.h"
 #include "shell/mirror/webmirror.h"
+#include "term/picker.h"
 
 namespace {
 
@@ -99,7 +101,7 @@ class browser_t {
 int test_webmirror_page() {
   if (run("command -v chromedriver >/dev/null && command -v curl").empty())
     return dovrik_test_skip_all("chromedriver or curl is missing");
-  dovrik_test_plan(6);
+  dovrik_test_plan(7);
   dovrik_webmirror_t* mirror = dovrik_webmirror_alloc();
   dovrik_webmirror_set_credentials(mirror, "user", "secret");
   dovrik_webmirror_start(mirror, nullptr, 0);
@@ -154,6 +156,17 @@ int test_webmirror_page() {
       R"js("const clipboardData = new DataTransfer(); clipboardData.setData(arguments[0], arguments[1]);)js"
       R"js(document.activeElement.dispatchEvent(new ClipboardEvent(arguments[2], {clipboardData, bubbles: true}))"})js");
   dovrik_test_ok(arrive("\x1b[200~a\nb\x1b[201~"), "and so does a paste");
+
+  // The page has not heard of the list yet, as one that sleeps.
+  dovrik_flag_set(&dovrik_picker_lists, 1);
+  press({"y"});
+  const bool lost =
+      eventually([&] { return browser.holds("return document.title.includes(`lost`)"); });
+  dovrik_webmirror_feed(mirror, "question");
+  eventually([&] { return browser.holds("return seenList === 1"); });
+  press({"n"});
+  dovrik_test_ok(lost && arrive("n"), "a key answers only the question that the page has shown");
+  dovrik_flag_set(&dovrik_picker_lists, 0);
 
   // First the window changes, then the font.
   dovrik_webmirror_feed(mirror, "\x1b[2J\x1b[H");
