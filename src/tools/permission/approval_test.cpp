@@ -25,6 +25,7 @@ constexpr struct {
     {"forget Y? [y/a/N]: ", "\n", 'n', 'n'},
     {"edit a? [Y/a]es/[n]o: ", "yes\n", 'y', 'y'},
     {"edit a? [Y/a]es/[n]o: ", "a\n", 'a', 'a'},
+    {"edit a? [Y/a]es/[n]o: ", "yy\n", 'y', 'y'},
     {"edit a? [Y/a]es/[n]o: ", "E\n", 'e', 'e'},
     {"edit a? [Y/a]es/[n]o: ", "no way at all\ny\n", 'n', 'n'},
     {"edit a? [Y/a]es/[n]o: ", "abort\n", 'n', 'n'},

@@ -23,9 +23,10 @@ constexpr int slice_ms = 100;
 
 std::timed_mutex terminal_lock;
 
-// "stop" is no "s", and "abort" no "a".
+// "stop" is no "s", and "abort" no "a". Who waits for an effect presses a letter twice.
 int key_of(std::string_view answer, std::span<const dovrik_picker_item_t> choices) {
   if (answer.size() > 1 && answer.ends_with(' ')) answer.remove_suffix(1);
+  if (answer.size() == 2 && answer[0] == answer[1]) answer.remove_suffix(1);
   if (answer.size() == 1) return static_cast<unsigned char>(answer[0]);
   for (const auto& choice : choices)
     if (answer.size() == strcspn(choice.label, " ") &&
