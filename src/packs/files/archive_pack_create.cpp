@@ -149,7 +149,7 @@ int write_archive(const call_t& call, const format_t& format, int fd, const stru
               dovrik_tools_perm_may_read(call.ctx, item.path.c_str(), source.path.c_str()),
               item.name))
         return dovrik_archive_walk_prune;
-      if (is_same(item.info, old)) return 0;
+      if (!item.error && is_same(item.info, old)) return 0;
       const int rc =
           is_zip ? dovrik_zip_writer_add_item(&zip, item) : dovrik_tar_add_item(&tar, item);
       return unsupported->unless(rc != DOVRIK_ERR_ARCHIVE_METHOD, item.name) ? rc : 0;

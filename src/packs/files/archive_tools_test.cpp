@@ -1,5 +1,8 @@
 // Every format through the three tools, and what they refuse.
 // needs: p7zip-full
+#include <linux/capability.h>
+#include <sys/syscall.h>
+
 #include "packs/pack_testing.h"
 #include "tools/tool_output.h"
 
@@ -32,6 +35,10 @@ constexpr dovrik_pack_case_t cases[] = {
     {"a failure keeps the old target", "cp r.zip was", create,
      R"({"archive_path":"r.zip","source":["a","/proc/self/clear_refs"],"overwrite":true})",
      "!archive_create: ", "cmp r.zip was && test ! -e r.zip.*tmp*"},
+
+    {"a folder that shows names alone", "mkdir shut; echo x > shut/x; chmod 600 shut", create,
+     R"({"archive_path":"n.tar","source":"shut"})", "!shut/x to TAR",
+     "chmod 700 shut; test ! -e n.tar"},
 
     {"a secret as a source",
      "mkdir -p k/.ssh; echo key > k/.ssh/id_rsa; echo x | tee k/ok > k/denied", create,
@@ -99,6 +106,16 @@ constexpr dovrik_pack_case_t cases[] = {
      R"({"archive_path":"pipe.tar","dest_dir":"n"})", "!d/pipe not extracted"},
 };
 
+// Root can look at everything, unless it does without these two.
+void obey_modes(bool obey) {
+  __user_cap_header_struct self = {_LINUX_CAPABILITY_VERSION_3, 0};
+  __user_cap_data_struct own[2] = {};
+  syscall(SYS_capget, &self, own);
+  own->effective = own->permitted;
+  if (obey) own->effective &= ~(1U << CAP_DAC_OVERRIDE | 1U << CAP_DAC_READ_SEARCH);
+  syscall(SYS_capset, &self, own);
+}
+
 }  // namespace
 
 int test_archive_tools() {
@@ -135,6 +152,8 @@ int test_archive_tools() {
                    ".7z");
   else
     dovrik_test_skip(".7z", "7z(1) not available");
+  obey_modes(true);
   project.run(cases);
+  obey_modes(false);
   return dovrik_test_done();
 }
