@@ -62,7 +62,11 @@ bool ask(const char* question) {
     clearerr(stdin);
     fprintf(stderr, "%s [y/N] ", question);
     errno = 0;
-    if (fgets(answer, sizeof(answer), stdin)) return answer[0] == 'y' || answer[0] == 'Y';
+    if (fgets(answer, sizeof(answer), stdin)) {
+      // Who types the prompt already, "You see ...", has not said yes.
+      answer[strcspn(answer, "\r\n")] = '\0';
+      return strcasecmp(answer, "y") == 0 || strcasecmp(answer, "yes") == 0;
+    }
   } while (errno == EINTR && !dovrik_is_interrupted());  // Ctrl-Z is no answer
   return false;
 }

@@ -132,8 +132,13 @@ int run_at_terminal(const char* prompt) {
 }
 
 void run_at_terminals() {
+  mkdir(".dovrik", 0700);
+  dovrik_test_write_file(".dovrik/settings.json", R"({"permission_mode":"bypass"})");
   dovrik_test_pty terminal(24, 60, [] { return run_at_terminal("bash echo new > asked"); });
-  const bool asked = terminal.expect("1-5") && usleep(300'000) == 0;  // sooner no key answers
+  const bool held_back = terminal.expect("[y/N]");
+  terminal.type("You see what this does?\n");  // no yes to the question that came up meanwhile
+  const bool asked =
+      held_back && terminal.expect("1-5") && usleep(300'000) == 0;  // sooner no key answers
   terminal.type("y");
   const int code = terminal.finish();
   const std::string screen = dovrik_test_screen(terminal.output, 24, 60);
@@ -141,6 +146,7 @@ void run_at_terminals() {
       asked && code == 0 && access("asked", F_OK) == 0 && screen.find("Approve") == screen.npos &&
           screen.find("exit:0") != screen.npos && screen.ends_with("result:\n[exit code: 0]\n"),
       "a terminal shows the work, asks, and is clean afterwards");
+  unlink(".dovrik/settings.json");
 
   dovrik_test_pty idle(24, 60, [] { return run_at_terminal(nullptr); });
   const bool prompts = idle.expect("Type /help") && idle.reads_keys();
