@@ -39,10 +39,11 @@ constexpr struct {
 };
 
 constexpr const char* transport_programs[] = {
-    "remote.*.uploadpack", "remote.*.vcs",      "core.sshcommand",     "core.gitproxy",
-    "core.askpass",        "credential.helper", "credential.*.helper", "core.alternaterefscommand",
+    "remote.*.uploadpack", "remote.*.vcs",      "core.sshcommand",      "core.gitproxy",
+    "core.askpass",        "credential.helper", "credential.*.helper",  "core.alternaterefscommand",
     "http.cookiefile",     "http.*.cookiefile",  // files that git overwrites
     "protocol.allow",      "protocol.*.allow",   // which can let "ext::COMMAND" pass for a URL
+    "http.*proxy",         "remote.*.proxy",    "http.*curloptresolve",  // where a login would go
 };
 
 // A given environment with these settings in the place of their namesakes.

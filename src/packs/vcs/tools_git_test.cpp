@@ -358,13 +358,16 @@ int test_tools_git() {
   project.run(hostile);
   dovrik_test_ok(interrupt_leaves_no_lock(&project), "an interrupt leaves no lock");
   project.ctx.perm.auto_approve = false;
-  project.shell("git config http.https://h/.cookieFile x");
-  const bool asks = project.decide("git_fetch", "{}", plan) == MUST_ASK;
-  project.shell("git config --remove-section http.https://h/; git config core.sshCommand x");
-  dovrik_test_ok(
-      asks && project.decide("git_fetch", "{}", plan) == MUST_ASK &&
-          project.decide("git_remote", R"({"op":"show","name":"origin"})", plan) == MUST_ASK,
-      "the repository's own transport needs the user");
+  bool asks = true;
+  for (const std::string key : {"http.https://h/.cookieFile", "http.proxy", "http.https://h/.proxy",
+                                "remote.origin.proxy", "http.curloptResolve", "core.sshCommand"}) {
+    project.shell("git config " + key + " x");
+    asks = asks && project.decide("git_fetch", "{}", plan) == MUST_ASK &&
+           project.decide("git_remote", R"({"op":"show","name":"origin"})", plan) == MUST_ASK;
+    project.shell("git config --unset " + key);
+  }
+  dovrik_test_ok(asks && project.decide("git_fetch", "{}", plan) == 0,
+                 "the repository's own transport needs the user");
   test_questions();
   return dovrik_test_done();
 }
