@@ -51,6 +51,18 @@ mode_t inherit(const std::string& path, int fd) {
   return dovrik_file_inherit(fd, old, from.path());
 }
 
+// Shared folders of virtual machines know no modes, or show every file as the host's and refuse to
+// change it. Where the file has kept the mode that it was made with, it may be closed to this user:
+// over sshfs it can belong to someone else.
+bool set_mode(int fd, mode_t mode) {
+  if (fchmod(fd, mode) == 0 || errno == ENOTSUP) return true;
+  const int error = errno;
+  struct stat now;
+  if (fstat(fd, &now) == 0 && (now.st_mode & 07777) != 0600) return true;
+  errno = error;
+  return false;
+}
+
 // A device, pipe or socket. A plain file in the place of /dev/null would break the whole machine.
 bool is_special(const char* path) {
   struct stat info;
@@ -152,7 +164,7 @@ bool dovrik_tools_staging_t::write(dovrik_tools_staged_t staged,
   if (!fill(fd.get())) return fail(index, "write error");
   const mode_t mode =
       file.mode ? *file.mode : inherit(file.like.empty() ? file.path : file.like, fd.get());
-  return (fchmod(fd.get(), mode) == 0 && close(fd.release()) == 0) || fail(index, "flush error");
+  return (set_mode(fd.get(), mode) && close(fd.release()) == 0) || fail(index, "flush error");
 }
 
 void dovrik_tools_staging_t::remove(dovrik_tools_staged_t file) {

@@ -1,5 +1,6 @@
 #include "tools/files/staging.h"
 
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -23,10 +24,18 @@ struct stat status_of(const char* path) {
   return status;
 }
 
+// Whether a file with this mode counts as written where it can't get the one that it should have.
+// The kernel refuses to make such a sealed file executable.
+bool takes_fixed_mode(int sealed, mode_t mode) {
+  dovrik_tools_staging_t staging;
+  return staging.write({.path = "d", .is_new = true, .mode = 0755},
+                       [&](int fd) { return fchmod(sealed, mode) == 0 && dup2(sealed, fd) == fd; });
+}
+
 }  // namespace
 
 int test_staging() {
-  dovrik_test_plan(4);
+  dovrik_test_plan(5);
   mkdir("w", 0700);
   if (chdir("w") != 0) return 1;
   dovrik_test_write_file("a", "1");
@@ -54,5 +63,14 @@ int test_staging() {
   staging.write({"b", status_of("b")}, "3");
   dovrik_test_ok(staging.commit(nullptr, nullptr) == 0 && folder() == "b 600 3\nc 750 moved\n",
                  "files keep their modes, also under another name");
+
+  constexpr unsigned noexec_seal = 8;
+  const dovrik_fd_t sealed(memfd_create("d", MFD_CLOEXEC | noexec_seal));
+  constexpr char fixed[] = "a mode that can't be set is taken, unless it closes the file to others";
+  if (sealed)
+    dovrik_test_ok(takes_fixed_mode(sealed.get(), 0660) && !takes_fixed_mode(sealed.get(), 0600),
+                   fixed);
+  else
+    dovrik_test_skip(fixed, "needs Linux 6.3");
   return dovrik_test_done();
 }
