@@ -35,6 +35,12 @@ const char* dovrik_edit_unread(const dovrik_tool_ctx_t* ctx, const char* path) {
   return reason;
 }
 
+void dovrik_edit_list_unread(const dovrik_tool_ctx_t* ctx, const char* path,
+                             const std::string& name, std::string* list) {
+  if (const char* reason = dovrik_edit_unread(ctx, path))
+    *list += (list->empty() ? "" : "\n") + name + ": " + reason;
+}
+
 const char* dovrik_edit_lost_diff(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena,
                                   const char* path, const struct stat& old,
                                   std::string_view content) {

@@ -15,6 +15,11 @@ inline constexpr size_t DOVRIK_EDIT_MAX_FILE = size_t{1} << 30;
 // the edit itself must still fit.
 const char* dovrik_edit_unread(const dovrik_tool_ctx_t* ctx, const char* path);
 
+// For calls that edit several files: adds such a file, as `name`, with its reason to *list, so that
+// one refusal names them all.
+void dovrik_edit_list_unread(const dovrik_tool_ctx_t* ctx, const char* path,
+                             const std::string& name, std::string* list);
+
 // Before a call replaces a text that the model doesn't know: the diff for its answer, or why there
 // is none. "" when the file has this very content.
 const char* dovrik_edit_lost_diff(const dovrik_tool_ctx_t* ctx, dovrik_arena_t* arena,

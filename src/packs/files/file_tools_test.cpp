@@ -357,6 +357,20 @@ void test_reading_first() {
   dovrik_test_ok(contains(refused, "with read_file (read_paths registry is empty)") &&
                      get("file") == "a b c" && contains(warned, "[dry_run warning]"),
                  "a file must be read before it is edited");
+  put("file2", "a b c");
+  const std::string files = call(
+      "edit_files",
+      R"({"edits":[{"file_path":"file","old_string":"a","new_string":"x"},{"file_path":"file2","old_string":"a","new_string":"x"}]})",
+      &ctx);
+  const std::string patch = call(
+      "apply_context_patch",
+      R"({"patch":"*** Begin Patch\n*** Add File: made\n+a\n*** Update File: made\n@@\n-a\n+b\n*** Update File: file\n@@\n-?\n+x\n*** Update File: file2\n@@\n-a\n+x\n*** End Patch"})",
+      &ctx);
+  const auto names_both = [](const std::string& text) {
+    return contains(text, "file: not read") && contains(text, "file2: not read");
+  };
+  dovrik_test_ok(names_both(files) && names_both(patch) && !contains(patch, "made"),
+                 "a change over several names all that must be read");
   call("read_file", R"({"file_path":"file"})", &ctx);
   call("edit_file", edit + "}", &ctx);
   call("edit_file", R"({"file_path":"file","old_string":"b","new_string":"y"})", &ctx);
@@ -621,7 +635,7 @@ void test_greedy_ripgrep() {
 
 int test_file_tools() {
   dovrik_test_plan(3 + std::size(reads) + std::size(trees) + std::size(searches) +
-                   std::size(edits) + std::size(writes) + 20);
+                   std::size(edits) + std::size(writes) + 21);
   setenv("DOVRIK_WRITE_ALLOW_OUTSIDE", "1", 1);
   setenv("DOVRIK_SEARCH_FILES_NO_RG", "1", 1);
   dovrik_tools_register_builtins();

@@ -176,13 +176,11 @@ int group_edits(const call_t& call, std::vector<group_t>* groups) {
       return call.answer(bad, "edit_files: too many distinct files (max %zu)", max_files);
     groups->push_back({path, edits.subspan(i, 1)});
   }
-  for (const group_t& group : *groups) {
-    const char* path = group.path.c_str();
-    struct stat status;
-    if (const char* why = stat(path, &status) == 0 ? dovrik_edit_unread(call.ctx, path) : nullptr)
-      return call.answer(-1, "edit_files: %s: %s", path, why);
-  }
-  return 0;
+  std::string unread;
+  for (const group_t& group : *groups)
+    if (struct stat status; stat(group.path.c_str(), &status) == 0)
+      dovrik_edit_list_unread(call.ctx, group.path.c_str(), group.path, &unread);
+  return unread.empty() ? 0 : call.answer(-1, "edit_files: %s", unread.c_str());
 }
 
 int edit_group(const call_t& call, const group_t& group, draft_t* draft) {

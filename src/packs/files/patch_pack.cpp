@@ -65,6 +65,7 @@ class tree_draft_t {
   explicit tree_draft_t(const call_t& call) : call_(call) {}
 
   std::string report;  // a line for each operation
+  std::string unread;  // why the patch has to wait; from then on its hunks are not tried
 
   int apply(const op_t& op) {
     const location_t at(op.path);
@@ -182,7 +183,7 @@ class tree_draft_t {
     return unlink(op.path, at.entry);
   }
 
-  int load(const op_t& op, const std::string& path, file_t* file) const {
+  int load(const op_t& op, const std::string& path, file_t* file) {
     const auto known = files_.find(path);
     if (known != files_.end()) {
       *file = known->second;
@@ -194,8 +195,7 @@ class tree_draft_t {
                                             &file->staged.seen.emplace()) == 0;
       file->content = content.view();
       file->staged.like = path;
-      if (file->exists && (reason = dovrik_edit_unread(call_.ctx, path.c_str())))
-        return call_.answer(-1, "apply_patch: %s: %s", op.path.c_str(), reason);
+      if (file->exists) dovrik_edit_list_unread(call_.ctx, path.c_str(), op.path, &unread);
     }
     return file->exists ? 0 : call_.answer(-1, "apply_patch: %s: cannot read", op.path.c_str());
   }
@@ -227,7 +227,7 @@ class tree_draft_t {
     if (const int rc = check_policy("target", op.path, moved ? at.entry : path)) return rc;
     file_t file;
     if (const int rc = load(op, path, &file)) return rc;
-    if (const int rc = apply_hunks(op, &file.content)) return rc;
+    if (const int rc = unread.empty() ? apply_hunks(op, &file.content) : 0) return rc;
     note("UPDATE", moved ? op.path + " -> " + op.move_path : op.path, file.content.size());
     if (!moved) {
       files_[path] = std::move(file);
@@ -260,7 +260,8 @@ int dovrik_tool_apply_context_patch(const call_t& call) {
   if (!hold) return call.answer(-1, "apply_patch: failed to acquire lock");
   tree_draft_t tree(call);
   for (const op_t& op : patch.ops)
-    if (const int rc = tree.apply(op)) return rc;
+    if (const int rc = tree.apply(op); rc && tree.unread.empty()) return rc;
+  if (!tree.unread.empty()) return call.answer(-1, "apply_patch: %s", tree.unread.c_str());
   if (!call.dry_run()) return tree.commit();
   return call.answer(0, "[dry_run] apply_patch: pass-1 validation succeeded\n%s",
                      tree.report.c_str());
