@@ -193,17 +193,25 @@ struct glob_t {
       if (depth == 0 && (name == ".git" || name == "node_modules" || name == ".svn")) continue;
       if (entry->is_dir)
         walk(path + "/" + name, relative + name + "/", depth + 1);
-      else if (entry->is_reg)
-        consider(relative + name);
+      else if (fits(relative + name) && (entry->is_reg || leads_to_file(dir, entry->name)))
+        add(relative + name);
     }
   }
 
  private:
-  void consider(const std::string& path) {
-    if (std::none_of(patterns.begin(), patterns.end(), [&](const std::string& pattern) {
-          return dovrik_fnmatch(pattern.c_str(), path.c_str(), 0) == 0;
-        }))
-      return;
+  bool fits(const std::string& path) const {
+    return std::any_of(patterns.begin(), patterns.end(), [&](const std::string& pattern) {
+      return dovrik_fnmatch(pattern.c_str(), path.c_str(), 0) == 0;
+    });
+  }
+
+  // What is not listed counts as missing, and who makes it anew writes through the link.
+  static bool leads_to_file(const dovrik_platform_dir_t& dir, const char* link) {
+    struct stat status;
+    return fstatat(dir.fd(), link, &status, 0) == 0 && S_ISREG(status.st_mode);
+  }
+
+  void add(const std::string& path) {
     if (matches == max_results) {
       cut = true;
       return;
@@ -231,6 +239,7 @@ int dovrik_tool_glob(const dovrik_pack_call_t& call) {
     if (seen.starts_with(start)) seen.remove_prefix(start.size());
   glob.add_pattern(std::string(seen));
   glob.walk(path, "", 0);
+  if (dovrik_tools_interrupted(call.ctx)) return call.answer(-1, "interrupted");
   if (!glob.matches)
     return call.answer(
         0, "no matches for pattern '%s' under '%s'%s", pattern, path,

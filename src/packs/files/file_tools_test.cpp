@@ -142,6 +142,8 @@ constexpr row_t trees[] = {
     {"glob", R"({"path":"t","pattern":"*.h"})", "no matches for pattern '*.h' under '@/t'"},
     {"glob", R"({"path":"t","pattern":"*.{c,h}"})", "~call once for each"},
     {"glob", R"({"path":"t","pattern":"*.c","max_results":1})", "~captured=1 total=unknown"},
+    {"glob", R"({"pattern":"?ink"})", "link"},
+    {"glob", R"({"path":"t","pattern":"dir*"})", "no matches for pattern 'dir*' under '@/t'"},
     {"list_dir", R"({"path":"t/src/deep"})", "~  z.c\n"},
     {"list_dir", R"({"path":"t","depth":3})", "~\n    [f]  1  "},
     {"list_dir", R"({"path":"t"})", "~[l]  dirlink → [circular link]\n"},

@@ -94,4 +94,5 @@ class listing_t {
 
 void dovrik_tools_list_directory(const char* path, int levels, dovrik_buffer_t* out) {
   listing_t(*out).walk(path, levels);
+  if (dovrik_is_interrupted()) out->append("[interrupted]\n");
 }
