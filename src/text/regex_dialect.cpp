@@ -2,28 +2,36 @@
 
 #include <algorithm>
 #include <cctype>
+#include <charconv>
+#include <cstdint>
 #include <cstring>
 
-#include "base/hex.h"
+#include "base/utf8.h"
 
 namespace {
 
 constexpr size_t none = std::string_view::npos;
 
-// The byte that the escape at `at` names, like "\t" or "\x1b", and the escape's length.
-struct named_byte_t {
-  char byte = 0;
+// What the escape at `at` names, like "\t", "\x1b" or "\x{A0}", and the escape's length.
+struct named_letter_t {
+  std::string letter;
   size_t length = 0;  // 0: it names none
 
-  named_byte_t(std::string_view p, size_t at) {
+  named_letter_t(std::string_view p, size_t at) {
     if (const size_t i = std::string_view("fnrtv").find(p[at + 1]); i != none) {
-      byte = "\f\n\r\t\v"[i];
+      letter = "\f\n\r\t\v"[i];
       length = 2;
-    } else if (p[at + 1] == 'x' && at + 3 < p.size()) {
-      const int high = dovrik_hex_digit(p[at + 2]), low = dovrik_hex_digit(p[at + 3]);
-      if (high < 0 || low < 0 || high + low == 0) return;  // a NUL would end the pattern
-      byte = static_cast<char>(high << 4 | low);
-      length = 4;
+    } else if (p[at + 1] == 'x') {
+      const bool braces = p.substr(at + 2).starts_with('{');
+      const size_t first = at + 2 + braces, last = braces ? p.find('}', first) : first + 2;
+      uint32_t code = 0;
+      if (last > p.size() ||
+          std::from_chars(p.data() + first, p.data() + last, code, 16).ptr != p.data() + last)
+        return;
+      if (code == 0) code = 1;  // a NUL would end the pattern, and texts hold neither
+      char bytes[4] = {static_cast<char>(code)};
+      letter.assign(bytes, braces ? dovrik_utf8_encode(code, bytes) : 1);
+      length = last + braces - at;
     }
   }
 };
@@ -38,11 +46,12 @@ const char* members_of(char letter) {
 
 // What stands for the escape at *at outside a set; moves behind it.
 std::string escape(std::string_view p, size_t* at) {
-  const named_byte_t named(p, *at);
+  const named_letter_t named(p, *at);
   const std::string_view written = p.substr(*at, std::max<size_t>(named.length, 2));
   *at += written.size();
-  if (named.length)
-    return std::string(strchr("$()*+.?[\\^{|", named.byte) ? "\\" : "") + named.byte;
+  if (named.length) return (strchr("$()*+.?[\\^{|", named.letter[0]) ? "\\" : "") + named.letter;
+  if (written == "\\'" || written == "\\`")
+    return {written[1]};  // the ends of the text, in GNU's syntax
   return std::string(written == "\\d" ? "[0-9]" : written == "\\D" ? "[^0-9]" : written);
 }
 
@@ -78,46 +87,33 @@ size_t count_length(std::string_view p, size_t at) {
   return end != none && end > at + 1 && p[end] == '}' ? end + 1 - at : 0;
 }
 
-// Writes a set without escapes: "]" can only come first then, "-" last, and "^" not at the start.
-// False when that is impossible.
+// A letter of a set, which means itself wherever it stands there.
+std::string in_set(std::string letter) {
+  return strchr("[]^-.:=", letter[0]) ? "[." + letter + ".]" : letter;
+}
+
+// Writes a set without escapes. False when that is impossible.
 bool put_set(std::string_view set, std::string* out) {
-  set = set.substr(1, set.size() - 2);
-  const bool negated = set.starts_with('^');
-  if (negated) set.remove_prefix(1);
   std::string plain;
-  bool bracket = false, dash = false, caret = false;
   for (size_t i = 0; i < set.size(); i++) {
-    if (set[i] != '\\' || i + 1 == set.size()) {
+    if (set[i] != '\\') {
       plain += set[i];
       continue;
     }
-    const named_byte_t named(set, i);
+    const named_letter_t named(set, i);
     i += named.length ? named.length - 1 : 1;
-    const char c = named.length ? named.byte : set[i];
-    if (!named.length && (c == 'b' || c == 'B')) return false;
-    if (const char* members = named.length ? nullptr : members_of(c)) {
+    if (named.length) {
+      plain += in_set(named.letter);
+    } else if (const char* members = members_of(set[i])) {
       plain += members;
-      if (set.substr(i + 1).starts_with('-')) dash = true, i++;  // a class begins no range
-    } else if (c == ']') {
-      bracket = true;
-    } else if (c == '-') {
-      dash = true;
-    } else if (c == '^') {
-      caret = true;
+      if (set[i + 1] == '-') plain += in_set("-"), i++;  // a class begins no range
+    } else if (set[i] == 'b' || set[i] == 'B') {
+      return false;
     } else {
-      plain += c;
+      plain += in_set({set[i]});
     }
   }
-  if (caret && !negated && !bracket && plain.empty()) {
-    *out += dash ? "[-^]" : "\\^";
-    return true;
-  }
-  *out += negated ? "[^" : "[";
-  if (bracket) *out += ']';
   *out += plain;
-  if (caret) *out += '^';
-  if (dash) *out += '-';
-  *out += ']';
   return true;
 }
 

@@ -52,7 +52,8 @@ int test_line_matcher() {
   for (int i = 0; i < 1000; i++) {
     std::string pattern = pick({"", "", "^"});
     for (int pieces = 1 + i % 4; pieces > 0; pieces--)
-      pattern += pick({"a", "B", "abc", ".", "[^a]", "[b-c]", "\\w", "(ab|c)", "(a|)", "b|c"}) +
+      pattern += pick({"a", "B", "abc", ".", "[^a]", "[b-c]", "[[.b.]-c]", "\\w", "(ab|c)", "(a|)",
+                       "b|c"}) +
                  pick({"", "", "*", "+", "?", "{2}", "{1,2}", "\\>"});
     pattern += pick({"", "", "$"});
     all &=

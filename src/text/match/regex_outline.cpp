@@ -190,8 +190,15 @@ class reader_t {
     at_ = end;
     const bool negated = list.starts_with('^');
     list.remove_prefix(negated);
-    bool sure = list.find("[.") == none && list.find("[=") == none, has_class = false;
+    bool sure = true, has_class = false;
     set_t set;
+    const auto element = [&]() -> uint8_t {
+      const bool named = list.starts_with("[.") && list.substr(3, 2) == ".]";
+      sure &= named || (!list.starts_with("[.") && !list.starts_with("[="));
+      const char letter = list[named ? 2 : 0];
+      list.remove_prefix(named ? 5 : 1);
+      return letter;
+    };
     while (sure && !list.empty()) {
       if (const size_t close = list.find(":]", 2); list.starts_with("[:") && close != none) {
         const set_t named = named_class(list.substr(2, close - 2));
@@ -201,12 +208,13 @@ class reader_t {
         sure = named.any();  // the C library reads a name only up to a NUL
         continue;
       }
-      const bool is_range = list.size() > 2 && list[1] == '-';
-      const uint8_t low = list[0], high = is_range ? list[2] : low;
+      const uint8_t low = element();
+      const bool is_range = list.size() > 1 && list[0] == '-';
+      if (is_range) list.remove_prefix(1);
+      const uint8_t high = is_range ? element() : low;
       for (int byte = low; byte <= high; byte++) set.set(byte);
-      list.remove_prefix(is_range ? 3 : 1);
-      sure = !(syntax_.utf8 && (low | high) > 127) &&
-             !(is_range && syntax_.icase && is_odd(low, high));
+      sure &= !(syntax_.utf8 && (low | high) > 127) &&
+              !(is_range && syntax_.icase && is_odd(low, high));
     }
     outline_.exact &= sure;
     if (!sure) return any_character_of(~set_t());
