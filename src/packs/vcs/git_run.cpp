@@ -92,6 +92,32 @@ bool works_outside_project() {
   return !dovrik_tools_path_in_project(top.output.c_str());
 }
 
+// git-lfs obeys the repository: it runs what lfs.extension names, and deletes old files in "tmp" of
+// the folder that it keeps its files in.
+bool misleads_lfs(const dovrik_git_config_t& config) {
+  for (const auto& setting : config.repository)
+    if (setting.first == "lfs.storage" || setting.first.starts_with("lfs.extension.")) return true;
+  dovrik_program_t program = dovrik_vcs_program({"git", "rev-parse", "--git-common-dir"}, 10000);
+  program.drops_errors = true;
+  std::string folder = dovrik_program_run(program).output;
+  if (folder.ends_with('\n')) folder.pop_back();
+  const auto is_link = [&](const char* name) {
+    char target;
+    return readlink((folder + name).c_str(), &target, 1) > 0;
+  };
+  return is_link("/lfs") || is_link("/lfs/tmp");
+}
+
+// The user's git-lfs runs only where the repository can't turn it against the user.
+void disown_misled_lfs(dovrik_git_config_t* config) {
+  std::vector<std::string> filters;
+  for (const auto& [key, command] : config->user)
+    if (key.starts_with("filter.") && command.find("lfs") != command.npos)
+      filters.push_back(key.substr(0, key.rfind('.') + 1));
+  if (filters.empty() || !misleads_lfs(*config)) return;
+  for (const std::string& filter : filters) config->disown(filter);
+}
+
 // A command line with the environment and the options that its trust asks for.
 struct invocation_t {
   invocation_t(const dovrik_vcs_words_t& words, dovrik_git_trust_t trust,
@@ -115,7 +141,8 @@ struct invocation_t {
       else if (const char* error = confined.install(ctx, trust, &program.words))
         refusal = error;
     } else {
-      const dovrik_git_config_t config(ctx);
+      dovrik_git_config_t config(ctx);
+      disown_misled_lfs(&config);
       if (!config.error.empty())
         refusal = config.error;
       else if (config.repository.count("core.worktree") && works_outside_project())
@@ -188,9 +215,12 @@ dovrik_git_config_t::dovrik_git_config_t(const dovrik_tool_ctx_t* ctx) {
       drivers.push_back(key.substr(0, key.rfind('.') + 1));
   }
   if (drivers.empty() || !dovrik_sandbox_now(ctx).is_on) return;
-  for (const std::string& driver : drivers)
-    for (auto at = user.lower_bound(driver); at != user.end() && at->first.starts_with(driver);)
-      repository.insert(user.extract(at++));
+  for (const std::string& driver : drivers) disown(driver);
+}
+
+void dovrik_git_config_t::disown(const std::string& prefix) {
+  for (auto at = user.lower_bound(prefix); at != user.end() && at->first.starts_with(prefix);)
+    repository.insert(user.extract(at++));
 }
 
 bool dovrik_git_config_t::names_transport_program() const {

@@ -46,6 +46,8 @@ struct dovrik_git_config_t {
 
   explicit dovrik_git_config_t(const dovrik_tool_ctx_t* ctx = nullptr);
   bool has(const std::string& key) const { return user.count(key) || repository.count(key); }
+  // Takes what the user has set below this prefix for the repository's.
+  void disown(const std::string& prefix);
   // Would reaching a remote start a program that the repository names, overwrite such a file, or go
   // by such a proxy? True when that is unknown.
   bool names_transport_program() const;
