@@ -256,8 +256,8 @@ int dovrik_turn_finish_call(dovrik_turn_t* turn, const dovrik_turn_call_t& call,
     dovrik_turn_note_change(turn, file->path);
   if (result.truncated && turn->cut_results.find(call.call.name) == std::string::npos)
     turn->cut_results += (turn->cut_results.empty() ? "" : ", ") + std::string(call.call.name);
-  // A model with little room needs no traceback twice.
-  if (is_named(call, "bash") && strcmp(turn->config->tool_schema_mode ?: "", "compact") == 0)
+  // Each further request holds the result, too, and needs no traceback twice.
+  if (is_named(call, "bash"))
     return dovrik_turn_answer(turn, call, dovrik_error_echo_spare(content).c_str());
   return dovrik_turn_answer(turn, call, content);
 }

@@ -25,5 +25,8 @@ std::string dovrik_error_echo_spare(std::string_view result) {
   std::string_view output = result.substr(0, echo.begin);
   if (output.ends_with('\n')) output.remove_suffix(1);
   std::string text(result);
-  return output.ends_with(echo.errors) ? text.erase(echo.begin, echo.size) : text;
+  if (echo.size == 0 || !output.ends_with(echo.errors)) return text;
+  const size_t repeated = output.size() - echo.errors.size();
+  if (repeated > 0 && output[repeated - 1] != '\n') return text;  // it ends with another line
+  return text.erase(repeated, echo.begin + 1 - repeated);
 }

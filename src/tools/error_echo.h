@@ -15,5 +15,5 @@ struct dovrik_error_echo_t {
 };
 dovrik_error_echo_t dovrik_error_echo_find(std::string_view result);
 
-// The result without the block where the output ends with the very same.
+// The result without the end of its output where the block says the very same.
 std::string dovrik_error_echo_spare(std::string_view result);

@@ -5,14 +5,16 @@
 #include "selftest/tap.h"
 
 int test_error_echo() {
-  const std::string end = "\n[exit code: 1]", echo = dovrik_error_echo_write("bad\nworse\n") + end;
+  const std::string end = "\n[exit code: 1]", echo = dovrik_error_echo_write("bad\nworse\n") + end,
+                    block = echo.substr(1);
   const struct {
     const char* label;
     std::string result, spared;
   } cases[] = {
-      {"errors that end the output are said once", "out\nbad\nworse\n" + echo,
-       "out\nbad\nworse\n" + end},
-      {"also without a last line end", "bad\nworse" + echo, "bad\nworse" + end},
+      {"errors that end the output are said once", "out\nbad\nworse\n" + echo, "out\n" + block},
+      {"also without a last line end", "bad\nworse" + echo, block},
+      {"a line that only ends like them stays", "not bad\nworse\n" + echo,
+       "not bad\nworse\n" + echo},
       {"errors amid the output are named", "bad\nworse\nout\n" + echo, "bad\nworse\nout\n" + echo},
       {"a result without errors stays", "out\n" + end, "out\n" + end},
   };
