@@ -159,6 +159,8 @@ int dovrik_turn_ask_fitting(dovrik_turn_t* turn, dovrik_arena_t* arena,
       return dovrik_turn_interrupted(turn) ? DOVRIK_ERR_API_INTERRUPTED : rc;
     rc = dovrik_turn_ask(turn, SIZE_MAX, arena, response);
   }
+  // Who answers nothing at all has not refused the summaries.
+  if (rc != 0) dovrik_context_reset_compact_fails(turn->context);
   return rc;
 }
 

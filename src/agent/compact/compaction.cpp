@@ -229,8 +229,9 @@ class climb_t {
     if ((tier == 1 || tier == 4) && prune(worthwhile_gain(c_)) && !is_too_full(c_)) return;
     if (swap(true) && !is_too_full(c_)) return;
     if (tier <= 2 && ask_model(DOVRIK_COMPACT_SUMMARY, 1) && !is_too_full(c_)) return;
+    if (may_come_later()) return;
     const bool summarised = ask_model(DOVRIK_COMPACT_SHORT_TAIL, 0.25);
-    if (dovrik_is_interrupted() || (summarised && !is_urgent(c_))) return;
+    if (dovrik_is_interrupted() || (summarised && !is_urgent(c_)) || may_come_later()) return;
     if (!summarised) drop();
     if (is_urgent(c_)) cut_new();
   }
@@ -261,6 +262,12 @@ class climb_t {
     const int rc = summarize(c_, end, true);
     outcome_->failure = rc == DOVRIK_ERR_CONTEXT_NOTHING ? 0 : rc;
     return rc == 0 && note(kind);
+  }
+
+  // The server may only be away: then the request fails too, and nothing must be lost by it.
+  bool may_come_later() const {
+    return outcome_->failure != 0 && outcome_->failure != DOVRIK_ERR_API_CONTEXT_OVERFLOW &&
+           !breaker_is_open(c_);
   }
 
   bool urgent() const { return refused_ || is_urgent(c_); }

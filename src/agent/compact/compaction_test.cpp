@@ -8,6 +8,7 @@
 #include "agent/compact/compact_front.h"
 #include "agent/compact/compact_prune.h"
 #include "agent/harness_testing.h"
+#include "api/api_retry.h"
 #include "base/io_interrupt.h"
 #include "base/time.h"
 #include "selftest/tap.h"
@@ -54,7 +55,7 @@ struct long_work_t : dovrik_test_turn_t {
 
   dovrik_model_reply_t answer(const dovrik_model_question_t& q) {
     if (asks_for_summary(q.body)) return summaries++, summary;
-    return ++round > rounds ? dovrik_model_reply_t{.text = "done"} : fetch(result_bytes, round);
+    return ++round > rounds ? last_reply : fetch(result_bytes, round);
   }
 
   std::vector<std::string> own_requests() const {
@@ -66,7 +67,7 @@ struct long_work_t : dovrik_test_turn_t {
   int rounds, round = 0;
   std::atomic<int> summaries = 0;
   size_t result_bytes = 1750;
-  dovrik_model_reply_t summary;
+  dovrik_model_reply_t summary, last_reply = {.text = "done"};
   const char* tools[1] = {"bulk"};
   dovrik_presenter_t silent = {};
 };
@@ -355,6 +356,21 @@ void test_checkpoint() {
                  "no answer waits for it, and an interrupt ends the wait with nothing lost");
 }
 
+void test_server_away() {
+  const dovrik_model_reply_t refusal = {.text = "The key has expired.", .status = 401};
+  dovrik_api_set_sleep([](int) {});
+  long_work_t work(0, 8000, refusal);
+  fill_with_talk(&work);
+  work.last_reply = refusal;
+  work.config.compact.double_buffer = false;
+  const std::string before = work.conversation();
+  int answered = 0;
+  for (int i = 0; i < 5; i++) answered += work.run(std::string(i ? 10 : 6000, 'q').c_str()) == 0;
+  dovrik_test_ok(answered == 0 && work.summaries > 4 && has(work.conversation(), before),
+                 "a server that is away costs no message, however often it is asked");
+  dovrik_api_set_sleep(nullptr);
+}
+
 void test_zones() {
   long_work_t work(0, 100000);
   fill_with_talk(&work);
@@ -388,7 +404,7 @@ void test_body_limit() {
 }  // namespace
 
 int test_compaction() {
-  dovrik_test_plan(28);
+  dovrik_test_plan(29);
   dovrik_test_register_tool("bulk", true, [](const std::string& x, auto*) {
     return (x + std::string(std::stoul(x), 'x')).substr(0, std::stoul(x));
   });
@@ -402,6 +418,7 @@ int test_compaction() {
   test_grown_overhead();
   test_smaller_model();
   test_checkpoint();
+  test_server_away();
   test_zones();
   test_body_limit();
   return dovrik_test_done();
