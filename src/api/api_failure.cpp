@@ -179,8 +179,10 @@ std::string dovrik_api_failure_report_unreachable(const dovrik_api_attempt_t& at
     dovrik_out_puts(stderr, "  hint: A server without TLS has an address with http://.\n");
   if (says("certificate verify failed"))
     dovrik_out_printf(stderr, "  hint: %s--insecure goes without the check.\n",
-                      says("mismatch") || says("expired")
-                          ? ""
+                      says("mismatch") || says("expired") ? ""
+                      : says("local issuer")
+                          ? "The package ca-certificates has the usual certificates, and "
+                            "DOVRIK_CA_BUNDLE names a file with further ones to trust; "
                           : "DOVRIK_CA_BUNDLE names a file with further certificates to trust; ");
   return cause;
 }

@@ -37,8 +37,10 @@ void trust_system(SSL_CTX* ctx) {
   if (setting(X509_get_default_cert_file_env()) || setting(X509_get_default_cert_dir_env()) ||
       access(X509_get_default_cert_file(), R_OK) == 0 || has_entries(X509_get_default_cert_dir()))
     return;
-  for (const char* bundle : {"/etc/ssl/certs/ca-certificates.crt",
-                             "/etc/pki/tls/certs/ca-bundle.crt", "/etc/ssl/cert.pem"})
+  for (const char* bundle :
+       {"/etc/ssl/certs/ca-certificates.crt", "/etc/pki/tls/certs/ca-bundle.crt",
+        "/etc/ssl/cert.pem", "/etc/pki/ca-trust/extracted/pem/tls-ca-bundle.pem",
+        "/etc/ssl/ca-bundle.pem"})
     if (SSL_CTX_load_verify_file(ctx, bundle) == 1) return;
 }
 
