@@ -22,6 +22,7 @@ namespace {
 
 constexpr int default_timeout_ms = 600000;
 constexpr int other_address_patience_ms = 5000;
+constexpr unsigned kept_patience_ms = 45000;
 
 int verbose_level;
 
@@ -176,6 +177,12 @@ void dovrik_http_renew(dovrik_http_conn_t* conn, int timeout_ms, dovrik_tick_fn 
   conn->io->tick = tick;
   conn->io->cancel = nullptr;
   dovrik_http_set_deadline(conn, timeout_ms);
+  // After a change of network nobody acknowledges what a kept connection sends, and the kernel
+  // would try for a quarter of an hour. A new one is left alone: its server may load a model first
+  // and read nothing for as long.
+  if (conn->has_served)
+    setsockopt(conn->io->socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &kept_patience_ms,
+               sizeof kept_patience_ms);
 }
 
 int dovrik_http_peer_addr(const dovrik_http_conn_t* conn, sockaddr* out, socklen_t* len) {
