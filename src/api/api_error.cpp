@@ -42,6 +42,11 @@ constexpr char no_tools[] =
     "/models, or write \"supports_tools = false\"" IN_SECTION;
 
 constexpr phrase_t phrases[] = {
+    // Of a limit by time, which a shorter conversation doesn't lift.
+    {"tokens per day", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
+    {"too many tokens", DOVRIK_ERR_API_RATELIMIT, IN_BODY, nullptr, "please wait"},
+    {"too many tokens", DOVRIK_ERR_API_RATELIMIT, IN_BODY, nullptr, "per minute"},
+
     {"context_length_exceeded", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
     {"context length", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
     {"context size", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
@@ -95,7 +100,6 @@ constexpr phrase_t phrases[] = {
     {"exceeded_current_quota", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
     {"billing_hard_limit_reached", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
     {"free-models-per-day", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
-    {"tokens per day", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
     {"requests per day", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
     {"Arrearage", DOVRIK_ERR_API_QUOTA_EXHAUSTED, IN_CODE},
     {"1113", DOVRIK_ERR_API_QUOTA_EXHAUSTED, IN_CODE},

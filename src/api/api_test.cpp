@@ -830,6 +830,11 @@ void classification() {
       {429, R"({"error":{"code":"insufficient_quota"}})", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
       {429, R"({"error":{"message":"Limit of tokens per day (TPD) reached"}})",
        DOVRIK_ERR_API_QUOTA_EXHAUSTED},
+      {429, "Too many tokens, please wait before trying again.", DOVRIK_ERR_API_RATELIMIT},
+      {400, "Too many tokens per minute", DOVRIK_ERR_API_RATELIMIT},
+      {429, "Too many tokens per day, please wait before trying again.",
+       DOVRIK_ERR_API_QUOTA_EXHAUSTED},
+      {400, "too many tokens: 9000 > 8000", DOVRIK_ERR_API_CONTEXT_OVERFLOW},
       {500, R"({"error":"Unterminated string … Received Model Group=x"})", DOVRIK_ERR_API_SERVER},
   };
   for (const auto& c : cases)
@@ -1120,7 +1125,7 @@ void reports() {
 
 int test_api() {
   dovrik_worker_t* pool = dovrik_worker_alloc(1, 1, 1000);
-  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 17 + 13 + 1 + 1 + 1 + 4 + 1 + 8 + 1);
+  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 21 + 13 + 1 + 1 + 1 + 4 + 1 + 8 + 1);
   dovrik_api_set_sleep(note_delay);
   bodies();
   rejected_requests();
