@@ -161,6 +161,7 @@ constexpr row_t searches[] = {
     {"search_files", R"({"path":"s/text","pattern":"b.*c","multiline":true})",
      "@/s/text\n2:b\n3:c\n"},
     {"search_files", R"({"path":"s/text","pattern":"b.c"})", ""},
+    {"search_files", R"({"path":"s/text","pattern":"one\\|two"})", "~plain bar here"},
     {"search_files", R"({"path":"s","pattern":"target","case_sensitive":false,"count_only":true})",
      "@/s/sub/new.h:1\n@/s/text:3\n"},
     {"search_files", R"({"path":"big.log","pattern":"1","count_only":true,"max_results":99999})",

@@ -172,8 +172,18 @@ int run_rg(const request_t& request, const dovrik_tool_ctx_t* ctx, dovrik_buffer
   return rg.exit_code == 0 || rg.exit_code == 1 ? DOVRIK_SEARCH_DONE : -1;
 }
 
+// Does it say "\|", as basic expressions do for "or"?
+bool escapes_a_bar(std::string_view pattern) {
+  for (size_t at = 0; (at = pattern.find('\\', at)) != pattern.npos; at += 2)
+    if (pattern.substr(at + 1).starts_with('|')) return true;
+  return false;
+}
+
 int finish(const dovrik_pack_call_t& call, const request_t& request, dovrik_buffer_t& out, int end,
            int matches) {
+  if (end == DOVRIK_SEARCH_DONE && out.size() == 0 && !request.how.literal &&
+      escapes_a_bar(request.pattern))
+    return call.answer(0, "no matches (\\| is a plain bar here: write a|b for either)");
   const char* marker = nullptr;
   if (end == DOVRIK_SEARCH_CAPPED)
     marker = dovrik_tools_truncation_marker(

@@ -3,6 +3,7 @@
 // would refuse.
 #include <cstring>
 
+#include "base/split.h"
 #include "packs/vcs/git_run.h"
 #include "packs/vcs/git_tools.h"
 #include "packs/vcs/secret_hunks.h"
@@ -34,7 +35,19 @@ bool may_read(const call_t& call, const std::string& name) {
                                     root);
 }
 
-int answer_with_hunks(const command_t& git) {
+// How many commits a log holds; more where its form doesn't tell them from their lines.
+size_t commits_in(std::string_view log) {
+  const auto lines = dovrik_split(log, '\n');
+  const auto is_head = [](std::string_view line) {
+    const size_t at = line.find("commit ");
+    return at == 0 || (at != line.npos && line.find('*') < at);  // in a graph
+  };
+  if (lines.empty() || !is_head(lines[0])) return lines.size();
+  return size_t(std::count_if(lines.begin(), lines.end(), is_head));
+}
+
+// `most` is the number of commits that a log was held to unasked.
+int answer_with_hunks(const command_t& git, size_t most = 0) {
   if (git.error()) return git.error();
   dovrik_vcs_output_t output = dovrik_git_run(git.call.ctx, git.words());
   const dovrik_secret_snapshot_t secrets;
@@ -43,6 +56,9 @@ int answer_with_hunks(const command_t& git) {
                                                                 : DOVRIK_HUNKS_GIT;
   output.text = dovrik_vcs_without_secret_hunks(
       output.text, form, [&git](const std::string& name) { return may_read(git.call, name); });
+  if (most && commits_in(output.text) >= most)
+    output.text +=
+        "\n[at most " + std::to_string(most) + " commits shown; for more, count takes up to 1000]";
   return dovrik_vcs_answer(git.call, output);
 }
 
@@ -134,9 +150,11 @@ void add_log_filter(command_t* git, const std::string& key, size_t max) {
 }
 
 int dovrik_tool_git_log(const call_t& call) {
+  constexpr int usual_count = 20;
   const int count = dovrik_tools_arg_int(call.args, "count", 0);
+  const bool is_counted = count >= 1 && count <= 1000;
   command_t git = comparing(call, "log", "git_log");
-  git.add("-n" + std::to_string(count >= 1 && count <= 1000 ? count : 20));
+  git.add("-n" + std::to_string(is_counted ? count : usual_count));
   if (call.flag("follow") && dovrik_vcs_paths(call.args, "path").size() != 1)
     git.refuse("'follow' requires exactly one path");
   git.number("skip", "--skip=", 1)
@@ -157,7 +175,7 @@ int dovrik_tool_git_log(const call_t& call) {
       .joined("diff_filter", "--diff-filter=", {64});
   for (const char* key : {"grep", "author", "committer"}) add_log_filter(&git, key, 256);
   for (const char* key : {"since", "until"}) add_log_filter(&git, key, 64);
-  return answer_with_hunks(git.paths("path"));
+  return answer_with_hunks(git.paths("path"), is_counted ? 0 : usual_count);
 }
 
 int dovrik_tool_git_show(const call_t& call) {
