@@ -394,6 +394,8 @@ int dovrik_turn_run(dovrik_session_t* session, dovrik_harness_config_t* config,
   if (rc == 0) dovrik_turn_tidy_up(&turn);
   session->turn = nullptr;
   work->rounds = turn.requests;
+  // What was attached before the user stopped the turn goes along with the next prompt.
+  dovrik_attachments_deliver(turn.attachments, turn.context, &turn.caps);
   dovrik_harness_attach_queue_clear(turn.attachments);
   report_error(&turn, rc);
   if (turn.hooks.on_turn_end) turn.hooks.on_turn_end(rc, turn.hooks.user);

@@ -424,6 +424,15 @@ void test_additions() {
                    "a model without eyes gets no images, and is told so");
     unsetenv("DOVRIK_VISION");
   }
+  {
+    dovrik_test_turn_t turn({{.calls = {{"attach", "{}"}, {"stop", "{}"}}}, {.text = "seen"}});
+    turn.run("hi");
+    dovrik_flag_set(&turn.session->interrupt, 0);
+    dovrik_context_drop_last_user(turn.session->context);  // as the prompt does after Esc
+    turn.run("again");
+    dovrik_test_ok(turn.server.requests().back().find("data:image") != std::string::npos,
+                   "what was attached before a stop comes with the next prompt");
+  }
   const std::pair<int, bool> refusals[] = {{400, true}, {413, true}, {400, false}};
   for (const auto& [status, picture_is_why] : refusals) {
     const dovrik_model_reply_t refusal = {.text = "bad picture", .status = status};
@@ -560,7 +569,7 @@ void test_small_windows() {
 }  // namespace
 
 int test_harness() {
-  dovrik_test_plan(46);
+  dovrik_test_plan(47);
   register_tools();
   test_turns();
   test_refused_calls();

@@ -188,9 +188,9 @@ void note_change(dovrik_context_t* context, size_t index) {
   if (index < context->upkeep.transcribed) context->upkeep.transcribed = 0;
 }
 
-// A user message that is no summary.
+// Not a summary, nor what the model has attached for itself.
 bool is_users(const dovrik_api_message_t& message) {
-  return message.role == DOVRIK_API_ROLE_USER &&
+  return message.role == DOVRIK_API_ROLE_USER && message.part_count == 0 &&
          !std::string_view(message.content ?: "").starts_with(DOVRIK_CONTEXT_SUMMARY_HEADING);
 }
 

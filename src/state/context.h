@@ -44,7 +44,8 @@ bool dovrik_context_has_note(const dovrik_context_t* context, const char* first_
 // next two operations never take it away.
 inline constexpr char DOVRIK_CONTEXT_SUMMARY_HEADING[] = "## Compaction Summary";
 
-void dovrik_context_drop_last_user(dovrik_context_t* context);  // only when it is the last message
+// Only when it is the last message. What was attached for the model stays.
+void dovrik_context_drop_last_user(dovrik_context_t* context);
 void dovrik_context_undo(dovrik_context_t* context);  // the last user message and all after it
 void dovrik_context_truncate(dovrik_context_t* context, size_t index);  // all from there on
 // All messages, counts, files and the task. The system prompt, window and tools stay.
