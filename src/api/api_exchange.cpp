@@ -201,7 +201,7 @@ void check_control_chars(const char* body, size_t len) {
 int prepare_body(call_t* call) {
   char* body = call->body;
   if (!body) return 0;
-  call->body_len = dovrik_utf8_fix_inplace(body);
+  call->body_len = dovrik_utf8_mask(body);
   if (call->body_len > max_body) return DOVRIK_ERR_API_BODY_TOO_LARGE;
   check_control_chars(body, call->body_len);
   return 0;

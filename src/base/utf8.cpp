@@ -176,6 +176,12 @@ size_t dovrik_utf8_fix_inplace(char* s) {
   return to - s;
 }
 
+size_t dovrik_utf8_mask(char* s) {
+  const size_t len = strlen(s);
+  for (size_t at = 0; (at += valid_prefix(s + at, len - at)) < len; at++) s[at] = '?';
+  return len;
+}
+
 size_t dovrik_utf8_safe_len_n(const char* s, size_t len, size_t cap) {
   if (!s) return 0;
   const size_t limit = std::min(len, cap);

@@ -32,6 +32,9 @@ char* dovrik_utf8_fix_alloc(const char* s);
 // Removes malformed bytes in place and returns the new length.
 size_t dovrik_utf8_fix_inplace(char* s);
 
+// Puts "?" in place of each malformed byte, so that a loss shows. Returns the length.
+size_t dovrik_utf8_mask(char* s);
+
 // Length of the longest prefix of at most `cap` bytes that does not end inside a character.
 size_t dovrik_utf8_safe_len_n(const char* s, size_t len, size_t cap);
 size_t dovrik_utf8_safe_len(const char* s, size_t cap);

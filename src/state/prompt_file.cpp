@@ -55,7 +55,7 @@ char* read_text(int fd, size_t cap, dovrik_arena_t* arena) {
   const bool cut = length > cap;
   if (cut) length = dovrik_utf8_safe_len_n(text, length, cap);
   text[length] = 0;
-  dovrik_utf8_fix_inplace(text);
+  dovrik_utf8_mask(text);
   if (!cut) return text;
   const char* marker = dovrik_tools_truncation_marker(arena, "file", length, size, nullptr);
   return marker ? dovrik_arena_sprintf(arena, "%s\n%s\n", text, marker) : nullptr;

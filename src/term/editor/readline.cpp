@@ -229,7 +229,7 @@ bool read_plainly(const dovrik_readline_t* editor, std::string_view prompt, std:
   dovrik_line_buf_t buf = {};
   const int rc = dovrik_tools_read_plain_line(&buf, 0);
   const bool got = rc == 0 || (rc == DOVRIK_LINE_FAILED && buf.len > 0);
-  if (got && buf.data) dovrik_utf8_fix_inplace(buf.data);
+  if (got && buf.data) dovrik_utf8_mask(buf.data);
   if (got) *line = buf.data ? buf.data : "";
   free(buf.data);
   const bool interrupted = editor->interrupt_flag && dovrik_flag_get(editor->interrupt_flag);
