@@ -525,17 +525,20 @@ constexpr struct {
     {"r/sub/out", "yes"},     {"r/sub/deep/gen/x", "no"}, {"r/sub/gen", "yes"},
     {"r/sub/b.tmp", "no"},    {"r/b.tmp", "yes"},         {"r/doc/a/b/x.html", "no"},
     {"r/inner/a.log", "yes"}, {"r/secret", "no"},         {"r/none/a.log", "no"},
+    {"r/inner/b", "no"},      {"r/env/lib/x", "no"},
 };
 
 void test_ignored_files() {
-  for (const char* name :
-       {"r", "r/.git", "r/.git/info", "r/out", "r/sub", "r/sub/deep", "r/sub/deep/gen", "r/doc",
-        "r/doc/a", "r/doc/a/b", "r/inner", "r/inner/.git", "r/none", "r/none/.git"})
+  for (const char* name : {"r", "r/.git", "r/.git/info", "r/out", "r/sub", "r/sub/deep",
+                           "r/sub/deep/gen", "r/doc", "r/doc/a", "r/doc/a/b", "r/inner",
+                           "r/inner/.git", "r/none", "r/none/.git", "r/env", "r/env/lib"})
     mkdir(name, 0755);
   for (const auto& file : ignored) put(file.path, "TARGET\n");
   put("r/.gitignore", "# *\n*.log\n!keep.log\nout/\n/sub/**/gen/\ndoc/**/*.html\n");
   put("r/sub/.gitignore", "*.tmp \r\n");
   put("r/.git/info/exclude", "secret");
+  put("r/env/.gitignore", "*\n");
+  put("r/inner/.gitignore", "/*\n!a.log\n");
   for (const char* head : {"r/.git/HEAD", "r/inner/.git/HEAD"}) put(head, "");
   const std::string all =
       call("search_files", R"({"path":"r","pattern":"TARGET","files_with_matches":true})");
@@ -545,8 +548,11 @@ void test_ignored_files() {
       wrong += std::string(" ") + file.path;
   dovrik_test_ok(wrong.empty(), "searches leave out what git ignores");
   if (!wrong.empty()) printf("#%s\n", wrong.c_str());
-  dovrik_test_ok(contains(call("search_files", R"({"path":"r/out","pattern":"TARGET"})"), "1:"),
-                 "but not where they are sent to");
+  for (const char* args :
+       {R"({"path":"r/out","pattern":"TARGET"})", R"({"path":"r/env/lib","pattern":"TARGET"})"})
+    dovrik_test_ok(contains(call("search_files", args), "1:"), "but not where they are sent to");
+  dovrik_test_ok(!contains(call("search_files", R"({"path":"r/inner","pattern":"TARGET"})"), "/b"),
+                 "the top of a repository keeps its rules");
 }
 
 void test_preview_of_new_file() {
@@ -609,14 +615,16 @@ void test_ripgrep() {
   const std::string some =
       call("search_files", R"({"path":"s/text","pattern":"TARGET","max_results":1})");
   const std::string before_cr = call("search_files", R"({"path":"s/text","pattern":"(one|b)$"})");
+  const std::string ignored_place = call("search_files", R"({"path":"r/env/lib","pattern":"T$"})");
   put("s/log", "10%\rdone\n");
   const std::string around_cr = call("search_files", R"({"path":"s/log","pattern":"10.*$"})");
   dovrik_test_ok(contains(all, here("@/s/text:4:TARGET two\n")) &&
                      contains(all, here("@/s/sub/new.h:1:TARGET\n")) &&
                      dovrik_test_count_substr(all.c_str(), "TARGET") == 4 &&
                      contains(some, "1:TARGET one") && !contains(some, "two") &&
-                     contains(some, "captured=1 ") && contains(below, "1:TARGET\n") &&
-                     before_cr == "1:TARGET one\n2:b\n" && around_cr == "1:10%\rdone\n",
+                     contains(some, "captured=1 ") && contains(ignored_place, "TARGET") &&
+                     contains(below, "1:TARGET\n") && before_cr == "1:TARGET one\n2:b\n" &&
+                     around_cr == "1:10%\rdone\n",
                  name);
 }
 
@@ -638,7 +646,7 @@ void test_greedy_ripgrep() {
 
 int test_file_tools() {
   dovrik_test_plan(3 + std::size(reads) + std::size(trees) + std::size(searches) +
-                   std::size(edits) + std::size(writes) + 21);
+                   std::size(edits) + std::size(writes) + 23);
   setenv("DOVRIK_WRITE_ALLOW_OUTSIDE", "1", 1);
   setenv("DOVRIK_SEARCH_FILES_NO_RG", "1", 1);
   dovrik_tools_register_builtins();

@@ -19,6 +19,7 @@
 #include "platform/program_run.h"
 #include "text/regex.h"
 #include "tools/files/file_search.h"
+#include "tools/files/ignore_rules.h"
 #include "tools/permission/git_places.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/permission/tool_permission.h"
@@ -118,7 +119,8 @@ class rg_output_t {
 };
 
 // A file pattern with "/" counts from the root of the search, for ripgrep from the working
-// directory. It also takes an empty .git, as the sandbox leaves one here, for a repository.
+// directory. It also takes an empty .git, as the sandbox leaves one here, for a repository, and
+// finds nothing in a folder of which git ignores all.
 bool rg_can_do(const request_t& request) {
   const char* off = getenv("DOVRIK_SEARCH_FILES_NO_RG");
   if (off && *off && strchr("tT1", *off)) return false;
@@ -126,6 +128,7 @@ bool rg_can_do(const request_t& request) {
   return what.mode == DOVRIK_SEARCH_LINES && what.before == what.after &&
          !(what.file_pattern && strchr(what.file_pattern, '/')) &&
          (access(".git", F_OK) != 0 || dovrik_git_has_repository(".")) &&
+         !dovrik_ignore_rules_t(request.path).begins_ignored() &&
          !dovrik_tools_outer_program("rg").empty();
 }
 

@@ -50,6 +50,15 @@ dovrik_ignore_rules_t::dovrik_ignore_rules_t(const std::string& folder) {
   for (size_t end = 0; (end = folder.find('/', end + 1)) != folder.npos;)
     enter(folder.substr(0, end));
   enter(folder);
+  // Python's tools put a "*" into what they make, such as .venv. At the top of a repository that
+  // has exceptions, which tell what belongs to the project.
+  constexpr char any[] = "\nany name\n";
+  const std::string path = folder + "/" + any;
+  begins_ignored_ =
+      !dovrik_git_has_repository(folder) && ignores(path, any, false) && ignores(path, any, true);
+  if (!begins_ignored_) return;
+  in_repository_ = false;
+  first_ = rules_.size();
 }
 
 void dovrik_ignore_rules_t::enter(const std::string& folder) {

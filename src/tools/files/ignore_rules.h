@@ -13,7 +13,8 @@ bool dovrik_matches_deep(const std::string& pattern, const char* path);
 // Follows a walk through folders. Outside of repositories nothing is ignored.
 class dovrik_ignore_rules_t {
  public:
-  // Starts a walk at an absolute path. The folder itself is never ignored.
+  // Starts a walk at an absolute path. The folder itself is never ignored. One in which every name
+  // is ignored counts as outside of the repository: who goes there means just that.
   explicit dovrik_ignore_rules_t(const std::string& folder);
 
   // Go into a folder, and back to the one above it.
@@ -24,6 +25,7 @@ class dovrik_ignore_rules_t {
   bool ignores(const std::string& path, const char* name, bool is_dir) const;
 
   bool in_repository() const { return in_repository_; }  // the current folder
+  bool begins_ignored() const { return begins_ignored_; }
 
  private:
   enum kind_t { NAME, PATH, DEEP_PATH };  // the last has "**" for any number of folders
@@ -46,5 +48,6 @@ class dovrik_ignore_rules_t {
   std::vector<rule_t> rules_;  // the last one that matches decides
   size_t first_ = 0;           // those before it are of a repository around this one
   bool in_repository_ = false;
+  bool begins_ignored_ = false;
   std::vector<level_t> levels_;
 };
