@@ -6,5 +6,9 @@
 // for the model's capabilities in the background and brings limits and footer up to date.
 void dovrik_slash_endpoint_refresh();
 
+// Reads the active provider's section again, but for the model: another window may have saved one
+// that it uses itself.
+void dovrik_slash_endpoint_reread();
+
 // Gives the conversation the window of the model and the configured size of a token.
 void dovrik_slash_refresh_model_limits();

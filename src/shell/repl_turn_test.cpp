@@ -164,15 +164,36 @@ void test_endpoints() {
                  "the active provider can be removed");
 }
 
+void test_refused_key() {
+  const dovrik_model_reply_t refusal = {.text = "bad key", .status = 401};
+  dovrik_test_repl_t repl({refusal, refusal, {.text = "ok"}});
+  const auto save = [&](const char* key, const char* model) {
+    dovrik_test_write_file(dovrik_config_path(), std::string("[provider p]\napi_base = ") +
+                                                     repl.server.base() + "\napi_key = " + key +
+                                                     "\nmodel = " + model + "\n");
+  };
+  save("old", "one");
+  repl.run("/provider p");
+  repl.run("hi");
+  for (const char* key : {"new", "newer"}) {
+    save(key, "two");
+    repl.run("hi");
+  }
+  const dovrik_api_config_t& api = repl.state.api;
+  dovrik_test_ok(strcmp(api.api_key, "new") == 0 && strcmp(api.model, "one") == 0,
+                 "a key that is mended in the file after a refusal acts, and nothing else does");
+}
+
 }  // namespace
 
 int test_repl_turn() {
-  dovrik_test_plan(18);
+  dovrik_test_plan(19);
   test_submit_hook();
   test_conversation();
   test_work();
   test_undone_reading();
   test_marks();
   test_endpoints();
+  test_refused_key();
   return dovrik_test_done();
 }
