@@ -13,6 +13,8 @@ int test_error_echo() {
   } cases[] = {
       {"errors that end the output are said once", "out\nbad\nworse\n" + echo, "out\n" + block},
       {"also without a last line end", "bad\nworse" + echo, block},
+      {"also before notes on the command", "out\nbad\nworse\n\n[ended]\n[advice]" + echo,
+       "out\n[ended]\n[advice]" + echo},
       {"a line that only ends like them stays", "not bad\nworse\n" + echo,
        "not bad\nworse\n" + echo},
       {"errors amid the output are named", "bad\nworse\nout\n" + echo, "bad\nworse\nout\n" + echo},
