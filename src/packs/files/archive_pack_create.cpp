@@ -152,6 +152,7 @@ int write_archive(const call_t& call, const format_t& format, int fd, const stru
       if (!item.error && is_same(item.info, old)) return 0;
       const int rc =
           is_zip ? dovrik_zip_writer_add_item(&zip, item) : dovrik_tar_add_item(&tar, item);
+      if (rc == -ENOENT && item.depth > 0) return 0;  // gone since its folder was listed
       return unsupported->unless(rc != DOVRIK_ERR_ARCHIVE_METHOD, item.name) ? rc : 0;
     };
     const dovrik_tools_place_t place(source.path.c_str());
