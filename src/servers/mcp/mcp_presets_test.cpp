@@ -7,9 +7,10 @@
 int test_mcp_presets() {
   dovrik_test_plan(3);
   dovrik_mcp_server_config_t server;
-  dovrik_test_ok(dovrik_mcp_preset_apply("github", &server) == 0 && server.include_count == 2 &&
-                     strcmp(server.command, "npx -y @modelcontextprotocol/server-github") == 0,
-                 "a preset brings its command and its filter");
+  dovrik_test_ok(
+      dovrik_mcp_preset_apply("github", &server) == 0 && server.include_count == 2 &&
+          strcmp(server.command, "cd && npx -y @modelcontextprotocol/server-github") == 0,
+      "a preset brings its command and its filter");
   dovrik_test_ok(dovrik_mcp_preset_apply("custom", &server) == -1 &&
                      dovrik_mcp_preset_apply("nope", &server) == -1 &&
                      dovrik_mcp_preset_apply(nullptr, &server) == -1,
