@@ -101,8 +101,7 @@ int run(const dovrik_pack_call_t& call, const tasks_t& tasks, bool chained = fal
     text += results[i].header + "\n" + results[i].output;
   }
   // The text of an error is cut short, which the findings of those that succeeded must not be.
-  const bool is_error = chained ? failed > 0 : failed == results.size();
-  return call.answer(is_error ? -1 : 0, "%s", text.c_str());
+  return call.answer(failed == results.size() ? -1 : 0, "%s", text.c_str());
 }
 
 int dovrik_tool_tool_task_run(const dovrik_pack_call_t& call) {

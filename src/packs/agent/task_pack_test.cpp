@@ -142,12 +142,12 @@ void test_chain_and_resume() {
   team_t team({{"lead",
                 {call("tool_task_run_chain", R"({"chain":[{"prompt":"one"},{"prompt":"two"},)"
                                              R"({"prompt":"bad"},{"prompt":"four"}]})")}},
-               {"one", {{.text = "first finding"}}},
+               {"one", {{.text = "first finding" + std::string(5000, '.') + "end"}}},
                {"bad", {{.text = "no", .status = 400}}}});
   const dovrik_test_quiet_t quiet;
   const std::string text = team.result();
-  dovrik_test_ok(has(text, "Step 3 failed") && !has(text, "four") &&
-                     has(text, "saw two\\n\\n[output of the previous step]\\nfirst finding"),
+  dovrik_test_ok(has(text, "Step 3 failed") && !has(text, "four") && has(text, "rc=-1221]") &&
+                     has(text, "saw two\n\n[output of the previous step]\nfirst finding"),
                  "a chain hands outputs on and ends at the first failure");
   const std::string id = text.substr(text.find("id=") + 3, 16);
   team_t again(
