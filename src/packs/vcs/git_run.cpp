@@ -105,7 +105,7 @@ bool misleads_lfs(const dovrik_git_config_t& config) {
     char target;
     return readlink((folder + name).c_str(), &target, 1) > 0;
   };
-  return is_link("/lfs") || is_link("/lfs/tmp");
+  return folder.empty() || is_link("/lfs") || is_link("/lfs/tmp");
 }
 
 // The user's git-lfs runs only where the repository can't turn it against the user.
