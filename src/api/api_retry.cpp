@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdint>
 #include <cstdio>
 
@@ -25,6 +26,8 @@ constexpr int sleep_slice_ms = 100;
 
 void (*sleep_in_place)(int ms) = nullptr;
 
+std::atomic<int> waiting;  // requests that will be sent again
+
 using decision_t = dovrik_api_retry_decision_t;
 
 decision_t fail(int code, bool show_body = false) {
@@ -32,6 +35,7 @@ decision_t fail(int code, bool show_body = false) {
 }
 
 decision_t again(int attempt, int max, int delay_ms, int status, int rc) {
+  waiting++;
   dovrik_api_retry_notice(attempt, max, delay_ms, status, rc);
   return {DOVRIK_API_AGAIN, delay_ms, 0, 0};
 }
@@ -66,9 +70,12 @@ decision_t after_status(int status, int retry_after_secs, const char* body, int 
   }
   if (status == 429 || code == DOVRIK_ERR_API_RATELIMIT) {
     if (attempt >= limit_retries) return fail(DOVRIK_ERR_API_RATELIMIT);
-    const int delay_ms = retry_after_secs > 0
-                             ? std::min(retry_after_secs, max_server_delay_secs) * 1000
-                             : dovrik_api_backoff_ms(attempt, 3000, 32000, 1, 0, 0);
+    // Subagents share a limit. If all came back when the server says, all but one would be refused
+    // again, so each lets those go first that wait already.
+    const int delay_ms =
+        retry_after_secs > 0
+            ? std::min(retry_after_secs * (waiting + 1), max_server_delay_secs) * 1000
+            : dovrik_api_backoff_ms(attempt, 3000, 32000, 1, 0, 0);
     return again(attempt, limit_retries, delay_ms, status, 0);
   }
   if (status == 408) return after_failure(attempt, status, 0);
@@ -124,7 +131,10 @@ void dovrik_api_retry_decide(int rc, int status, int retry_after_secs, const cha
 dovrik_api_retry_result_t dovrik_api_retry_apply(const dovrik_api_retry_decision_t* decision,
                                                  int status, const char* body,
                                                  const char* request_body) {
-  if (decision->action == DOVRIK_API_AGAIN) dovrik_api_sleep_ms(decision->delay_ms);
+  if (decision->action == DOVRIK_API_AGAIN) {
+    dovrik_api_sleep_ms(decision->delay_ms);
+    waiting--;
+  }
   if (decision->action != DOVRIK_API_FAIL) return {decision->action, 0};
   if (decision->show_body) dovrik_api_show_error_body(decision->code, status, body, request_body);
   return {DOVRIK_API_FAIL, decision->code};

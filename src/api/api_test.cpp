@@ -946,6 +946,13 @@ void retries(dovrik_worker_t* pool) {
     }
     dovrik_test_ok(pass, c.what);
   }
+  dovrik_api_retry_decision_t side_by_side[3];
+  int auth_retries = 1;
+  for (auto& decision : side_by_side)
+    dovrik_api_retry_decide(DOVRIK_ERR_HTTP_STATUS, 429, 1, "{}", 0, 0, &auth_retries, &decision);
+  for (const auto& decision : side_by_side) dovrik_api_retry_apply(&decision, 429, "{}", nullptr);
+  dovrik_test_ok(side_by_side[0].delay_ms == 1000 && side_by_side[2].delay_ms == 3000,
+                 "those who share a limit come back one after another");
 }
 
 void endless_answers() {
@@ -1125,7 +1132,7 @@ void reports() {
 
 int test_api() {
   dovrik_worker_t* pool = dovrik_worker_alloc(1, 1, 1000);
-  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 21 + 13 + 1 + 1 + 1 + 4 + 1 + 8 + 1);
+  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 21 + 14 + 1 + 1 + 1 + 4 + 1 + 8 + 1);
   dovrik_api_set_sleep(note_delay);
   bodies();
   rejected_requests();
