@@ -304,8 +304,7 @@ int run_calls(dovrik_turn_t* turn, const reply_t& reply) {
   dovrik_turn_verify(turn);
   dovrik_turn_note_progress(turn);
   dovrik_session_memory_save(turn->config->memory_path, turn->session, turn->config->read_paths);
-  if (only_suggests(reply)) return dovrik_turn_review(turn);
-  return turn->config->compact.preemptive ? dovrik_turn_make_room(turn) : +DOVRIK_TURN_GOES_ON;
+  return only_suggests(reply) ? dovrik_turn_review(turn) : +DOVRIK_TURN_GOES_ON;
 }
 
 int run_round(dovrik_turn_t* turn) {
@@ -320,10 +319,9 @@ int run_round(dovrik_turn_t* turn) {
   dovrik_read_paths_look(turn->config->read_paths);
 
   // Not before the attachments are in: they need room too.
-  if (const int rc = dovrik_turn_make_room(turn); rc != DOVRIK_TURN_GOES_ON) return rc;
-
   reply_t reply = {};
-  if (const int rc = dovrik_turn_ask_fitting(turn, arena, &reply.response)) {
+  if (const int rc = dovrik_turn_ask_fitting(turn, arena, &reply.response);
+      rc != DOVRIK_TURN_GOES_ON) {
     if (rc == DOVRIK_ERR_API_INTERRUPTED) store_stopped(turn, reply.response.content ?: "");
     return rc;
   }

@@ -61,7 +61,8 @@ struct dovrik_turn_t {
   size_t content_shown = 0;
   bool stands_apart = false;  // its answer follows another one, which was complete
   int64_t started_ms = 0, first_token_ms = -1;
-  bool aborted = false;  // by a callback
+  bool aborted = false;       // by a callback
+  size_t refused_tokens = 0;  // for being too many; 0: none so far
   bool has_media = false;
   bool omits_new_media = false;  // what no answer has followed yet
   std::string inbox = {};  // reminder lines from other agents, until a request with them succeeds

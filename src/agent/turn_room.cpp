@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 
 #include "agent/compact/compact_prune.h"
 #include "agent/compact/compaction.h"
@@ -124,9 +125,7 @@ int ask_without_attachments(dovrik_turn_t* turn, int refusal, dovrik_arena_t* ar
   return 0;
 }
 
-}  // namespace
-
-int dovrik_turn_make_room(dovrik_turn_t* turn) {
+int make_room(dovrik_turn_t* turn) {
   // One refusal must not end all later turns unasked: the server may have a larger window by now.
   if (turn->requests == 0 && has_no_room(turn)) {
     dovrik_context_upkeep(turn->context)->window_bound = 0;
@@ -141,8 +140,7 @@ int dovrik_turn_make_room(dovrik_turn_t* turn) {
   return DOVRIK_TURN_ENDS;
 }
 
-int dovrik_turn_ask_fitting(dovrik_turn_t* turn, dovrik_arena_t* arena,
-                            dovrik_api_response_t* response) {
+int ask(dovrik_turn_t* turn, dovrik_arena_t* arena, dovrik_api_response_t* response) {
   const size_t limit = turn->config->compact.locked ? SIZE_MAX : body_limit();
   int rc = dovrik_turn_ask(turn, limit, arena, response);
   if (rc == DOVRIK_ERR_API_BODY_TOO_LARGE && limit != SIZE_MAX) {
@@ -161,6 +159,38 @@ int dovrik_turn_ask_fitting(dovrik_turn_t* turn, dovrik_arena_t* arena,
   }
   // Who answers nothing at all has not refused the summaries.
   if (rc != 0) dovrik_context_reset_compact_fails(turn->context);
+  return rc;
+}
+
+}  // namespace
+
+int dovrik_turn_ask_fitting(dovrik_turn_t* turn, dovrik_arena_t* arena,
+                            dovrik_api_response_t* response) {
+  dovrik_context_t* context = turn->context;
+  dovrik_context_upkeep_t* upkeep = dovrik_context_upkeep(context);
+  const dovrik_context_upkeep_t before = *upkeep;
+  const size_t prompt = turn->compactor->prompt, bytes = dovrik_context_byte_size(context);
+  dovrik_context_hold(context);
+  turn->first_token_ms = -1;
+  int rc = make_room(turn);
+  if (rc == DOVRIK_TURN_GOES_ON) rc = ask(turn, arena, response) ?: +DOVRIK_TURN_GOES_ON;
+
+  // Whoever answers nothing may have refused for another reason than the length.
+  const bool in_vain = rc < 0 && turn->first_token_ms < 0;
+  const bool was_cut = dovrik_context_byte_size(context) < bytes;
+  dovrik_context_let_go(context, in_vain && was_cut);
+  turn->refused_tokens = upkeep->window_bound;
+  if (!in_vain) return rc;
+  if (was_cut) {
+    turn->compactor->prompt = prompt;
+    upkeep->compactions = before.compactions;
+    dovrik_turn_info(turn, 0, "No answer came, so the conversation is as long as before.");
+  }
+  if (upkeep->window_bound != before.window_bound) {
+    upkeep->window_bound = before.window_bound;
+    memcpy(upkeep->bound_model, before.bound_model, sizeof before.bound_model);
+    dovrik_compact_measure(context, turn->config);
+  }
   return rc;
 }
 
@@ -184,7 +214,7 @@ std::string dovrik_turn_overflow_text(const dovrik_turn_t* turn) {
       "choose a model with more room";
   advice += turn->config->max_tokens > 0 ? ", or a smaller --max-tokens." : ".";
   // Then the window isn't known: the server may have a limit per minute.
-  const size_t refused = dovrik_context_upkeep(turn->context)->window_bound;
+  const size_t refused = turn->refused_tokens;
   const std::string words = dovrik_api_last_words();
   if (refused > 0 || (!words.empty() && !has_no_room(turn)))
     return "The server refused a request" +

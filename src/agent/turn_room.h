@@ -8,11 +8,10 @@
 
 struct dovrik_api_response_t;
 
-// Before a request. DOVRIK_TURN_GOES_ON, DOVRIK_TURN_ENDS where the user wants a pause after a
+// Makes room, then does as dovrik_turn_ask, again with less when the request is too large for us or
+// for the server. What was cut comes back where the model has answered nothing.
+// DOVRIK_TURN_GOES_ON with the reply, DOVRIK_TURN_ENDS where the user wants a pause after a
 // summary, or the code that ends the turn.
-int dovrik_turn_make_room(dovrik_turn_t* turn);
-
-// dovrik_turn_ask, again with less when the request is too large for us or for the server.
 int dovrik_turn_ask_fitting(dovrik_turn_t* turn, dovrik_arena_t* arena,
                             dovrik_api_response_t* response);
 

@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
+#include <memory>
 #include <new>
 #include <span>
 #include <string_view>
@@ -29,9 +30,10 @@ struct size_count_t {
   size_t media = 0;
 };
 
-// A message lives in an arena of its own, so that a dropped one gives its memory back.
+// A message lives in an arena of its own, so that a dropped one gives its memory back once it is
+// not held either.
 struct stored_t {
-  dovrik_arena_t* arena;
+  std::shared_ptr<dovrik_arena_t> arena;
   dovrik_api_message_t* message;
   size_count_t size;
 };
@@ -47,7 +49,7 @@ size_t length(const char* text) {
 }  // namespace
 
 struct dovrik_context_t {
-  std::vector<stored_t> messages;
+  std::vector<stored_t> messages, held;
   char* system = nullptr;
   size_count_t size;  // of `messages`
 
@@ -56,6 +58,7 @@ struct dovrik_context_t {
   double exact_bytes_per_token = default_bytes_per_token;
   size_t schema_bytes = 0, reply_tokens = 0;
   size_t uncounted = 0;  // tokens of the last prompt that its estimate missed
+  size_t held_uncounted = 0;
   bool locked = false, calibrated = false;
 
   tokens_t total, turn_start;
@@ -174,12 +177,8 @@ bool keep(const dovrik_api_message_t& message, stored_t* out) {
     dovrik_arena_free(arena);
     return false;
   }
-  *out = {arena, copy, size_of(*copy)};
+  *out = {{arena, dovrik_arena_free}, copy, size_of(*copy)};
   return true;
-}
-
-void release(std::span<const stored_t> messages) {
-  for (const stored_t& stored : messages) dovrik_arena_free(stored.arena);
 }
 
 // A transcript can only grow by what is new.
@@ -211,7 +210,7 @@ int dovrik_context_add(dovrik_context_t* context, const dovrik_api_message_t* me
   if (!context || !message) return 0;
   stored_t stored;
   if (!keep(*message, &stored)) return DOVRIK_ERR_CONTEXT_NOMEM;
-  context->messages.push_back(stored);
+  context->messages.push_back(std::move(stored));
   count_message(context, context->messages.size() - 1);
   return 0;
 }
@@ -230,8 +229,7 @@ int dovrik_context_replace(dovrik_context_t* context, size_t index,
   if (index >= dovrik_context_message_count(context)) return 0;
   stored_t stored;
   if (!keep(*message, &stored)) return DOVRIK_ERR_CONTEXT_NOMEM;
-  dovrik_arena_free(context->messages[index].arena);
-  context->messages[index] = stored;
+  context->messages[index] = std::move(stored);
   note_change(context, index);
   count_anew(context);
   return 0;
@@ -242,16 +240,12 @@ int dovrik_context_replace_front(dovrik_context_t* context, size_t old_count,
   if (!context) return 0;
   std::vector<stored_t> next(count);
   for (size_t i = 0; i < count; i++)
-    if (!keep(messages[i], &next[i])) {
-      release(next);
-      return DOVRIK_ERR_CONTEXT_NOMEM;
-    }
+    if (!keep(messages[i], &next[i])) return DOVRIK_ERR_CONTEXT_NOMEM;
   dovrik_context_drop_checkpoint(context);
   note_change(context, 0);
   const std::span<const stored_t> old = context->messages;
-  old_count = std::min(old_count, old.size());
-  release(old.first(old_count));
-  for (const stored_t& stored : old.subspan(old_count)) next.push_back(stored);
+  for (const stored_t& stored : old.subspan(std::min(old_count, old.size())))
+    next.push_back(stored);
   context->messages = std::move(next);
   count_anew(context);
   return 0;
@@ -309,7 +303,6 @@ void dovrik_context_truncate(dovrik_context_t* context, size_t index) {
   note_change(context, index);
   assert(!context->upkeep.checkpoint || context->upkeep.checkpoint_end <= context->messages.size());
   if (index <= context->upkeep.checkpoint_end) dovrik_context_drop_checkpoint(context);
-  release(std::span(context->messages).subspan(index));
   context->messages.resize(index);
   count_anew(context);
 }
@@ -336,6 +329,24 @@ void dovrik_context_clear(dovrik_context_t* context) {
   context->call_count = 0;
   context->files.clear();
   context->state = {};
+}
+
+void dovrik_context_hold(dovrik_context_t* context) {
+  if (!context) return;
+  context->held = context->messages;
+  context->held_uncounted = context->uncounted;
+}
+
+void dovrik_context_let_go(dovrik_context_t* context, bool put_back) {
+  if (!context) return;
+  if (put_back) {
+    dovrik_context_drop_checkpoint(context);
+    note_change(context, 0);
+    context->messages.swap(context->held);
+    count_anew(context);
+    context->uncounted = context->held_uncounted;
+  }
+  context->held.clear();
 }
 
 // --- Export ---

@@ -63,6 +63,11 @@ int dovrik_context_replace(dovrik_context_t* context, size_t index,
 int dovrik_context_replace_front(dovrik_context_t* context, size_t old_count,
                                  const dovrik_api_message_t* messages, size_t count);
 
+// Holds the messages as they are, shared and not copied, until the same caller lets them go: then
+// they may take the place of what the conversation has become.
+void dovrik_context_hold(dovrik_context_t* context);
+void dovrik_context_let_go(dovrik_context_t* context, bool put_back);
+
 // Copies of the messages as a request sends them, system prompt first; null when there are none.
 // Always a sequence that servers take: results without their call are left out, calls without a
 // result get "[no result]".

@@ -356,18 +356,46 @@ void test_checkpoint() {
                  "no answer waits for it, and an interrupt ends the wait with nothing lost");
 }
 
-void test_server_away() {
-  const dovrik_model_reply_t refusal = {.text = "The key has expired.", .status = 401};
+// Five prompts to a nearly full conversation.
+void test_unanswered() {
+  const dovrik_model_reply_t expired = {.text = "The key has expired.", .status = 401},
+                             odd = {.text = "Number of tools exceeds the maximum", .status = 400};
+  const struct {
+    const char* label;
+    dovrik_model_reply_t summary, reply;
+    int tool_calls;
+    bool stops = false, stays = true;
+  } cases[] = {
+      {"a server that is away costs no message, however often it is asked", expired, expired, 0},
+      {"nor does one that refuses every length", {full_summary}, odd, 0},
+      {"in the middle of a turn neither", {full_summary}, odd, 1},
+      {"an answer that is stopped has been one", {full_summary}, {.text = "Well"}, 0, true, false},
+  };
   dovrik_api_set_sleep([](int) {});
-  long_work_t work(0, 8000, refusal);
-  fill_with_talk(&work);
-  work.last_reply = refusal;
-  work.config.compact.double_buffer = false;
-  const std::string before = work.conversation();
-  int answered = 0;
-  for (int i = 0; i < 5; i++) answered += work.run(std::string(i ? 10 : 6000, 'q').c_str()) == 0;
-  dovrik_test_ok(answered == 0 && work.summaries > 4 && has(work.conversation(), before),
-                 "a server that is away costs no message, however often it is asked");
+  for (const auto& c : cases) {
+    long_work_t work(c.tool_calls, 8000, c.summary);
+    fill_with_talk(&work);
+    work.last_reply = c.reply;
+    work.config.compact.double_buffer = false;
+    dovrik_harness_hooks_t hooks = {};
+    if (c.stops)
+      hooks.on_content = [](const char*, void* user) {
+        dovrik_flag_set(static_cast<int*>(user), 1);
+        return 0;
+      };
+    hooks.user = &work.session->interrupt;
+    const std::string before = work.conversation();
+    std::string prompt(c.tool_calls ? 4000 : 6000, 'q');
+    int answered = 0;
+    for (int i = 0; i < 5; i++, prompt = "again") {
+      answered += work.run(prompt.c_str(), &hooks) == 0;
+      dovrik_flag_set(&work.session->interrupt, 0);
+    }
+    dovrik_test_ok(answered == 0 && work.summaries > (c.stays ? 4 : 0) &&
+                       has(work.conversation(), before) == c.stays &&
+                       dovrik_context_window(work.session->context) == 8000,
+                   c.label);
+  }
   dovrik_api_set_sleep(nullptr);
 }
 
@@ -404,7 +432,7 @@ void test_body_limit() {
 }  // namespace
 
 int test_compaction() {
-  dovrik_test_plan(29);
+  dovrik_test_plan(32);
   dovrik_test_register_tool("bulk", true, [](const std::string& x, auto*) {
     return (x + std::string(std::stoul(x), 'x')).substr(0, std::stoul(x));
   });
@@ -418,7 +446,7 @@ int test_compaction() {
   test_grown_overhead();
   test_smaller_model();
   test_checkpoint();
-  test_server_away();
+  test_unanswered();
   test_zones();
   test_body_limit();
   return dovrik_test_done();
