@@ -11,6 +11,7 @@
 #include "agent/turn_output.h"
 #include "agent/turn_request.h"
 #include "api/api_exchange.h"
+#include "api/api_models.h"
 #include "state/context.h"
 #include "state/session.h"
 #include "term/view.h"
@@ -125,7 +126,19 @@ int ask_without_attachments(dovrik_turn_t* turn, int refusal, dovrik_arena_t* ar
   return 0;
 }
 
+// Until the server has told the model's window a usual one counts, and who resumes before the
+// network is up would lose what fits the real one.
+void make_sure_of_window(const dovrik_turn_t* turn) {
+  const dovrik_harness_config_t* config = turn->config;
+  const bool is_full =
+      dovrik_context_fill(turn->context).percent >= dovrik_compact_threshold(&config->compact);
+  if (!is_full || config->api->context_tokens > 0) return;
+  dovrik_api_prefetch_finish(config->api);
+  dovrik_compact_measure(turn->context, config);
+}
+
 int make_room(dovrik_turn_t* turn) {
+  make_sure_of_window(turn);
   // One refusal must not end all later turns unasked: the server may have a larger window by now.
   if (turn->requests == 0 && has_no_room(turn)) {
     dovrik_context_upkeep(turn->context)->window_bound = 0;
@@ -195,8 +208,9 @@ int dovrik_turn_ask_fitting(dovrik_turn_t* turn, dovrik_arena_t* arena,
 }
 
 void dovrik_turn_tidy_up(dovrik_turn_t* turn) {
-  if (turn->config->compact.preemptive && !turn->session->parent)
-    compact(turn, DOVRIK_COMPACT_AFTER_ANSWER);
+  if (!turn->config->compact.preemptive || turn->session->parent) return;
+  make_sure_of_window(turn);
+  compact(turn, DOVRIK_COMPACT_AFTER_ANSWER);
 }
 
 std::string dovrik_turn_overflow_text(const dovrik_turn_t* turn) {

@@ -82,6 +82,7 @@ struct prefetch_t {
 };
 
 std::atomic<int> prefetches_running = 0;
+std::atomic<bool> prefetch_failed = false;  // the last one
 
 void* prefetch(void* arg) {
   const std::unique_ptr<prefetch_t> wanted(static_cast<prefetch_t*>(arg));
@@ -94,8 +95,9 @@ void* prefetch(void* arg) {
   config.insecure = wanted->insecure;
   if (const dovrik_arena_scope_t arena; arena) {
     dovrik_api_model_list_t list;
-    ask_list(&config, DOVRIK_API_SILENT, arena, &list);
-    dovrik_api_get_model(&config, config.model, arena, nullptr);
+    const int list_rc = ask_list(&config, DOVRIK_API_SILENT, arena, &list);
+    const int model_rc = dovrik_api_get_model(&config, config.model, arena, nullptr);
+    prefetch_failed = list_rc != 0 && model_rc != 0;
   }
   prefetches_running--;
   return nullptr;
@@ -151,6 +153,11 @@ void dovrik_api_prefetch_models(const dovrik_api_config_t* config) {
     wanted.release();
   else
     prefetches_running--;
+}
+
+void dovrik_api_prefetch_finish(const dovrik_api_config_t* config) {
+  if (prefetches_running == 0 && prefetch_failed) dovrik_api_prefetch_models(config);
+  dovrik_api_prefetch_wait(2 * prefetch_timeout_ms);
 }
 
 void dovrik_api_prefetch_wait(int ms) {

@@ -42,5 +42,8 @@ bool dovrik_api_offers_model(const dovrik_api_config_t* config, const char* id);
 // caller goes on at once; `config` may die.
 void dovrik_api_prefetch_models(const dovrik_api_config_t* config);
 
-// For tests: returns once no prefetch is running, after `ms`, or when interrupted.
+// For who needs what a prefetch learns: waits for it, and repeats one that had no answer.
+void dovrik_api_prefetch_finish(const dovrik_api_config_t* config);
+
+// Returns once no prefetch is running, after `ms`, or when interrupted.
 void dovrik_api_prefetch_wait(int ms);

@@ -116,6 +116,18 @@ void prefetch() {
                        dovrik_api_capabilities("ahead-2")->context_limit == 7000,
                    "a prefetch outlives the configuration that it was given");
   }
+  {
+    const std::string away = dovrik_api_refusal("503 Service Unavailable", "");
+    const dovrik_api_endpoint_t server(
+        {away, away, dovrik_api_answer(R"({"data":[{"id":"late-1","context_length":8000}]})")});
+    const dovrik_api_config_t config = server.config("late-1");
+    dovrik_api_prefetch_models(&config);
+    dovrik_api_prefetch_wait(5000);
+    for (int i = 0; i < 3; i++) dovrik_api_prefetch_finish(&config);
+    dovrik_test_ok(
+        dovrik_api_capabilities("late-1")->context_limit == 8000 && server.requests() == 4,
+        "one that had no answer is repeated until it has");
+  }
   const dovrik_api_endpoint_t silent({""});
   const dovrik_api_config_t config = silent.config();
   const int64_t start = dovrik_platform_monotonic_ms();
@@ -137,7 +149,7 @@ void prefetch() {
 }  // namespace
 
 int test_api_models() {
-  dovrik_test_plan(3 + 1 + 3 + 2 + 3);
+  dovrik_test_plan(3 + 1 + 3 + 2 + 4);
   dovrik_api_set_sleep([](int) { pauses++; });
   listing();
   long_list();
