@@ -226,7 +226,7 @@ class search_t {
   comparator_t compare_ = nullptr;
   int nth_ = 0;
 
-  // What is searched: the region, with one byte of context when it starts inside a line.
+  // What is searched: the region, with the letter before it when it starts inside a line.
   std::string_view hay_;
   size_t pos_ = 0;
   std::unique_ptr<char[]> folded_;
@@ -292,7 +292,10 @@ int search_t::open(std::string_view needle, dovrik_match_mode_t mode,
       text_.starts_with(DOVRIK_UTF8_MARK) && needle.find(DOVRIK_UTF8_MARK) == needle.npos;
   const size_t first = marked ? DOVRIK_UTF8_MARK.size() : 0;
   region.start = std::min(std::max(region.start, first), region.end);
-  const size_t lead = region.start > first && text_[region.start - 1] != '\n';
+  const size_t lead =
+      region.start > first && text_[region.start - 1] != '\n'
+          ? region.start - dovrik_utf8_safe_len_n(text_.data(), region.start, region.start - 1)
+          : 0;
   hay_ = text_.substr(region.start - lead, region.end - region.start + lead);
   base_ = region.start - lead;
   pos_ = lead;
@@ -333,7 +336,7 @@ size_t fold(std::string_view text, char* out) {
 bool search_t::fold_line_ends(span_t region, size_t lead) {
   folded_.reset(new (std::nothrow) char[hay_.size() + needle_.size()]);
   if (!folded_) return false;
-  if (lead) folded_[0] = hay_[0];
+  memcpy(folded_.get(), hay_.data(), lead);
   const size_t len = lead + fold(hay_.substr(lead), folded_.get() + lead);
   char* needle = folded_.get() + hay_.size();
   needle_ = {needle, fold(needle_, needle)};
@@ -373,6 +376,9 @@ int search_t::next(span_t* match) {
     if (rc) next_place_++, *match = {last_place().start, last_place().end};
   } else if (mode_ == DOVRIK_MATCH_REGEX) {
     rc = next_regex(match);
+    const char* doubt =
+        rc == 1 ? dovrik_regex_doubt(regex_, hay_, {match->start, match->end, true}) : nullptr;
+    if (doubt) return fail(unclear_rc, doubt);
   } else {
     rc = compare_ ? next_compared(match) : next_exact(match);
   }
@@ -452,15 +458,16 @@ int search_t::next_compared(span_t* match) {
 }
 
 int search_t::open_regex(const char* flags) {
-  constexpr size_t quick_size = 32 << 10;
   std::string_view written = needle_;
   const bool icase = dovrik_regex_take_icase(&written);
   const dovrik_regex_options_t options{true, icase || (flags && strchr(flags, 'i')),
-                                       flags && strchr(flags, 'm'), false};
+                                       flags && strchr(flags, 'm'), false,
+                                       !dovrik_utf8_is_ascii(hay_) && dovrik_utf8_valid(hay_)};
+  const size_t quick_size = options.utf8 ? 8 << 10 : 32 << 10;
   const char* why = nullptr;
   const char* lacks;
   // "key = .*" means the rest of the line, not of the file.
-  const std::string pattern = dovrik_regex_to_posix(written, &lacks, "[^\n]");
+  const std::string pattern = dovrik_regex_to_posix(written, &lacks, "[^\n]", options);
   if (lacks)  // a lazy repeat would replace more than was meant
     return fail(invalid_rc, dovrik_arena_sprintf(arena_, "regex compile error: %s", lacks));
   if (dovrik_regex_compile(&regex_, arena_, pattern.c_str(), &options, &why) == 0)
@@ -518,7 +525,7 @@ int search_t::next_regex(span_t* match) {
     if (rc != 0)
       return fail(failed_rc,
                   dovrik_arena_sprintf(arena_, "regex exec error: %s", why ? why : "exec failed"));
-    pos_ = span.end + (span.end == span.start);
+    pos_ = dovrik_regex_next(hay_, span);
     if (span.end == last_end_) continue;  // an empty match right behind a match is none
     last_end_ = span.end;
     *match = {span.start, span.end};

@@ -5,9 +5,12 @@
 #include <algorithm>
 #include <cctype>
 #include <climits>
+#include <clocale>
 #include <cstdint>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <initializer_list>
 #include <iterator>
 #include <memory>
 #include <new>
@@ -17,11 +20,15 @@
 #include "base/arena.h"
 #include "base/buffer.h"
 #include "base/io_interrupt.h"
+#include "base/utf8.h"
 #include "text/regex_cost.h"
 
 struct dovrik_regex_t {
   regex_t compiled;
   int flags;
+  bool letters;     // runs under utf8_locale()
+  bool cuts;        // should, but reads bytes
+  bool cuts_words;  // and asks what is a letter, as in "\b"
 };
 
 #ifdef __SANITIZE_ADDRESS__
@@ -42,10 +49,41 @@ void set_message(const char** out, dovrik_arena_t* arena, const char* what, int 
   *out = dovrik_arena_sprintf(arena, "%s: %s", what, text);
 }
 
-// What a walk over successive matches does next. An empty match makes no progress, so the search
-// goes on one byte further.
-size_t next_offset(const dovrik_regex_span_t& match) {
-  return match.end + (match.end == match.start);
+// Null where the machine lacks it.
+locale_t utf8_locale() {
+  static const locale_t locale = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+  return locale;
+}
+
+// While it lives, the C library sees letters in this thread, if they are wanted.
+class letters_t {
+ public:
+  explicit letters_t(bool wanted) : before_(wanted ? uselocale(utf8_locale()) : nullptr) {}
+  ~letters_t() {
+    if (before_) uselocale(before_);
+  }
+  letters_t(const letters_t&) = delete;
+  letters_t& operator=(const letters_t&) = delete;
+
+ private:
+  const locale_t before_;
+};
+
+// Does it hold counts such as "{0,99}"? For each letter beyond ASCII the C library takes time that
+// grows with the square of what they leave open.
+bool has_wide_counts(const char* pattern) {
+  unsigned open = 0;
+  for (const char* p = pattern; (p = strchr(p, '{')); p++) {
+    unsigned min = 0, max = 0;
+    const bool is_count = sscanf(p, "{%u,%u", &min, &max) == 2 || sscanf(p, "{,%u", &max) == 1;
+    if (is_count && max > min && (open += std::min(max - min, 99U)) > 10) return true;
+  }
+  return false;
+}
+
+bool holds_any(std::string_view text, std::initializer_list<std::string_view> signs) {
+  return std::any_of(signs.begin(), signs.end(),
+                     [&](std::string_view sign) { return text.find(sign) != text.npos; });
 }
 
 // Appends what a template produces, with the case changes that it has asked for.
@@ -125,9 +163,10 @@ int dovrik_regex_compile(dovrik_regex_t** out, dovrik_arena_t* arena, const char
     return DOVRIK_ERR_REGEX_INVALID;
   }
   int flags = REG_EXTENDED;
+  const bool utf8 = options && options->utf8;
   if (options)
     flags = (options->extended ? REG_EXTENDED : 0) | (options->icase ? REG_ICASE : 0) |
-            (options->newline ? REG_NEWLINE : 0) | (options->nosub ? REG_NOSUB : 0);
+            (options->newline && !utf8 ? REG_NEWLINE : 0) | (options->nosub ? REG_NOSUB : 0);
 
   std::unique_ptr<dovrik_regex_t> regex(new (std::nothrow) dovrik_regex_t{});
   if (!regex) {
@@ -135,6 +174,11 @@ int dovrik_regex_compile(dovrik_regex_t** out, dovrik_arena_t* arena, const char
     return DOVRIK_ERR_REGEX_NO_MEMORY;
   }
   regex->flags = flags;
+  regex->letters = utf8 && utf8_locale() && !has_wide_counts(pattern);
+  regex->cuts = utf8 && !regex->letters;
+  regex->cuts_words =
+      regex->cuts && holds_any(pattern, {"\\b", "\\B", "\\<", "\\>", "\\w", "\\W", "[:al"});
+  const letters_t letters(regex->letters);
   const int rc = dovrik_regex_is_affordable(pattern, flags & REG_EXTENDED)
                      ? regcomp(&regex->compiled, pattern, flags)
                      : REG_ESIZE;
@@ -142,6 +186,7 @@ int dovrik_regex_compile(dovrik_regex_t** out, dovrik_arena_t* arena, const char
     set_message(out_msg, arena, "regex compile error", rc, &regex->compiled);
     return DOVRIK_ERR_REGEX_INVALID;
   }
+  if (utf8) regex->compiled.newline_anchor = options->newline;
   *out = regex.release();
   return 0;
 }
@@ -218,6 +263,7 @@ int dovrik_regex_exec(const dovrik_regex_t* regex, const char* text, size_t len,
   }
   found[0].rm_so = static_cast<regoff_t>(start);
   found[0].rm_eo = static_cast<regoff_t>(len);
+  const letters_t letters(regex->letters);
   const int rc = regexec(&regex->compiled, text, wanted, found, REG_STARTEND);
   if (rc == REG_NOMATCH) return DOVRIK_ERR_REGEX_NO_MATCH;
   if (rc != 0) {
@@ -276,7 +322,7 @@ int dovrik_regex_find_all(const dovrik_regex_t* regex, const char* text, size_t 
     if (rc != 0) return rc;
     if (!match->matched) return DOVRIK_ERR_REGEX_EXEC;  // compiled without spans
     count++;
-    pos = next_offset(*match);
+    pos = dovrik_regex_next({text, len}, *match);
   }
   if (count == 0) return 0;
   const size_t size = count * spans_per_match * sizeof(dovrik_regex_span_t);
@@ -285,6 +331,25 @@ int dovrik_regex_find_all(const dovrik_regex_t* regex, const char* text, size_t 
   *out_spans = static_cast<dovrik_regex_span_t*>(memcpy(copy, spans.get(), size));
   *out_count = count;
   return 0;
+}
+
+size_t dovrik_regex_next(std::string_view text, const dovrik_regex_span_t& match) {
+  if (match.end > match.start) return match.end;
+  const size_t letter =
+      dovrik_utf8_decode(text.data() + match.end, text.size() - match.end, nullptr);
+  return match.end + std::max(letter, size_t{1});
+}
+
+const char* dovrik_regex_doubt(const dovrik_regex_t* regex, std::string_view text,
+                               const dovrik_regex_span_t& match) {
+  if (!regex->cuts) return nullptr;
+  const auto byte = [&](size_t at) { return at < text.size() ? uint8_t(text[at]) : 0; };
+  const bool cuts = (byte(match.start) & 0xC0) == 0x80 || (byte(match.end) & 0xC0) == 0x80;
+  if (!cuts && !(regex->cuts_words && (byte(match.start - 1) | byte(match.end)) > 127))
+    return nullptr;
+  return "a regular expression with a count such as {0,99}, or on a machine without the locale "
+         "C.UTF-8, may take letters and words beyond ASCII apart, as it would here. Nothing was "
+         "changed. Write it without such a count, or name the place by its exact text";
 }
 
 char* dovrik_regex_escape_ere(dovrik_arena_t* arena, const char* text, size_t len) {
@@ -322,8 +387,12 @@ int dovrik_regex_replace(const dovrik_regex_t* regex, const char* text, size_t l
     if (rc == DOVRIK_ERR_REGEX_NO_MATCH) break;
     if (rc != 0) return rc;
     if (!spans[0].matched) return DOVRIK_ERR_REGEX_EXEC;  // compiled without spans
-    pos = next_offset(spans[0]);
+    pos = dovrik_regex_next(whole, spans[0]);
     if (spans[0].end == last_end) continue;  // an empty match right behind a match is none
+    if (const char* doubt = dovrik_regex_doubt(regex, whole, spans[0])) {
+      if (out_msg) *out_msg = doubt;
+      return DOVRIK_ERR_REGEX_EXEC;
+    }
     last_end = spans[0].end;
     result.append(whole.substr(copied, spans[0].start - copied));
     if (expand) {

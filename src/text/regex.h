@@ -18,6 +18,9 @@ struct dovrik_regex_options_t {
   bool icase;
   bool newline;  // "^" and "$" also match at line ends; "." and negated sets don't match a newline
   bool nosub;    // only tell whether the text matches: don't ask for spans
+  // Letters beyond ASCII are letters, not bytes; for texts of valid UTF-8. Then `newline` is about
+  // "^" and "$" alone. Not every machine and pattern allows it: see dovrik_regex_doubt.
+  bool utf8 = false;
 };
 
 // Span 0 is the whole match, span n group n. A group that took no part is {0, 0, false}.
@@ -77,6 +80,14 @@ int dovrik_regex_match(const dovrik_regex_t* regex, const char* text, size_t len
 int dovrik_regex_find_all(const dovrik_regex_t* regex, const char* text, size_t len,
                           size_t max_matches, size_t spans_per_match, dovrik_arena_t* arena,
                           dovrik_regex_span_t** out_spans, size_t* out_count, const char** out_msg);
+
+// Where the search behind a match goes on: an empty one makes no progress, so a letter further.
+size_t dovrik_regex_next(std::string_view text, const dovrik_regex_span_t& match);
+
+// Why a match must not be replaced, or NULL: where letters had to be read as bytes, it may take one
+// or its word apart.
+const char* dovrik_regex_doubt(const dovrik_regex_t* regex, std::string_view text,
+                               const dovrik_regex_span_t& match);
 
 // Copy of a text with a backslash before every byte that the extended syntax gives a meaning, and
 // before "-". NULL when memory runs out.

@@ -1,12 +1,14 @@
 #include "text/regex_dialect.h"
 
 #include <algorithm>
+#include <bitset>
 #include <cctype>
 #include <charconv>
 #include <cstdint>
 #include <cstring>
 
 #include "base/utf8.h"
+#include "text/match/regex_outline.h"
 
 namespace {
 
@@ -35,25 +37,6 @@ struct named_letter_t {
     }
   }
 };
-
-// The members of a class like "\d" as they are written in a set; null for other letters.
-const char* members_of(char letter) {
-  constexpr const char* members[] = {"0-9",        "[:alnum:]_",        "[:space:]",
-                                     "\1-/:-\377", "\1-/:-@[-^`{-\377", "\1-\10\16-\37!-\377"};
-  const size_t i = std::string_view("dwsDWS").find(letter);
-  return i == none ? nullptr : members[i];
-}
-
-// What stands for the escape at *at outside a set; moves behind it.
-std::string escape(std::string_view p, size_t* at) {
-  const named_letter_t named(p, *at);
-  const std::string_view written = p.substr(*at, std::max<size_t>(named.length, 2));
-  *at += written.size();
-  if (named.length) return (strchr("$()*+.?[\\^{|", named.letter[0]) ? "\\" : "") + named.letter;
-  if (written == "\\'" || written == "\\`")
-    return {written[1]};  // the ends of the text, in GNU's syntax
-  return std::string(written == "\\d" ? "[0-9]" : written == "\\D" ? "[^0-9]" : written);
-}
 
 // End of the set that starts there, whose backslashes escape, or `none`.
 size_t set_end(std::string_view p, size_t at) {
@@ -92,12 +75,48 @@ std::string in_set(std::string letter) {
   return strchr("[]^-.:=", letter[0]) ? "[." + letter + ".]" : letter;
 }
 
-// Writes a set without escapes. False when that is impossible.
-bool put_set(std::string_view set, std::string* out) {
+// The members of a class like "\d" as they are written in a set, of "\D" and the like those in
+// ASCII; null for other letters.
+const char* members_of(char letter) {
+  constexpr const char* members[] = {"0-9",        "[:alnum:]_",        "[:space:]",
+                                     "\1-/:-\177", "\1-/:-@[-^`{-\177", "\1-\10\16-\37!-\177"};
+  const size_t i = std::string_view("dwsDWS").find(letter);
+  return i == none ? nullptr : members[i];
+}
+
+// In UTF-8 a set can only hold all letters beyond ASCII, as "\D" does, where it is written as what
+// it leaves out.
+std::string with_all_beyond_ascii(std::string_view set, bool icase) {
+  const bool negated = set.starts_with("[^");
+  const std::string plain = "[" + std::string(set.substr(1 + negated));
+  const std::bitset<256> held =
+      dovrik_regex_outline(plain, {dovrik_regex_syntax_t::extended}).root.parts[0].bytes;
+  std::string others = "\1";  // never empty
+  bool has_letters = false;
+  for (char c = 2; c < 127; c++) {
+    const bool holds = held[c] || (icase && isalpha(c) && held[c ^ 32]);
+    if (!holds) others += in_set({c});
+    has_letters |= holds && isalpha(c);
+  }
+  if (!has_letters) others += "[:alpha:]";  // as "\W" leaves them out
+  return (negated ? "[" : "[^") + others + "]";
+}
+
+// Does a range in it begin or end beyond ASCII?
+bool has_wide_range(std::string_view set) {
+  for (size_t i = set.starts_with("[^") ? 3 : 2; i + 2 < set.size(); i++)
+    if (set[i] == '-' && ((set[i - 1] | set[i + 1]) & 0x80)) return true;
+  return false;
+}
+
+// Writes a set without escapes.
+std::string plain_set(std::string_view set, const dovrik_regex_options_t& options,
+                      const char** missing) {
   std::string plain;
+  bool inverse = false;
   for (size_t i = 0; i < set.size(); i++) {
     if (set[i] != '\\') {
-      plain += set[i];
+      plain += set[i] == '-' && i + 2 == set.size() ? in_set("-") : std::string{set[i]};
       continue;
     }
     const named_letter_t named(set, i);
@@ -106,15 +125,43 @@ bool put_set(std::string_view set, std::string* out) {
       plain += in_set(named.letter);
     } else if (const char* members = members_of(set[i])) {
       plain += members;
+      inverse |= isupper(set[i]) != 0;
+      if (isupper(set[i]) && !options.utf8) plain += "\200-\377";
       if (set[i + 1] == '-') plain += in_set("-"), i++;  // a class begins no range
-    } else if (set[i] == 'b' || set[i] == 'B') {
-      return false;
     } else {
-      plain += in_set({set[i]});
+      plain += in_set({set[i] == 'b' ? '\b' : set[i]});
     }
   }
-  *out += plain;
-  return true;
+  if (!options.utf8) return plain;
+  if (has_wide_range(plain))
+    *missing =
+        "ranges beyond ASCII are not supported; write the letters out, or [[:alpha:]] for any "
+        "letter, [^\\x00-\\x7F] for all that is not ASCII";
+  if (options.newline && plain.starts_with("[^")) plain.insert(plain.size() - 1, "\n");
+  return inverse ? with_all_beyond_ascii(plain, options.icase) : plain;
+}
+
+// What stands for the escape at *at outside a set; moves behind it.
+std::string escape(std::string_view p, size_t* at, const dovrik_regex_options_t& options) {
+  const named_letter_t named(p, *at);
+  const std::string_view written = p.substr(*at, std::max<size_t>(named.length, 2));
+  *at += written.size();
+  if (named.length) return (strchr("$()*+.?[\\^{|", named.letter[0]) ? "\\" : "") + named.letter;
+  if (written == "\\'" || written == "\\`")
+    return {written[1]};  // the ends of the text, in GNU's syntax
+  if (written == "\\d") return "[0-9]";
+  return written == "\\D" ? plain_set("[^0-9]", options, nullptr) : std::string(written);
+}
+
+// "\xA0" is a letter, too, unless it is a part of one, as in "\xC2\xA0".
+std::string whole_letters(std::string_view pattern) {
+  std::string whole;
+  uint32_t code;
+  for (char letter[4]; !pattern.empty();) {
+    pattern.remove_prefix(dovrik_utf8_decode(pattern.data(), pattern.size(), &code));
+    whole.append(letter, dovrik_utf8_encode(code, letter));
+  }
+  return whole;
 }
 
 }  // namespace
@@ -126,7 +173,8 @@ bool dovrik_regex_take_icase(std::string_view* pattern) {
   return true;
 }
 
-std::string dovrik_regex_to_posix(std::string_view p, const char** lacks, const char* dot) {
+std::string dovrik_regex_to_posix(std::string_view p, const char** lacks, const char* dot,
+                                  const dovrik_regex_options_t& options) {
   if (lacks) *lacks = "escapes such as \\A, \\Z and \\p{L} are not supported; a backslash is \\\\";
   if (has_unknown_escape(p)) return "(?";
   std::string out;
@@ -138,10 +186,11 @@ std::string dovrik_regex_to_posix(std::string_view p, const char** lacks, const 
     if (p[i] == '[') {
       const size_t end = set_end(p, i);
       const std::string_view set = p.substr(i, end == none ? none : end - i);
-      if (end == none || set.find('\\') == none || !put_set(set, &out)) out += set;
+      const bool is_plain = end == none || (set.find('\\') == none && !options.utf8);
+      out += is_plain ? std::string(set) : plain_set(set, options, &missing);
       i += set.size();
     } else if (p[i] == '\\' && i + 1 < p.size()) {
-      out += escape(p, &i);
+      out += escape(p, &i, options);
     } else if (p[i] == '?' && after_repeat) {
       missing = "lazy repeats are not supported; use a negated set such as [^x]*";
       i++;
@@ -165,5 +214,5 @@ std::string dovrik_regex_to_posix(std::string_view p, const char** lacks, const 
     }
   }
   if (lacks) *lacks = missing;
-  return out;
+  return options.utf8 ? whole_letters(out) : out;
 }

@@ -169,12 +169,13 @@ struct regex_job_t {
     return call.answer(bad_argument, "%s: pattern compile failed: %s", tool, why);
   }
 
-  int translate() {
+  int translate(view_t text) {
     view_t written = dovrik_pack_text(call.args, "pattern");
+    options.utf8 = !dovrik_utf8_is_ascii(text) && dovrik_utf8_valid(text);
     if (written.find('\0') != written.npos) return compile_failed("a pattern cannot hold a NUL");
     options.icase |= dovrik_regex_take_icase(&written);
     const char* lacks;
-    pattern = dovrik_regex_to_posix(written, &lacks);
+    pattern = dovrik_regex_to_posix(written, &lacks, ".", options);
     return lacks ? compile_failed(lacks) : 0;
   }
 
@@ -238,7 +239,7 @@ int dovrik_tool_regex_test(call_t call) {
   if (!mode.empty() && mode != "match" && mode != "find_all")
     return call.answer(bad_argument, "regex_test: unknown mode '%s'", mode.data());
   regex_job_t job = {call, "regex_test", std::string(128 << 10, '\0')};
-  if (const int rc = job.translate()) return rc;
+  if (const int rc = job.translate(text)) return rc;
   const int status = dovrik_regex_isolated_find(
       job.pattern.c_str(), &job.options, text.data(), text.size(), mode == "find_all", max_matches,
       patience_ms, job.out.data(), job.out.size(), &job.size, &job.message, call.arena);
@@ -263,7 +264,7 @@ int dovrik_tool_regex_replace(call_t call) {
   const int asked = dovrik_tools_arg_int(call.args, "max_replacements", max_matches);
   const size_t limit = !all ? 1 : asked < 1 || asked > max_matches ? max_matches : asked;
   regex_job_t job = {call, "regex_replace", std::string(256 << 10, '\0')};
-  if (const int rc = job.translate()) return rc;
+  if (const int rc = job.translate(text)) return rc;
 
   // A run that may go one beyond the cap shows whether that leaves matches.
   size_t count = 0;
