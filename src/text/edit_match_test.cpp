@@ -191,6 +191,8 @@ int test_edit_match() {
        "compute_totl", "sum", "{}", 1, "return sum(a);"},
       {"fuzzy, the end is not certain", "fuzzy", "{return get_value(item);}",
        "return get_value(item):", "X", "{}", -8, ""},
+      {"fuzzy, a quote would be left behind", "fuzzy", "label = “Press Store now”;",
+       "\"Press Store now\"", "X", "{}", -8, ""},
       {"fuzzy, a word would be cut", "fuzzy", "return get_value;", "retrn get_val", "X", "{}", -8,
        ""},
       {"fuzzy keeps to its threshold", "fuzzy", "exact_string_here\n", "exact_strng_here", "X",

@@ -89,11 +89,16 @@ bool cuts_word(std::string_view text, size_t start, size_t end, std::string_view
 }
 
 // Whether the needle's first or last two letters stand in the text the other way round, one of them
-// outside the place: the distance counts a swap as two slips, and leaving a letter out as one.
+// outside the place: the distance counts a swap as two slips, and leaving a letter out as one. So
+// it does with a letter beyond ASCII, of several bytes, that stands there for a plain one.
 bool swaps_edge(std::string_view text, const place_t& place, std::string_view needle) {
   const size_t n = needle.size();
   if (n < 2) return false;
   const std::string_view found = text.substr(place.start, place.end - place.start);
+  const auto is_beyond_ascii = [&](size_t at) { return at < text.size() && (text[at] & 0x80); };
+  if ((found.front() != needle.front() && is_beyond_ascii(place.start - 1)) ||
+      (found.back() != needle.back() && is_beyond_ascii(place.end)))
+    return true;
   const char head[] = {needle[1], needle[0], 0}, tail[] = {needle[n - 1], needle[n - 2], 0};
   return (place.start > 0 && !found.starts_with(needle.substr(0, 2)) &&
           text.substr(place.start - 1).starts_with(head)) ||
