@@ -433,9 +433,11 @@ void test_additions() {
     dovrik_test_ok(turn.server.requests().back().find("data:image") != std::string::npos,
                    "what was attached before a stop comes with the next prompt");
   }
-  const std::pair<int, bool> refusals[] = {{400, true}, {413, true}, {400, false}};
+  const std::pair<int, bool> refusals[] = {{400, true}, {413, true}, {500, true}, {400, false}};
   for (const auto& [status, picture_is_why] : refusals) {
-    const dovrik_model_reply_t refusal = {.text = "bad picture", .status = status};
+    const dovrik_model_reply_t refusal = {
+        .text = status == 500 ? "image input is not supported: bad picture" : "bad picture",
+        .status = status};
     dovrik_test_turn_t turn({call("attach", ""),
                              refusal,
                              picture_is_why ? dovrik_model_reply_t{.text = "blind"} : refusal,
@@ -569,7 +571,7 @@ void test_small_windows() {
 }  // namespace
 
 int test_harness() {
-  dovrik_test_plan(47);
+  dovrik_test_plan(48);
   register_tools();
   test_turns();
   test_refused_calls();

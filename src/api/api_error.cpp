@@ -21,7 +21,8 @@ namespace {
 
 // Where a row's text counts.
 enum place_t : uint8_t {
-  IN_BODY,  // anywhere, in any case
+  IN_BODY,  // anywhere, in any case; of pictures and the like only where the status fits
+  AT_ANY_STATUS,
   IN_CODE,  // only as the whole of error.code
 };
 
@@ -116,6 +117,9 @@ constexpr phrase_t phrases[] = {
      "--no-stream",
      "Model Group"},
 
+    // Shorter, they may stand for a failure that passes.
+    {"image input is not supported", DOVRIK_ERR_API_MODALITY, AT_ANY_STATUS},
+    {"No endpoints found that support image input", DOVRIK_ERR_API_MODALITY, AT_ANY_STATUS},
     {"image_url", DOVRIK_ERR_API_MODALITY},
     {"image input", DOVRIK_ERR_API_MODALITY},
     {"image_content", DOVRIK_ERR_API_MODALITY},
@@ -135,7 +139,7 @@ constexpr phrase_t phrases[] = {
 };
 
 bool is_said(const phrase_t& phrase, const char* body) {
-  return phrase.place == IN_BODY && strcasestr(body, phrase.text) &&
+  return phrase.place != IN_CODE && strcasestr(body, phrase.text) &&
          (!phrase.also || strcasestr(body, phrase.also));
 }
 
@@ -150,7 +154,8 @@ int code_of_body(int status, const char* body) {
   if (status == 413) return DOVRIK_ERR_API_CONTEXT_OVERFLOW;
   const bool may_be_media = status == 400 || status == 415 || status == 422;
   for (const phrase_t& phrase : phrases)
-    if (is_said(phrase, body) && (may_be_media || phrase.code != DOVRIK_ERR_API_MODALITY))
+    if (is_said(phrase, body) &&
+        (may_be_media || phrase.code != DOVRIK_ERR_API_MODALITY || phrase.place == AT_ANY_STATUS))
       return phrase.code;
   return 0;
 }

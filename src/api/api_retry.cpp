@@ -60,6 +60,7 @@ decision_t after_status(int status, int retry_after_secs, const char* body, int 
   const int code = dovrik_api_classify_error(status, body);
   switch (code) {
     case DOVRIK_ERR_API_CONTEXT_OVERFLOW:
+    case DOVRIK_ERR_API_MODALITY:
       return fail(code);
     case DOVRIK_ERR_API_REQUEST:
     case DOVRIK_ERR_API_INVALID_REQUEST:

@@ -825,6 +825,9 @@ void classification() {
       {400, R"({"error":{"code":"unknown_parameter","param":null}})",
        DOVRIK_ERR_API_INVALID_REQUEST},
       {400, R"({"error":{"message":"image input is not enabled"}})", DOVRIK_ERR_API_MODALITY},
+      {500, "image input is not supported - hint: provide the mmproj", DOVRIK_ERR_API_MODALITY},
+      {404, "No endpoints found that support image input", DOVRIK_ERR_API_MODALITY},
+      {500, "error while processing image input", DOVRIK_ERR_API_SERVER},
       {401, R"({"error":{"code":"token_expired"}})", DOVRIK_ERR_API_AUTH_EXPIRED},
       {401, R"({"error":{"message":"ModelError: model not found"}})", DOVRIK_ERR_API_MODEL_UNAVAIL},
       {429, R"({"error":{"code":"insufficient_quota"}})", DOVRIK_ERR_API_QUOTA_EXHAUSTED},
@@ -1132,7 +1135,7 @@ void reports() {
 
 int test_api() {
   dovrik_worker_t* pool = dovrik_worker_alloc(1, 1, 1000);
-  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 21 + 14 + 1 + 1 + 1 + 4 + 1 + 8 + 1);
+  dovrik_test_plan(5 + 11 + 3 + rounds().size() + 1 + 2 + 24 + 14 + 1 + 1 + 1 + 4 + 1 + 8 + 1);
   dovrik_api_set_sleep(note_delay);
   bodies();
   rejected_requests();
