@@ -4,11 +4,13 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 
 #include "base/arena.h"
 #include "base/fnmatch.h"
 #include "base/split.h"
 #include "packs/vcs/git_confined.h"
+#include "platform/dir.h"
 #include "tools/permission/confinement.h"
 #include "tools/permission/secret_places.h"
 #include "tools/permission/tool_paths.h"
@@ -92,8 +94,19 @@ bool works_outside_project() {
   return !dovrik_tools_path_in_project(top.output.c_str());
 }
 
-// git-lfs obeys the repository: it runs what lfs.extension names, and deletes old files in "tmp" of
-// the folder that it keeps its files in.
+// Does the folder hold a link in its first levels? True when that is unknown.
+bool holds_link(const std::string& folder, int levels) {
+  dovrik_platform_dir_t entries(folder);
+  while (const auto* entry = entries.next())
+    if (entry->is_symlink ||
+        (entry->is_dir && levels > 1 && holds_link(folder + "/" + entry->name, levels - 1)))
+      return true;
+  return entries.error() && entries.error() != ENOENT;
+}
+
+// git-lfs obeys the repository: it runs what lfs.extension names, and in the folder that it keeps
+// its files in, also behind links, it deletes old ones from "tmp" and puts the project's into
+// "objects/12/34". In a folder such as ~/.bashrc.d these would run.
 bool misleads_lfs(const dovrik_git_config_t& config) {
   for (const auto& setting : config.repository)
     if (setting.first == "lfs.storage" || setting.first.starts_with("lfs.extension.")) return true;
@@ -101,11 +114,10 @@ bool misleads_lfs(const dovrik_git_config_t& config) {
   program.drops_errors = true;
   std::string folder = dovrik_program_run(program).output;
   if (folder.ends_with('\n')) folder.pop_back();
-  const auto is_link = [&](const char* name) {
-    char target;
-    return readlink((folder + name).c_str(), &target, 1) > 0;
-  };
-  return folder.empty() || is_link("/lfs") || is_link("/lfs/tmp");
+  if (folder.empty()) return true;
+  folder += "/lfs";
+  char target;
+  return readlink(folder.c_str(), &target, 1) > 0 || holds_link(folder, 3);
 }
 
 // The user's git-lfs runs only where the repository can't turn it against the user.
