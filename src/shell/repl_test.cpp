@@ -176,12 +176,11 @@ void test_typing_ahead(const dovrik_model_server_t& server) {
     for (int i = 0; i < 50; i++, usleep(50'000)) talk.type("y");
     bool asked = talk.expect("Approve tool");
     talk.type(keys);
-    asked &= talk.expect(shown) && usleep(300'000) == 0;
+    asked &= talk.expect(shown) && usleep(1'600'000) == 0;
     talk.type("\r");
     return began && asked && talk.expect("\33]133;D") && talk.leave() && access("f", F_OK) != 0;
   };
   talk_t plain(server, "", "DOVRIK_NO_PICKER=1");
-  // An arrow shows that the user has seen the list.
   dovrik_test_ok(types_on(run, "yes\r\33[A", "❯ No") && types_on(plain, "yes and more", "more"),
                  "typing that began before a question does not answer it");
 }
@@ -241,8 +240,8 @@ void test_mirror(const dovrik_model_server_t& server) {
   went &= run.expect("re: hi") && run.say(R"(write "w")", "1-5") && usleep(300'000) == 0;
   const std::string answers = dovrik_test_shell(
       "url=127.0.0.1:" + port +
-          "; post() { curl -sm 5 -u u:p -w '%{http_code} ' -d y \"$url/input?list=$1\"; }; post 0; "
-          "post $(curl -sm 1 -u u:p $url/stream | sed -n 's/^data: .*,//p' | tail -n 1)",
+          "; post() { curl -sm 5 -u u:p -w '%{http_code} ' -d y \"$url/input?$1\"; }; post 0; "
+          "post $(curl -sm 1 -u u:p $url/stream | sed -n 's/^id: //p' | tail -n 1)",
       &code);
   went &= answers == "409 204 " && run.expect("\33]133;D") && run.say("/stop-web", "stopped") &&
           run.say("/start-web", "Remote");

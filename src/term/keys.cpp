@@ -11,6 +11,7 @@
 #include <csignal>
 #include <cstring>
 #include <iterator>
+#include <mutex>
 #include <string_view>
 
 #include "base/io_interrupt.h"
@@ -24,6 +25,7 @@ namespace {
 constexpr char esc = 27;
 constexpr uint32_t ctrl_z = 26;
 constexpr size_t longest_sequence = 64;
+constexpr uint32_t last_character = 0x10FFFF;
 
 // --- Decoding ---
 
@@ -117,13 +119,25 @@ size_t decode_character(std::string_view bytes, dovrik_term_key_t* key) {
   return dovrik_utf8_decode(bytes.data(), bytes.size(), &key->code);
 }
 
+// --- Questions ---
+
+constexpr int unread_ms = 300;   // nobody has read a question sooner
+constexpr int typing_ms = 1500;  // a slow typist's "pass" has its "a" 1 s before the end
+
+std::mutex g_question_lock;
+int64_t g_asked_ms;  // when the question came up; 0: every key answers it
+struct {
+  uint32_t code;
+  int64_t ms;
+} g_dropped[2];  // the last key, and the last other one
+void (*g_asked_hook)();
+
 // --- Raw mode ---
 
 bool g_raw_active, g_raw_suspended;
 termios g_saved;
 dovrik_term_keywatch_t g_watch;
 dovrik_term_keybuf_t g_pending[2];  // unfinished keys of standard input and the extra input
-int64_t g_typed_ms;                 // when the last character was dropped; 0: none was
 
 void (*g_poll_hook)(void*);
 void* g_poll_hook_user;
@@ -191,7 +205,7 @@ void drain(dovrik_term_keybuf_t* buf, int fd) {
         pasting = key.code == DOVRIK_KEY_PASTE_BEGIN;
       else if (!pasting)
         act_on_key(g_watch, start, key);
-      if (key.code >= ' ' && key.code <= 0x10FFFF) g_typed_ms = buf->touched_ms;
+      dovrik_term_dropped(key.code);
     }
   }
 }
@@ -288,7 +302,6 @@ int dovrik_term_raw_enter(const dovrik_term_keywatch_t* watch) {
   if (tcgetattr(STDIN_FILENO, &g_saved) != 0) return -1031;
   g_watch = watch ? *watch : dovrik_term_keywatch_t{};
   g_pending[0].length = g_pending[1].length = 0;
-  g_typed_ms = 0;
   g_raw_active = true;
   g_raw_suspended = false;
   dovrik_term_state_hold_settings();
@@ -330,8 +343,36 @@ void dovrik_term_drain_input() {
   if (g_watch.extra_fd > 0) drain(&g_pending[1], g_watch.extra_fd);
 }
 
-int64_t dovrik_term_typed_ms() {
-  return g_raw_active ? g_typed_ms : 0;
+void dovrik_term_asked() {
+  const std::lock_guard hold(g_question_lock);
+  g_asked_ms = g_raw_active ? dovrik_platform_monotonic_ms() : 0;
+  if (g_raw_active && g_asked_hook) g_asked_hook();
+}
+
+void dovrik_term_set_asked_hook(void (*hook)()) {
+  g_asked_hook = hook;
+}
+
+int dovrik_term_answers(uint32_t code) {
+  std::unique_lock hold(g_question_lock);
+  const bool is_text = code >= ' ' || code == '\r' || code == '\n' || code == '\t';
+  if (g_asked_ms == 0 || !is_text || code > last_character) return 1;
+  const int64_t now = dovrik_platform_monotonic_ms();
+  const bool is_unread = now - g_asked_ms < unread_ms;
+  bool is_early = is_unread;
+  for (const auto& key : g_dropped)  // who has pressed Enter types no more
+    is_early |= now - key.ms < (key.code == code || key.code < ' ' ? unread_ms : typing_ms);
+  if (!is_early) g_asked_ms = 0;
+  hold.unlock();
+  if (is_early) dovrik_term_dropped(code);
+  return is_unread ? -1 : !is_early;
+}
+
+void dovrik_term_dropped(uint32_t code) {
+  const std::lock_guard hold(g_question_lock);
+  if (code > last_character) return;
+  if (code != g_dropped[0].code) g_dropped[1] = g_dropped[0];
+  g_dropped[0] = {code, dovrik_platform_monotonic_ms()};
 }
 
 void dovrik_term_poll() {

@@ -93,10 +93,20 @@ void dovrik_term_raw_resume();
 // 1 while raw mode is on (suspended or not), with a copy of its watch record in `out` when given.
 int dovrik_term_raw_active(dovrik_term_keywatch_t* out);
 
-// When raw mode last dropped a character, on the monotonic clock; 0 when it hasn't. Who types the
-// next prompt meanwhile may not have seen a question come up.
-int64_t dovrik_term_typed_ms();
-constexpr int DOVRIK_TYPING_PAUSE_MS = 1000;  // after which it is no longer going on
+// Nobody awaits a question that comes up during a turn: what is typed then was meant for the last
+// one or for the next prompt. These three work on any thread.
+
+// A question stands on the screen from now on. Calls the hook where nobody awaits it.
+void dovrik_term_asked();
+void dovrik_term_set_asked_hook(void (*hook)());
+
+// 1 if a key answers it; else it is to be dropped: 0, or -1 when nobody can have read the question.
+// Characters and Enter answer once it has stood for 0.3 s, and not within 1.5 s of another
+// character that was dropped, 0.3 s of the same or of Enter. After the first that does, all do.
+int dovrik_term_answers(uint32_t code);
+
+// Notes a key that was dropped elsewhere.
+void dovrik_term_dropped(uint32_t code);
 
 // The poll step of long blocking work: pending keys, queued resizes, the poll hook. Waits for
 // nothing but the end of a paste; returns at once on any thread but the main one.

@@ -191,6 +191,7 @@ int editor_t::handle(const dovrik_term_key_t& key) {
     case '\n':
     case '\r':
       if (pasting_) return insert(" ") ? reading : DOVRIK_LINE_FAILED;
+      if (dovrik_term_answers(key.code) <= 0) break;
       echo("\n");
       return buf_->len == 0 && fallback_ ? take_fallback(buf_, fallback_) : 0;
     case 4:  // Ctrl-D
@@ -247,6 +248,7 @@ int edit_line(dovrik_line_buf_t* buf, dovrik_countdown_t countdown, const char* 
               int extra_fd, bool secret) {
   editor_t editor(buf, fallback, secret);
   dovrik_term_keybuf_t keys[2] = {};  // of the terminal and of the extra input
+  dovrik_term_asked();
   for (;;) {
     if (cancelled()) return DOVRIK_LINE_CANCELLED;
     int wait_ms = next_wait(&countdown);

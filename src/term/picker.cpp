@@ -27,8 +27,7 @@
 namespace {
 
 constexpr int min_rows = 7;
-constexpr int waiting = -100;   // no result yet
-constexpr int unread_ms = 300;  // nobody has read a question sooner
+constexpr int waiting = -100;  // no result yet
 
 void (*g_notify)(int open);
 
@@ -89,14 +88,8 @@ class picker_t {
     for (int* flag : flags) dovrik_flag_set(flag, 0);
     dovrik_term_cursor_hide(stdout);
     dovrik_screen_register(&widget, this);
-    const bool unasked = dovrik_term_raw_active(nullptr);  // a turn runs
-    if (unasked) ignore_typing();
     draw();
-    if (!unasked) return;
-    // Output comes to the mirror's pages with the number: whoever has got this has got the list.
-    dovrik_flag_set(&dovrik_picker_lists, dovrik_picker_lists + 1);
-    fputc('\r', stdout);
-    fflush(stdout);
+    dovrik_term_asked();
   }
 
   void close() {
@@ -248,36 +241,12 @@ class picker_t {
     return waiting;
   }
 
-  // Nobody awaits a list that comes up during a turn: what is typed then was meant for the last one
-  // or for the next prompt, and so is what goes on from there without a pause.
-  void ignore_typing() {
-    const int64_t now = dovrik_platform_monotonic_ms();
-    const int64_t typing_until_ms = dovrik_term_typed_ms() + DOVRIK_TYPING_PAUSE_MS;
-    pause_ms_ = typing_until_ms > now ? DOVRIK_TYPING_PAUSE_MS : unread_ms;
-    read_from_ms_ = now + unread_ms;
-    ignored_until_ms_ = std::max(typing_until_ms, read_from_ms_);
-  }
-
-  bool is_typed_ahead(const dovrik_term_key_t& key) {
-    const int64_t now = dovrik_platform_monotonic_ms();
-    const bool text = (key.code >= ' ' && key.code <= 0x10FFFF) || key.code == '\r' ||
-                      key.code == '\n' || key.code == '\t';
-    if (key.code == DOVRIK_KEY_UP || key.code == DOVRIK_KEY_DOWN) {
-      pause_ms_ = unread_ms;  // who moves in the list types no prompt
-      ignored_until_ms_ = std::min(ignored_until_ms_, now + pause_ms_);
-    }
-    if (!text || now >= ignored_until_ms_) return false;
-    ignored_until_ms_ = now + pause_ms_;
-    return true;
-  }
-
   int handle(dovrik_term_key_t key) {
     // Esc and a character in one go may look like an Alt key, but must never choose.
     if ((key.mods & DOVRIK_MOD_ALT) && key.code <= 0x10FFFF) key = {27, 0};
-    const bool ignored = is_typed_ahead(key);
-    // A key for the last list doesn't tell that the user is still there.
-    if (!ignored || dovrik_platform_monotonic_ms() >= read_from_ms_) countdown_.stop();
-    if (ignored) return waiting;
+    const int answers = dovrik_term_answers(key.code);
+    if (answers >= 0) countdown_.stop();  // the user is there
+    if (answers <= 0) return waiting;
     if (key.code == DOVRIK_KEY_PASTE_BEGIN || key.code == DOVRIK_KEY_PASTE_END) {
       pasting_ = key.code == DOVRIK_KEY_PASTE_BEGIN;
       return waiting;
@@ -378,9 +347,6 @@ class picker_t {
   int drawn_ = 0;                  // rows on the screen
   std::vector<std::string> rows_;  // as they were drawn
   int stops_ = dovrik_term_state_stops();
-  int64_t read_from_ms_ = 0;      // the earliest that the user can have read the list
-  int64_t ignored_until_ms_ = 0;  // characters and Enter; each that is ignored moves it
-  int pause_ms_ = 0;              // by this
   bool stale_ = false;
   int seconds_shown_ = 0;
   bool editing_ = false, pasting_ = false;
@@ -391,8 +357,6 @@ class picker_t {
 };
 
 }  // namespace
-
-int dovrik_picker_lists;
 
 int dovrik_picker_run(const dovrik_picker_spec_t* spec) {
   if (!spec || !spec->items || spec->item_count <= 0) return DOVRIK_PICKER_NO_ROOM;

@@ -37,13 +37,8 @@ enum {
 };
 
 // Shows the list below the cursor and waits for a choice; the screen is then as before. Returns the
-// index of the chosen item or one of the codes above. During a turn nobody awaits the list:
-// characters and Enter count only once it has stood for 0.3 s, and after a pause when the user is
-// typing. Main thread only.
+// index of the chosen item or one of the codes above. Main thread only.
 int dovrik_picker_run(const dovrik_picker_spec_t* spec);
-
-// How many lists have come up during turns. Other threads read it with dovrik_flag_get.
-extern int dovrik_picker_lists;
 
 // The first item with that shortcut, letters in either case, or -1.
 int dovrik_picker_find_shortcut(const dovrik_picker_item_t* items, int count, int key);

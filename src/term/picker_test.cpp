@@ -91,13 +91,16 @@ void test_unread() {
   static constexpr struct {
     const char* name;
     const char* keys;
-    int countdown_ms;
-    const char* answer;
+    int countdown_ms, pause_ms;
+    const char *later, *answer;
   } cases[] = {
-      {"letters and Enter don't answer a question that nobody has read", "y\r", 0, "<1 Edit me>"},
-      {"nor behind an arrow", "\x1b[B\r", 0, "<1 Edit me>"},
-      {"nor end its countdown", "y\r", 500, "<2 No>"},
-      {"Esc does", "y\x1b", 0, "<-1 >"},
+      {"letters and Enter don't answer a question that nobody has read", "y\r", 0, 1600, "e",
+       "<1 Edit me>"},
+      {"nor behind an arrow", "\x1b[B\r", 0, 400, "e", "<1 Edit me>"},
+      {"nor end its countdown", "y\r", 500, 700, "", "<2 No>"},
+      {"who goes on with the same letter means the question", "y", 0, 400, "y", "<0 Yes>"},
+      {"who goes on with another one is typing", "no", 0, 600, "ooe\x1b", "<-1 >"},
+      {"Esc answers at once", "y\x1b", 0, 0, "", "<-1 >"},
   };
   for (const auto& c : cases) {
     g_countdown_ms = c.countdown_ms;
@@ -107,8 +110,8 @@ void test_unread() {
       terminal.expect("working");
       terminal.type(c.keys);
       terminal.expect("hint");
-      usleep(700'000);
-      terminal.type("e");
+      usleep(c.pause_ms * 1000);
+      terminal.type(c.later);
       right = terminal.expect(c.answer) && terminal.finish() == 0;
     }
     dovrik_test_ok(right, c.name);
@@ -183,7 +186,7 @@ int ask_in_little_room() {
 }  // namespace
 
 int test_picker() {
-  dovrik_test_plan(25);
+  dovrik_test_plan(27);
   dovrik_test_ok(dovrik_picker_find_shortcut(some_items, 3, 'E') == 1 &&
                      dovrik_picker_find_shortcut(some_items, 3, 'n') == 2 &&
                      dovrik_picker_find_shortcut(some_items, 3, 'x') == -1 &&

@@ -5,7 +5,7 @@
 #include <chrono>
 #include <iterator>
 
-void dovrik_output_ring_t::feed(std::string_view bytes, uint64_t stamp) {
+uint64_t dovrik_output_ring_t::feed(std::string_view bytes, uint64_t stamp) {
   const std::lock_guard hold(lock_);
   if (stamps_.back().value != stamp) stamps_.push_back({total_, stamp});
   while (!closed_ && !bytes.empty()) {
@@ -15,6 +15,7 @@ void dovrik_output_ring_t::feed(std::string_view bytes, uint64_t stamp) {
   }
   while (stamps_.size() > 1 && stamps_[1].from <= oldest()) stamps_.pop_front();
   moved_.notify_all();
+  return total_;
 }
 
 void dovrik_output_ring_t::set_closed(bool closed) {

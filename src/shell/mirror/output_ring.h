@@ -13,8 +13,9 @@ class dovrik_output_ring_t {
  public:
   static constexpr size_t capacity = 1 << 20;
 
-  // Dropped while closed. The stamp holds for these bytes, and comes with them.
-  void feed(std::string_view bytes, uint64_t stamp);
+  // Dropped while closed. The stamp holds for these bytes, and comes with them. Returns their end,
+  // as a reader's place.
+  uint64_t feed(std::string_view bytes, uint64_t stamp);
   void set_closed(bool closed);
 
   uint64_t cursor_begin();  // the oldest place that is still there

@@ -21,7 +21,7 @@
 #include "platform/thread.h"
 #include "shell/mirror/login_guard.h"
 #include "shell/mirror/output_ring.h"
-#include "term/picker.h"
+#include "term/keys.h"
 #include "term/terminal.h"
 
 static constexpr uint64_t size_of(int columns, int rows, int reserved_rows) {
@@ -37,6 +37,7 @@ struct dovrik_webmirror_t {
   dovrik_login_guard_t logins;
   std::atomic<unsigned> clients = 0;
   std::atomic<uint64_t> size = size_of(80, 24, 0);  // that output is drawn for
+  std::atomic<uint64_t> asked = 0;                  // the end of the newest question in the ring
   int ambiguous_width = 1;
   FILE *saved_out = nullptr, *saved_err = nullptr;
   dovrik_httpd_router_t* router = nullptr;
@@ -112,19 +113,10 @@ int send_page(dovrik_webmirror_t&, request_t, response_t resp) {
   return dovrik_httpd_set_body(resp, page.data(), page.size());
 }
 
-// What a page must know of output: the size that it is drawn for, and which list was the last.
-uint64_t stamp_now(const dovrik_webmirror_t& mirror) {
-  return uint64_t(dovrik_flag_get(&dovrik_picker_lists)) << 48 | mirror.size;
-}
-
-int list_of(uint64_t stamp) {
-  return int(stamp >> 48);
-}
-
-std::string size_event(const dovrik_webmirror_t& mirror, uint64_t stamp) {
+std::string size_event(const dovrik_webmirror_t& mirror, uint64_t size) {
   char text[80];
-  snprintf(text, sizeof text, "event: size\ndata: %d,%d,%d,%d,%d\n\n", int(stamp >> 32 & 0xFFFF),
-           int(stamp >> 16 & 0xFFFF), mirror.ambiguous_width, int(stamp & 0xFFFF), list_of(stamp));
+  snprintf(text, sizeof text, "event: size\ndata: %d,%d,%d,%d\n\n", int(size >> 32),
+           int(size >> 16 & 0xFFFF), mirror.ambiguous_width, int(size & 0xFFFF));
   return text;
 }
 
@@ -134,14 +126,15 @@ void stream_output(dovrik_webmirror_t& mirror, response_t resp) {
   };
   const dovrik_arena_scope_t arena;
   std::string bytes;
-  uint64_t cursor = mirror.ring.cursor_begin(), stamp = 0, told = 0;
+  uint64_t cursor = mirror.ring.cursor_begin(), size = 0, told = 0;
   for (bool sent = send(": dovrik term\n\n"); sent; dovrik_arena_reset(arena)) {
-    const int rc = mirror.ring.drain(&cursor, 16384, told ? 1000 : 0, &bytes, &stamp);
+    const int rc = mirror.ring.drain(&cursor, 16384, told ? 1000 : 0, &bytes, &size);
     const char* data = rc > 0 ? dovrik_base64_encode(arena, bytes.data(), bytes.size(), false) : "";
     if (rc < 0 || !data) return;
-    if (stamp == 0) stamp = stamp_now(mirror);
-    const std::string text = std::exchange(told, stamp) == stamp ? "" : size_event(mirror, stamp);
-    sent = send(text + (rc ? "data: " + std::string(data) : ": ping") + "\n\n");
+    if (size == 0) size = mirror.size;
+    const std::string text = std::exchange(told, size) == size ? "" : size_event(mirror, size);
+    sent =
+        send(text + (rc ? "id: " + std::to_string(cursor) + "\ndata: " + data : ": ping") + "\n\n");
   }
 }
 
@@ -157,17 +150,17 @@ int send_stream(dovrik_webmirror_t& mirror, request_t, response_t resp) {
   return 0;
 }
 
-// The page tells which list it shows: keys that were typed before the newest one came are dropped.
+// The page tells how far it has shown the output: what was typed before the newest question stood
+// there is dropped.
 int take_input(dovrik_webmirror_t& mirror, request_t req, response_t resp) {
-  const bool lags =
-      req->query && req->query != "list=" + std::to_string(list_of(stamp_now(mirror)));
+  const bool lags = req->query && strtoull(req->query, nullptr, 10) < mirror.asked;
   int status = 204;
   for (std::string_view keys(req->body, req->body_len); !keys.empty();) {
     const size_t end = keys.find('\3');
     const std::string_view typed = keys.substr(0, end);
-    if (lags && !typed.empty())
-      status = 409;
-    else if (dovrik_webmirror_send_bytes(&mirror, typed, req->stop) != 0)
+    for (size_t i = 0; lags && i < typed.size(); i++, status = 409)
+      dovrik_term_dropped(static_cast<unsigned char>(typed[i]));
+    if (!lags && dovrik_webmirror_send_bytes(&mirror, typed, req->stop) != 0)
       return dovrik_httpd_set_status(resp, 503);
     if (end == keys.npos) break;
     if (mirror.on_interrupt) mirror.on_interrupt();
@@ -272,6 +265,10 @@ void dovrik_webmirror_tee_stdio(dovrik_webmirror_t* mirror) {
   if (!g_tee_out || !g_tee_err) return;
   fflush(nullptr);
   set_listener(mirror);
+  dovrik_term_set_asked_hook([] {
+    const std::lock_guard hold(g_listener_lock);
+    if (g_listener) dovrik_webmirror_ask(g_listener);
+  });
   mirror->saved_out = std::exchange(stdout, g_tee_out);
   mirror->saved_err = std::exchange(stderr, g_tee_err);
   dovrik_term_set_tty_override(isatty(STDOUT_FILENO));  // these streams have no descriptor to ask
@@ -286,7 +283,11 @@ void dovrik_webmirror_untee_stdio(dovrik_webmirror_t* mirror) {
 }
 
 void dovrik_webmirror_feed(dovrik_webmirror_t* mirror, std::string_view bytes) {
-  mirror->ring.feed(bytes, stamp_now(*mirror));
+  mirror->ring.feed(bytes, mirror->size);
+}
+
+void dovrik_webmirror_ask(dovrik_webmirror_t* mirror) {
+  mirror->asked = mirror->ring.feed("", mirror->size);
 }
 
 void dovrik_webmirror_announce_shutdown(dovrik_webmirror_t* mirror, const char* message) {

@@ -3,7 +3,7 @@
 // What the process writes goes into a ring, and from there as server-sent events to every open
 // page, which is a small terminal of its own (page.html). Keys come back by POST and land in a pipe
 // that the editor and the pickers read beside standard input. A page that lags behind can't answer
-// a list that it has not shown. Every request needs the credentials.
+// a question that it has not shown. Every request needs the credentials.
 //
 // In this order: alloc, set_credentials, start, tee_stdio … untee_stdio, stop, free. A stopped
 // mirror can start again. Results are 0 or -1.
@@ -32,6 +32,8 @@ void dovrik_webmirror_tee_stdio(dovrik_webmirror_t* mirror);
 void dovrik_webmirror_untee_stdio(dovrik_webmirror_t* mirror);
 
 void dovrik_webmirror_feed(dovrik_webmirror_t* mirror, std::string_view bytes);  // any thread
+// What was fed so far ends with a question. The program's own questions tell it themselves.
+void dovrik_webmirror_ask(dovrik_webmirror_t* mirror);
 // Clears the pages and leaves the message (may be null) on them.
 void dovrik_webmirror_announce_shutdown(dovrik_webmirror_t* mirror, const char* message);
 

@@ -2,11 +2,9 @@
 #include <iterator>
 #include <list>
 
-#include "base/io_interrupt.h"
 #include "httpd/httpd_testing.h"
 #include "selftest/tap.h"
 #include "shell/mirror/webmirror.h"
-#include "term/picker.h"
 
 namespace {
 
@@ -70,17 +68,15 @@ int test_webmirror_http() {
   dovrik_test_ok(dovrik_test_client_t(port, request("POST /input", own, "a\3b")).gets(" 204 ") &&
                      typed(mirror) == "ab" && interrupts == 1,
                  "keys arrive, and Ctrl-C interrupts");
-  dovrik_flag_set(&dovrik_picker_lists, 1);
   dovrik_webmirror_feed(mirror, "?");
+  dovrik_webmirror_ask(mirror);
   const auto post = [&](const char* line, const char* status) {
     return dovrik_test_client_t(port, request(line, own, "y\3n")).gets(status);
   };
-  dovrik_test_ok(pages.front().gets(",0,1\n\ndata: Pw==\n\n") &&
-                     post("POST /input?list=0", " 409 ") && typed(mirror).empty() &&
-                     interrupts == 2 && post("POST /input?list=1", " 204 ") &&
+  dovrik_test_ok(pages.front().gets("id: 10\ndata: Pw==\n\n") && post("POST /input?9", " 409 ") &&
+                     typed(mirror).empty() && interrupts == 2 && post("POST /input?10", " 204 ") &&
                      typed(mirror) == "yn" && post("POST /input", " 204 ") && typed(mirror) == "yn",
-                 "keys for another list are dropped, but for Ctrl-C");
-  dovrik_flag_set(&dovrik_picker_lists, 0);
+                 "keys for another question are dropped, but for Ctrl-C");
   dovrik_test_ok(dovrik_test_client_t(port, request("POST /input", own, std::string(200000, 'x')))
                      .gets(" 503 "),
                  "keys that nobody takes are not reported as taken");

@@ -5,11 +5,9 @@
 #include <csignal>
 #include <thread>
 
-#include "base/io_interrupt.h"
 #include "selftest/shell.h"
 #include "selftest/tap.h"
 #include "shell/mirror/webmirror.h"
-#include "term/picker.h"
 
 namespace {
 
@@ -157,16 +155,16 @@ int test_webmirror_page() {
       R"js(document.activeElement.dispatchEvent(new ClipboardEvent(arguments[2], {clipboardData, bubbles: true}))"})js");
   dovrik_test_ok(arrive("\x1b[200~a\nb\x1b[201~"), "and so does a paste");
 
-  // The page has not heard of the list yet, as one that sleeps.
-  dovrik_flag_set(&dovrik_picker_lists, 1);
+  // As if the page had not come so far yet.
+  dovrik_webmirror_ask(mirror);
+  browser.holds("seen = 0");
   press({"y"});
   const bool lost =
       eventually([&] { return browser.holds("return document.title.includes(`lost`)"); });
   dovrik_webmirror_feed(mirror, "question");
-  eventually([&] { return browser.holds("return seenList === 1"); });
+  eventually([&] { return browser.holds("return seen === shown"); });
   press({"n"});
   dovrik_test_ok(lost && arrive("n"), "a key answers only the question that the page has shown");
-  dovrik_flag_set(&dovrik_picker_lists, 0);
 
   // First the window changes, then the font.
   dovrik_webmirror_feed(mirror, "\x1b[2J\x1b[H");

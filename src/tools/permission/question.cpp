@@ -56,14 +56,17 @@ bool dovrik_tools_can_pick() {
 
 int dovrik_tools_prompt_key(std::span<const dovrik_picker_item_t> choices, int timeout_ms,
                             int default_key) {
-  const int64_t typed_ms = dovrik_term_typed_ms();
-  const bool typing =
-      typed_ms > 0 && dovrik_platform_monotonic_ms() - typed_ms < DOVRIK_TYPING_PAUSE_MS;
   dovrik_line_buf_t line = {};
-  const int rc = dovrik_tools_read_plain_line(&line, timeout_ms);
-  int key = rc == 0 ? '\n' : 'n';
-  if (line.len) key = key_of({line.data, line.len}, choices);
-  if (rc == DOVRIK_LINE_CANCELLED || (typing && line.len != 1)) key = 'n';
+  int rc, key = '\n';
+  dovrik_term_asked();
+  do {  // what was typed before an Enter that came too early waits for the next one
+    line.len = 0;
+    rc = dovrik_tools_read_plain_line(&line, timeout_ms);
+    if (!line.len) continue;
+    key = key_of({line.data, line.len}, choices);
+    timeout_ms = 0;  // the user is there
+  } while (rc == 0 && dovrik_term_answers('\n') <= 0);
+  if (rc == DOVRIK_LINE_CANCELLED || (rc != 0 && line.len == 0)) key = 'n';
   if (rc == DOVRIK_LINE_TIMEOUT) {
     key = default_key;
     dovrik_out_puts(stderr, "\n");

@@ -27,6 +27,5 @@ bool dovrik_tools_can_pick();
 // Reads one typed line to its end and returns the letter that it consists of (also twice), the
 // shortcut of the choice whose label begins with that word, a line feed for an empty line, else
 // 'n'. The default when the time is up (0: no limit); 'n' when interrupted and at the end of input.
-// From a user who was typing as the question came, only one letter alone is an answer.
 int dovrik_tools_prompt_key(std::span<const dovrik_picker_item_t> choices, int timeout_ms,
                             int default_key);

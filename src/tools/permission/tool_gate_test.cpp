@@ -363,7 +363,7 @@ int ask_late() {
   usleep(300'000);
   const bool denied = contains(call("gate_ask", R"({"command":"x"})"), "denied");
   dovrik_term_raw_enter(nullptr);  // as while a turn runs
-  return denied && contains(call("gate_long", R"({"command":"x"})"), "denied") ? 0 : 1;
+  return denied && contains(call("gate_long", R"({"command":"x"})"), "ran x") ? 0 : 1;
 }
 
 void test_typed_ahead() {
@@ -375,7 +375,9 @@ void test_typed_ahead() {
   screen.expect("a long diff");
   screen.type("y");
   screen.expect("(n) >");
-  screen.type("n\n");
+  screen.type("\n");  // was meant for the diff, too
+  usleep(1'600'000);
+  screen.type("y\n");
   dovrik_test_ok(screen.finish() == 0, "what was typed before the question does not answer it");
 }
 
