@@ -116,14 +116,17 @@ int ask_without_attachments(dovrik_turn_t* turn, int refusal, dovrik_arena_t* ar
     if (!turn->has_media || !may_mean_attachments(rc)) break;
   }
   turn->omits_new_media = false;
+  // Where the rest is too long by itself it will be shortened, and go without them all the same.
+  const bool still_too_long = rc == DOVRIK_ERR_API_CONTEXT_OVERFLOW && refusal != rc &&
+                              refusal != DOVRIK_ERR_API_BODY_TOO_LARGE;
   if (rc != 0) {
     turn->caps = caps;
     turn->inbox = inbox;
-    return turn->aborted || dovrik_turn_interrupted(turn) ? rc : refusal;
+    if (!still_too_long) return turn->aborted || dovrik_turn_interrupted(turn) ? rc : refusal;
   }
   dovrik_compact_drop_attachments(turn->context, why, first);
   dovrik_turn_info(turn, 1, why.c_str());
-  return 0;
+  return rc;
 }
 
 // Until the server has told the model's window a usual one counts, and who resumes before the

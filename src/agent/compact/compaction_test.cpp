@@ -317,6 +317,30 @@ void test_smaller_model() {
                  "nothing that was said is dropped without having been in a summary");
 }
 
+// One that takes no pictures either, and says so first.
+void test_smaller_blind_model() {
+  dovrik_test_turn_t turn([](const dovrik_model_question_t& q) -> dovrik_model_reply_t {
+    if (asks_for_summary(q.body)) return {full_summary};
+    if (has(q.body, "data:image")) return {.text = "no vision capability", .status = 400};
+    if (q.body.size() > 20000) return {.text = "input is too long", .status = 400};
+    return {.text = "done"};
+  });
+  const dovrik_api_part_t image = {.kind = DOVRIK_API_PART_IMAGE_URL,
+                                   .url = "data:image/png;base64,AAAA"};
+  const dovrik_api_message_t shown = {.role = DOVRIK_API_ROLE_USER,
+                                      .parts = &image,
+                                      .part_count = 1},
+                             seen = {.role = DOVRIK_API_ROLE_ASSISTANT, .content = "Nice."};
+  const std::string text(5000, 'a');
+  dovrik_context_add(turn.session->context, &shown);
+  for (int i = 0; i < 6; i++) {
+    dovrik_context_add(turn.session->context, &seen);
+    dovrik_context_add_user(turn.session->context, text.c_str());
+  }
+  turn.config.no_tools = true;
+  dovrik_test_ok(turn.run("hi") == 0, "a picture that is refused does not hide the other reason");
+}
+
 // Ten exchanges that fill 60% of the room and that pruning cannot shorten.
 void fill_with_talk(long_work_t* work) {
   work->api.context_bytes_per_token = 4;
@@ -432,7 +456,7 @@ void test_body_limit() {
 }  // namespace
 
 int test_compaction() {
-  dovrik_test_plan(32);
+  dovrik_test_plan(33);
   dovrik_test_register_tool("bulk", true, [](const std::string& x, auto*) {
     return (x + std::string(std::stoul(x), 'x')).substr(0, std::stoul(x));
   });
@@ -445,6 +469,7 @@ int test_compaction() {
   test_pruned_results();
   test_grown_overhead();
   test_smaller_model();
+  test_smaller_blind_model();
   test_checkpoint();
   test_unanswered();
   test_zones();
