@@ -48,6 +48,14 @@ constexpr const char* transport_programs[] = {
     "http.*proxy",         "remote.*.proxy",    "http.*curloptresolve",  // where a login would go
 };
 
+// Reading may use the user's logins, but not make git forget one, as a repository does that has a
+// wrong one in its URL or in http.extraHeader. The first setting drops the helpers, and the second
+// hands all but "erase" on to them.
+constexpr const char* kept_logins[] = {
+    "-c", "credential.helper=", "-c",
+    "credential.helper=!f() { unset GIT_CONFIG_PARAMETERS; case $1 in"
+    " get) git credential fill;; store) git credential approve;; esac; }; f"};
+
 // A given environment with these settings in the place of their namesakes.
 std::vector<char*> environment(char* const* given, bool offline) {
   std::vector<const char*> own = {"GIT_TERMINAL_PROMPT=0", "GIT_OPTIONAL_LOCKS=0", "LC_ALL=C",
@@ -162,7 +170,10 @@ struct invocation_t {
       else if (!overrule(config, &program.words))
         refusal = "the repository's configuration names a program that can't be switched off";
       // A partial clone fetches what it lacks also while it reads.
-      offline = trust == DOVRIK_GIT_READING && config.names_transport_program();
+      if (trust == DOVRIK_GIT_READING) {
+        offline = config.names_transport_program();
+        program.words.insert(program.words.end(), std::begin(kept_logins), std::end(kept_logins));
+      }
     }
     program.words.insert(program.words.end(), words.begin(), words.end());
     const dovrik_confinement_t needs = {.is_harmless = true,

@@ -3,6 +3,7 @@
 
 #include "base/io_interrupt.h"
 #include "packs/pack_testing.h"
+#include "packs/vcs/git_run.h"
 #include "tools/permission/confinement.h"
 #include "tools/permission/tool_paths.h"
 #include "tools/tool_output.h"
@@ -336,7 +337,7 @@ void test_questions() {
 int test_tools_git() {
   if (!dovrik_tools_command_on_path("git")) return dovrik_test_skip_all("git binary not found");
   dovrik_test_plan(std::size(work) + std::size(secrets) + std::size(confined) + std::size(hostile) +
-                   std::size(decisions) + 13);
+                   std::size(decisions) + 14);
   dovrik_pack_project_t project(
       "git init -qb main; git config user.name T; git config user.email t@t; mkdir src;"
       "echo one >src/f; git add .; git commit -qm init");
@@ -380,6 +381,14 @@ int test_tools_git() {
   }
   dovrik_test_ok(asks && project.decide("git_fetch", "{}", plan) == 0,
                  "the repository's own transport needs the user");
+  project.shell(
+      "git config --global credential.helper 'store --file=../logins'; echo https://u:p@h "
+      ">../logins");
+  const char refuse[] =
+      "alias.x=!for i in reject fill; do echo url=https://h | git credential $i; done";
+  dovrik_test_ok(dovrik_git_run(&project.ctx, {"-c", refuse, "x"}).text.find("password=p") !=
+                     std::string::npos,
+                 "a login that a server refuses while git reads is not forgotten");
   test_questions();
   return dovrik_test_done();
 }
