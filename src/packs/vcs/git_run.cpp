@@ -154,7 +154,6 @@ struct invocation_t {
                                timeout_ms)) {
     constexpr char foreign_work_tree[] =
         "the repository's work tree (core.worktree) is not within the project";
-    bool offline = false;
     if (trust < DOVRIK_GIT_READING) {
       if (works_outside_project())
         refusal = foreign_work_tree;
@@ -191,6 +190,10 @@ struct invocation_t {
     if (!refusal.empty()) return output;
     do output = dovrik_vcs_run("git", program, "--max-count");
     while (dovrik_confine_again(program, output.text));
+    if (offline && output.code > 0 && output.text.find("fatal: transport '") != output.text.npos)
+      output.text +=
+          "\nWhat this partial clone lacks is not fetched: the repository itself names the proxy "
+          "or program for it. Who trusts that one sets it with `git config --global` instead.\n";
     return output;
   }
 
@@ -199,6 +202,7 @@ struct invocation_t {
   dovrik_git_confined_t confined;
   std::vector<char*> settings;
   std::string refusal;  // why it must not run
+  bool offline = false;
 };
 
 }  // namespace

@@ -230,6 +230,12 @@ constexpr dovrik_pack_case_t hostile[] = {
      "+THEIRS", unsprung},
     {"or names programs for it", "rm -r .git/lfs; git config lfs.extension.x.clean x", "git_diff",
      "{}", "+THEIRS", "git config --unset lfs.extension.x.clean"},
+    {"what a partial clone lacks comes by no proxy of the repository",
+     "git config core.repositoryFormatVersion 1; git config extensions.partialClone origin;"
+     "git config http.proxy x; git update-index --add --cacheinfo 100644,$(printf %040d 7),lacking",
+     "git_diff", R"({"cached":true})", "the repository itself names",
+     "git update-index --force-remove lacking; git config --remove-section extensions;"
+     "git config --remove-section http"},
     {"a filter that can't be named", "git config filter.a=b.clean x", "git_status", "{}",
      "!can't be switched off", "git config --unset filter.a=b.clean"},
     {"blame reads the list of commits to ignore",
