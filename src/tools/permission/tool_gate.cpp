@@ -362,10 +362,8 @@ int gate_t::ask_with_line(const std::string& badges, const char* subject, countd
 void gate_t::remember(bool for_good) const {
   char shown[400];
   const std::string subject = dovrik_tools_perm_lasting_subject(def, args);
-  show_line(shown, sizeof shown,
-            dovrik_perm_pattern_of(subject.empty() ? nullptr : subject.c_str()));
-  const int places = dovrik_tools_remember_approval(
-      ctx, def->name, subject.empty() ? nullptr : subject.c_str(), for_good);
+  show_line(shown, sizeof shown, dovrik_perm_pattern_of(subject.c_str()));
+  const int places = dovrik_tools_remember_approval(ctx, def->name, subject.c_str(), for_good);
   if (!for_good && places)
     dovrik_tools_progress_printf(ctx, "✓ session rule added: %s %s", def->name, shown);
   else if (!for_good)

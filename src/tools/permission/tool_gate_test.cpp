@@ -253,6 +253,21 @@ void test_remembering() {
   const auto denied = [](const char* tool, const char* args) {
     return contains(call(tool, args), "user denied");
   };
+  const std::string config = dovrik_config_path();
+  dovrik_test_write_file(config, "permission.read.secret = deny\npermission.read = ask\n");
+  dovrik_test_write_file("open", "x");
+  dovrik_test_write_file("secret", "y");
+  const char* compare = R"({"path_a":"open","path_b":"open"})";
+  type("a\n");
+  const bool compared = !denied("diff_files", compare);
+  dovrik_tools_perm_rules_clear(&session);
+  type("n\n");
+  dovrik_test_ok(
+      compared && !denied("diff_files", compare) &&
+          contains(call("diff_files", R"({"path_a":"open","path_b":"secret"})"), "forbids"),
+      "one for a call without a subject lifts no ban");
+  for (const std::string& file : {config, std::string("open"), std::string("secret")})
+    unlink(file.c_str());
   type("s\nn\n");
   dovrik_test_ok(
       !denied("memory_write", R"({"scope":"global","type":"user","name":"a","body":""})") &&
@@ -397,7 +412,7 @@ void test_title() {
 }  // namespace
 
 int test_tool_gate() {
-  dovrik_test_plan(std::size(answers) + std::size(edits) + 23);
+  dovrik_test_plan(std::size(answers) + std::size(edits) + 24);
   dovrik_tools_register_builtins();
   for (const auto& tool : tools) dovrik_tools_register(&tool);
   setenv("DOVRIK_NO_PICKER", "1", 1);

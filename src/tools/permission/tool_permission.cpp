@@ -113,6 +113,7 @@ std::string call_t::place_of_subject(const std::vector<std::string>& files) cons
 // `place`: of the subject. Who lets `rm -r *` run in one folder has said nothing of the others.
 std::string call_t::lasting_subject(const std::string& place) const {
   if (!place.empty()) return place;
+  if (subject.empty()) return "*";
   const char* workdir = string_arg(args, "workdir");
   if (!workdir || !string_arg(args, "command")) return subject;
   char folder[DOVRIK_PATH_CAP], here[DOVRIK_PATH_CAP];
@@ -149,7 +150,7 @@ void call_t::ask_rules(dovrik_perm_facts_t* facts) const {
   // Who allowed this very call has also answered what a broader rule asks.
   facts->exact = !restricts(decision) && !others && !target.is_part && !acts_on_url(args) &&
                  (book.allows_exactly(subject.empty() ? nullptr : subject.c_str()) ||
-                  (!subject.empty() && book.allows_exactly(lasting.c_str())));
+                  book.allows_exactly(lasting.c_str()));
   facts->rule = facts->exact ? int(DOVRIK_PERM_DECISION_ALLOW) : decision;
   // Where a tool asks about some of its operations, a rule that names the tool has answered.
   if (facts->opinion == ASK && def && def->subject &&
@@ -179,6 +180,7 @@ int call_t::decide(std::string* why) {
 
   dovrik_touch_judge_t judge(def, args, ctx);
   judge.has_shown(examined);
+  judge.has_subject(!subject.empty());
   int answer = 0;
   bool changes_files = false;
   for (const auto& touch : touches) {

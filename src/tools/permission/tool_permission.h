@@ -39,7 +39,7 @@ int dovrik_tools_perm_verdict(const dovrik_tool_ctx_t* ctx, dovrik_touch_kind_t 
 // there is none. `def` may be NULL.
 std::string dovrik_tools_perm_subject(const dovrik_tool_def_t* def, const dovrik_json_t* args);
 // The subject as it stands for the same thing in other projects, too: a file by its full path, a
-// command with the folder that the call names for it. "" when there is none.
+// command with the folder that the call names for it. "*" when there is none.
 std::string dovrik_tools_perm_lasting_subject(const dovrik_tool_def_t* def,
                                               const dovrik_json_t* args);
 // Does the subject tell so much of the call that approving it may hold for later ones? Not when the
@@ -56,10 +56,10 @@ enum {
   DOVRIK_REMEMBERED_SESSION = 1,
   DOVRIK_REMEMBERED_CONFIG = 2,
 };
-// Lets the tool run unasked whenever it is called with this very subject (NULL: with any), in this
-// session and with `for_good` in later ones. Glob characters in it stand for themselves, so that
-// `ls *` allows nothing else. The places that took it, 0 for none; telling the user is the caller's
-// part.
+// Lets the tool run unasked whenever it is called with this very subject ("*": without one), in
+// this session and with `for_good` in later ones. Glob characters in it stand for themselves, so
+// that `ls *` allows nothing else. The places that took it, 0 for none; telling the user is the
+// caller's part.
 int dovrik_tools_remember_approval(const dovrik_tool_ctx_t* ctx, const char* tool,
                                    const char* subject, bool for_good);
 

@@ -35,6 +35,10 @@ int rank(int answer) {
   return answer == DENY ? 3 : answer == MUST_ASK ? 2 : answer == ASK;
 }
 
+bool restricts(int decision) {
+  return decision == DOVRIK_PERM_DECISION_DENY || decision == DOVRIK_PERM_DECISION_MUST_ASK;
+}
+
 // Of two books' decisions; one that has none leaves it to the other.
 int stricter_rule(int a, int b) {
   if (a == no_rule || b == no_rule) return a == no_rule ? b : a;
@@ -105,6 +109,14 @@ void dovrik_touch_judge_t::has_shown(const std::vector<std::string>& places) {
   shown_ = places;
 }
 
+// Has the user allowed such calls of the tool as have no subject, and is this one? That answers
+// what rules for all tools ask about the things that it touches, but lifts none of their bans.
+bool dovrik_touch_judge_t::is_answered(const dovrik_perm_target_t& target) const {
+  if (!def_ || has_subject_) return false;
+  const dovrik_rule_book_t own = {ctx_.perm, def_->name, nullptr};
+  return own.decide(target) == no_rule && own.decide({.text = "*"}) == allow;
+}
+
 // The rules of the tool itself and those of its model: the stricter ones hold.
 int dovrik_touch_judge_t::rule_for(dovrik_touch_kind_t kind,
                                    const dovrik_perm_target_t& target) const {
@@ -118,7 +130,9 @@ int dovrik_touch_judge_t::rule_for(dovrik_touch_kind_t kind,
   const bool is_web = own.group && strcmp(own.group, "web") == 0;
   // Who lets a tool read the working copy has said nothing of servers, unless the rule names one.
   if (kind == DOVRIK_TOUCH_FETCH && !is_web) own.group = nullptr, own.skips_blanket = true;
-  const int decision = ask(own);
+  const bool answered = !own.skips_blanket && is_answered(target);
+  int decision = ask(own);
+  if (answered && !restricts(decision)) decision = allow;
   // Who lets a tool fetch or run things has said nothing about files, and commands are bash's.
   const bool is_its_trade =
       kind != DOVRIK_TOUCH_RUN &&
@@ -128,7 +142,7 @@ int dovrik_touch_judge_t::rule_for(dovrik_touch_kind_t kind,
   if (!is_its_trade) return stricter_rule(ask(theirs), decision == allow ? no_rule : decision);
   // A rule that names the tool ranks above its group, and above what is said of another tool.
   if (own.group && strcmp(own.group, model.group) == 0) theirs.group = nullptr;
-  theirs.skips_blanket = own.decide_by_name(target) == allow;
+  theirs.skips_blanket = answered ? !restricts(ask(theirs)) : own.decide_by_name(target) == allow;
   const int other = ask(theirs);
   // What write_file may do, a tool that removes or moves may not for that.
   return stricter_rule(decision, other == allow && !theirs.group ? no_rule : other);
@@ -169,8 +183,7 @@ dovrik_touch_verdict_t dovrik_touch_judge_t::of_file(const dovrik_touch_t& touch
                                   touch.kind == DOVRIK_TOUCH_REPLACE ? place + "/" : ""}) {
     if (name.empty()) continue;
     const int rule = rule_for(touch.kind, {.text = name.c_str(), .real = name, .is_file = true});
-    if (rule == DOVRIK_PERM_DECISION_DENY || rule == DOVRIK_PERM_DECISION_MUST_ASK)
-      facts.rule = stricter_rule(facts.rule, rule);
+    if (restricts(rule)) facts.rule = stricter_rule(facts.rule, rule);
   }
   if (!changes) {
     if (!dovrik_tools_switched_on("DOVRIK_READ_ALLOW_SECRETS") &&
@@ -234,9 +247,7 @@ dovrik_touch_verdict_t dovrik_touch_judge_t::verdict(const dovrik_touch_t& touch
   dovrik_perm_facts_t facts = {.exact = exact};
   if (touch.kind == DOVRIK_TOUCH_START) {
     const int rule = dovrik_rule_book_t{ctx_.perm, "bash", "bash", true}.decide_command(target);
-    const bool restricts =
-        rule == DOVRIK_PERM_DECISION_DENY || rule == DOVRIK_PERM_DECISION_MUST_ASK;
-    return conclude(touch, {.rule = restricts ? rule : allow});
+    return conclude(touch, {.rule = restricts(rule) ? rule : allow});
   }
   // The repository's own server is no URL that a rule could mean.
   if (touch.kind == DOVRIK_TOUCH_CONNECT && touch.what.find("://") == touch.what.npos) return {};

@@ -63,6 +63,7 @@ class dovrik_touch_judge_t {
 
   dovrik_touch_judge_t& quiet();                           // shows no notices
   void has_shown(const std::vector<std::string>& places);  // none for these
+  void has_subject(bool is_so) { has_subject_ = is_so; }   // the call
 
   // `exact`: the user has allowed this tool this very thing.
   dovrik_touch_verdict_t verdict(const dovrik_touch_t& touch, bool exact = false);
@@ -70,6 +71,7 @@ class dovrik_touch_judge_t {
   bool is_covered(const dovrik_touch_t& touch, const char* named);
 
  private:
+  bool is_answered(const dovrik_perm_target_t& target) const;
   int rule_for(dovrik_touch_kind_t kind, const dovrik_perm_target_t& target) const;
   int bash_opinion(const std::string& command);
   dovrik_touch_verdict_t conclude(const dovrik_touch_t& touch, dovrik_perm_facts_t facts) const;
@@ -82,4 +84,5 @@ class dovrik_touch_judge_t {
   const dovrik_json_t* args_;
   dovrik_tool_ctx_t ctx_;
   std::vector<std::string> shown_;
+  bool has_subject_ = false;  // for handlers, too: their call has been let through
 };

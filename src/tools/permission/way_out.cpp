@@ -74,7 +74,7 @@ std::vector<rules_t> case_t::candidates() const {
   const bool is_web = dovrik_url_parse(dovrik_tools_arg_str(args_, "url"), &url) == 0;
   const std::string own = is_web ? "web:" + dovrik_perm_pattern_of(url.host) : "*";
   if (is_web) add_one(def_->name, own);
-  if (!subject.empty()) add_one(def_->name, dovrik_perm_pattern_of(subject.c_str()));
+  add_one(def_->name, dovrik_perm_pattern_of(subject.c_str()));
   if (strcmp(def_->name, "bash") == 0) return found;
   add_one(def_->name, own);
   // What the call does besides its own work needs leave, too.
