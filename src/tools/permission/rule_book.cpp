@@ -76,6 +76,25 @@ bool restricts_program(std::string pattern, const char* command) {
   return dovrik_fnmatch(pattern.c_str(), command, 0) == 0;
 }
 
+bool names_place(const std::string& pattern, const std::string& real) {
+  return dovrik_fnmatch(real_pattern(pattern.c_str()).c_str(), real.c_str(), 0) == 0;
+}
+
+// A rule that restricts a folder means what is in it, too, with or without a slash at its end.
+bool restricts_place(std::string pattern, const target_t& target) {
+  const bool is_kind = is_glob(pattern.c_str() + (pattern.rfind('/') + 1));  // none: npos + 1 is 0
+  while (pattern.ends_with('/')) pattern.pop_back();
+  if (names_place(pattern, target.real)) return true;
+  pattern += "/*";
+  if (!names_place(pattern, target.real + "/") &&
+      dovrik_fnmatch(pattern.c_str(), (std::string(target.text) + "/").c_str(), 0) != 0)
+    return false;
+  // But `*.js` does not mean the project "next.js".
+  char here[DOVRIK_PATH_CAP];
+  return !is_kind || dovrik_tools_path_normalize(".", here) != 0 ||
+         !names_place(pattern, std::string(here) + "/");
+}
+
 bool glob_matches(const dovrik_perm_rule_t& rule, const target_t& target) {
   const char* pattern = *rule.pattern ? rule.pattern : "*";
   const bool allows = rule.decision == DOVRIK_PERM_DECISION_ALLOW;
@@ -92,11 +111,7 @@ bool glob_matches(const dovrik_perm_rule_t& rule, const target_t& target) {
   if (target.real.empty()) return false;
   if (dovrik_fnmatch(pattern, target.real.c_str(), 0) == 0) return true;
   if (!target.is_file) return false;
-  // Who restricts a folder means what is in it, too.
-  const std::string place = real_pattern(pattern);
-  return dovrik_fnmatch(place.c_str(), target.real.c_str(), 0) == 0 ||
-         (!allows && !is_glob(pattern) &&
-          dovrik_fnmatch((place + "/*").c_str(), target.real.c_str(), 0) == 0);
+  return allows ? names_place(pattern, target.real) : restricts_place(pattern, target);
 }
 
 // The host of a URL, in lower case; "" when there is none. What precedes an "@" is no host.
@@ -214,10 +229,12 @@ int dovrik_rule_book_t::decide_by_name(const target_t& target) const {
   };
   const int decision = first_opinion(perm, search);
   if (decision != no_opinion) return decision;
-  // Last, so that the user's own can lift them.
+  // Last, so that the user's own can lift them. They mean files, not the folder ".env" of packages.
   size_t count = 0;
   const dovrik_perm_rule_t* builtin = dovrik_config_builtin_rules(&count);
-  return search({builtin, count});
+  target_t name = target;
+  name.is_file = false;
+  return match({builtin, count}, false, tool, name, skips_blanket);
 }
 
 int dovrik_rule_book_t::decide(const target_t& target) const {

@@ -198,13 +198,27 @@ void test_examined_paths(const std::string& cwd) {
                      !finds("/src/priv/a") && !finds("/src/must/a") && !finds("/a"),
                  "a remembered search shows what was asked about, and no more");
   symlink("priv", "alias");
-  const std::string alias = cwd + "/alias/*";
-  trial_t by_alias(DOVRIK_PERMISSION_MODE_ALLOW, {rule("t", alias.c_str(), 1)});
-  by_alias.def.check_permission = dovrik_tool_write_check;
   mkdir("priv", 0700);
-  dovrik_test_ok(by_alias.decide(R"({"path":"priv/new.c"})") == DENY &&
-                     by_alias.decide(R"({"source":"a","destination":"priv/b"})") == DENY,
-                 "a folder that the rule knows by another name");
+  std::string others;
+  for (const std::string& folder :
+       {cwd + "/alias/*", std::string("alias"), std::string("alias/"), std::string("priv/"),
+        std::string("*/priv"), std::string("*/priv/"), std::string("priv/**/")}) {
+    trial_t ban(DOVRIK_PERMISSION_MODE_ALLOW, {rule("t", folder.c_str(), 1)});
+    ban.def.check_permission = dovrik_tool_write_check;
+    if (ban.decide(R"({"path":"priv/new.c"})") != DENY ||
+        ban.decide(R"({"source":"a","destination":"priv/b"})") != DENY ||
+        ban.decide(R"({"path":"private"})") != 0)
+      others += folder + " ";
+  }
+  dovrik_test_ok(others.empty(), ("a folder, however the rule names it " + others).c_str());
+  const std::string kind = "*" + cwd.substr(cwd.size() - 2);
+  trial_t files(DOVRIK_PERMISSION_MODE_ALLOW, {rule("t", kind.c_str(), 1)});
+  files.def.check_permission = dovrik_tool_write_check;
+  const bool works = files.decide(R"({"path":"priv/new.c"})") == 0;
+  files.def.name = "write_file";
+  dovrik_test_ok(
+      works && files.decide(R"({"path":"priv/.env/x"})") == 0,
+      "a rule for a kind of files is none for the project, nor a built-in one for folders");
   rmdir("priv");
   unlink("alias");
   trial.def.check_permission = nullptr;
@@ -413,7 +427,7 @@ void test_session_rules() {
 }  // namespace
 
 int test_tool_permission() {
-  dovrik_test_plan(11 + 12 + 9 + 5 + 43 + 5 + 1 + 1 + 4);
+  dovrik_test_plan(11 + 12 + 10 + 5 + 43 + 5 + 1 + 1 + 4);
   unsetenv("DOVRIK_WRITE_ALLOW_OUTSIDE");
   dovrik_tools_project_forget();
   char buf[4096];
