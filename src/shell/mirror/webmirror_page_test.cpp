@@ -155,16 +155,19 @@ int test_webmirror_page() {
       R"js(document.activeElement.dispatchEvent(new ClipboardEvent(arguments[2], {clipboardData, bubbles: true}))"})js");
   dovrik_test_ok(arrive("\x1b[200~a\nb\x1b[201~"), "and so does a paste");
 
-  // As if the page had not come so far yet.
+  for (int i = 0; i < 300; i++) dovrik_webmirror_feed(mirror, "line\r\n");
+  eventually([&] { return browser.holds("return seen === shown && last() > 100"); });
+  browser.holds("view.scrollTop = 0");
+  dovrik_webmirror_feed(mirror, "question");
   dovrik_webmirror_ask(mirror);
-  browser.holds("seen = 0");
+  usleep(500'000);
   press({"y"});
   const bool lost =
       eventually([&] { return browser.holds("return document.title.includes(`lost`)"); });
-  dovrik_webmirror_feed(mirror, "question");
   eventually([&] { return browser.holds("return seen === shown"); });
   press({"n"});
-  dovrik_test_ok(lost && arrive("n"), "a key answers only the question that the page has shown");
+  dovrik_test_ok(lost && arrive("n"),
+                 "a key answers only the question that the page shows, and leads there");
 
   // First the window changes, then the font.
   dovrik_webmirror_feed(mirror, "\x1b[2J\x1b[H");
