@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "agent/compact/checkpoint.h"
 #include "agent/compact/compact_prune.h"
 #include "agent/compact/compaction.h"
 #include "agent/turn_error.h"
@@ -187,18 +188,22 @@ int dovrik_turn_ask_fitting(dovrik_turn_t* turn, dovrik_arena_t* arena,
   const dovrik_context_upkeep_t before = *upkeep;
   const size_t prompt = turn->compactor->prompt, bytes = dovrik_context_byte_size(context);
   dovrik_context_hold(context);
+  turn->compactor->replaced = 0;
+  turn->compactor->summary.clear();
   turn->first_token_ms = -1;
   int rc = make_room(turn);
   if (rc == DOVRIK_TURN_GOES_ON) rc = ask(turn, arena, response) ?: +DOVRIK_TURN_GOES_ON;
 
   // Whoever answers nothing may have refused for another reason than the length.
   const bool in_vain = rc < 0 && turn->first_token_ms < 0;
-  const bool was_cut = dovrik_context_byte_size(context) < bytes;
+  const bool was_cut = upkeep->compactions != before.compactions ||
+                       dovrik_context_byte_size(context) < bytes;  // attachments went
   dovrik_context_let_go(context, in_vain && was_cut);
   turn->refused_tokens = upkeep->window_bound;
   if (!in_vain) return rc;
   if (was_cut) {
     turn->compactor->prompt = prompt;
+    dovrik_checkpoint_keep(turn->compactor);
     upkeep->compactions = before.compactions;
     dovrik_turn_info(turn, 0, "No answer came, so the conversation is as long as before.");
   }

@@ -20,6 +20,7 @@ struct dovrik_checkpoint_t {
   int cancel = 0;
   std::atomic<bool> done = false;
   dovrik_thread_t thread = {};
+  bool has_thread = false;
 };
 
 namespace {
@@ -33,9 +34,16 @@ void* run(void* arg) {
 
 void cancel_and_free(dovrik_checkpoint_t* checkpoint) {
   dovrik_flag_set(&checkpoint->cancel, 1);
-  dovrik_thread_join(checkpoint->thread, nullptr);
+  if (checkpoint->has_thread) dovrik_thread_join(checkpoint->thread, nullptr);
   dovrik_context_add_tokens(checkpoint->context, &checkpoint->call.usage);  // paid all the same
   delete checkpoint;
+}
+
+void hand_over(std::unique_ptr<dovrik_checkpoint_t> checkpoint, size_t end) {
+  dovrik_context_upkeep_t* upkeep = dovrik_context_upkeep(checkpoint->context);
+  upkeep->checkpoint = checkpoint.release();
+  upkeep->checkpoint_end = end;
+  upkeep->free_checkpoint = cancel_and_free;
 }
 
 }  // namespace
@@ -44,10 +52,17 @@ void dovrik_checkpoint_start(const dovrik_compactor_t* compactor, size_t end) {
   dovrik_context_drop_checkpoint(compactor->context);
   auto checkpoint = std::make_unique<dovrik_checkpoint_t>(compactor, end);
   if (dovrik_thread_create_helper(&checkpoint->thread, 0, run, checkpoint.get()) != 0) return;
-  dovrik_context_upkeep_t* upkeep = dovrik_context_upkeep(compactor->context);
-  upkeep->checkpoint = checkpoint.release();
-  upkeep->checkpoint_end = end;
-  upkeep->free_checkpoint = cancel_and_free;
+  checkpoint->has_thread = true;
+  hand_over(std::move(checkpoint), end);
+}
+
+void dovrik_checkpoint_keep(const dovrik_compactor_t* compactor) {
+  if (compactor->summary.empty()) return;
+  dovrik_context_drop_checkpoint(compactor->context);
+  auto checkpoint = std::make_unique<dovrik_checkpoint_t>(compactor, compactor->replaced);
+  checkpoint->call.summary = compactor->summary;
+  checkpoint->done = true;
+  hand_over(std::move(checkpoint), compactor->replaced);
 }
 
 dovrik_summary_call_t* dovrik_checkpoint_result(dovrik_context_t* context, bool wait) {

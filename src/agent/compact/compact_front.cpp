@@ -203,6 +203,7 @@ int dovrik_compact_replace_old(dovrik_compactor_t* c, size_t end,
     messages.push_back({.role = DOVRIK_API_ROLE_USER, .content = text.c_str()});
   if (const int rc = dovrik_context_replace_front(context, end, messages.data(), messages.size()))
     return rc;
+  if (c->replaced == 0) c->replaced = end, c->summary = fresh;
   if (c->prompt != c->no_prompt)
     c->prompt = moves_prompt ? texts.size() - 1 : c->prompt - end + texts.size();
   for (const dovrik_snapshot_t& snapshot : snapshots)

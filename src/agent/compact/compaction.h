@@ -13,6 +13,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 
 #include "agent/harness.h"
 
@@ -31,6 +32,9 @@ class dovrik_compactor_t {
   const dovrik_harness_config_t* const config;
   dovrik_context_t* const context;
   size_t prompt = no_prompt;  // which message began the running turn
+  // Of the present request: how many messages were replaced first, and the summary of them.
+  size_t replaced = 0;
+  std::string summary;
 };
 
 // Tells the conversation the window of the configured model and what a request takes of it.

@@ -387,13 +387,21 @@ void test_unanswered() {
   const struct {
     const char* label;
     dovrik_model_reply_t summary, reply;
-    int tool_calls;
+    int tool_calls, summaries_max;
     bool stops = false, stays = true;
   } cases[] = {
-      {"a server that is away costs no message, however often it is asked", expired, expired, 0},
-      {"nor does one that refuses every length", {full_summary}, odd, 0},
-      {"in the middle of a turn neither", {full_summary}, odd, 1},
-      {"an answer that is stopped has been one", {full_summary}, {.text = "Well"}, 0, true, false},
+      {"a server that is away costs no message, however often it is asked", expired, expired, 0,
+       10},
+      {"nor does one that refuses every length", {full_summary}, odd, 0, 50},
+      {"in the middle of a turn neither", {full_summary}, odd, 1, 50},
+      {"what was summarised in vain is not asked for again", {full_summary}, expired, 0, 2},
+      {"an answer that is stopped has been one",
+       {full_summary},
+       {.text = "Well"},
+       0,
+       5,
+       true,
+       false},
   };
   dovrik_api_set_sleep([](int) {});
   for (const auto& c : cases) {
@@ -415,7 +423,7 @@ void test_unanswered() {
       answered += work.run(prompt.c_str(), &hooks) == 0;
       dovrik_flag_set(&work.session->interrupt, 0);
     }
-    dovrik_test_ok(answered == 0 && work.summaries > (c.stays ? 4 : 0) &&
+    dovrik_test_ok(answered == 0 && work.summaries > 0 && work.summaries <= c.summaries_max &&
                        has(work.conversation(), before) == c.stays &&
                        dovrik_context_window(work.session->context) == 8000,
                    c.label);
@@ -456,7 +464,7 @@ void test_body_limit() {
 }  // namespace
 
 int test_compaction() {
-  dovrik_test_plan(33);
+  dovrik_test_plan(34);
   dovrik_test_register_tool("bulk", true, [](const std::string& x, auto*) {
     return (x + std::string(std::stoul(x), 'x')).substr(0, std::stoul(x));
   });
