@@ -58,8 +58,9 @@ void wrap(std::string_view text, int width, const char* style, std::vector<std::
 
 class picker_t {
  public:
-  explicit picker_t(const dovrik_picker_spec_t& spec)
+  picker_t(const dovrik_picker_spec_t& spec, const termios& settings)
       : spec_(spec),
+        settings_(settings),
         selected_(std::clamp(spec.initial, 0, spec.item_count - 1)),
         countdown_(spec.countdown_ms) {}
 
@@ -220,6 +221,7 @@ class picker_t {
     const int ready = poll(inputs, extra_fd_ > 0 ? 2 : 1, countdown_.wait_ms(100));
     if (ready < 0 && errno != EINTR) return DOVRIK_PICKER_CANCELLED;
     if (ready <= 0) {
+      dovrik_term_state_apply(&settings_, 0);  // another run that ended may have changed them
       dovrik_term_drain_resize();
       dovrik_term_run_poll_hook();
     } else {
@@ -341,6 +343,7 @@ class picker_t {
   }
 
   const dovrik_picker_spec_t& spec_;
+  const termios& settings_;
   int selected_;
   dovrik_countdown_t countdown_;
   int top_ = 0, window_ = 1;       // items on the screen
@@ -369,7 +372,7 @@ int dovrik_picker_run(const dovrik_picker_spec_t* spec) {
   settings.c_lflag |= ISIG;
   settings.c_cc[VMIN] = settings.c_cc[VTIME] = 0;
   if (dovrik_term_mode_push(&settings) != 0) return DOVRIK_PICKER_NO_ROOM;
-  const int result = picker_t(*spec).run();
+  const int result = picker_t(*spec, settings).run();
   dovrik_term_mode_pop();
   return result;
 }

@@ -103,6 +103,9 @@ void dovrik_term_state_hold_settings() {
   if (g_holds++ > 0) return;
   own_terminal();
   g_have_original = tcgetattr(STDIN_FILENO, &g_original) == 0;
+  if ((g_original.c_lflag & ICANON) || g_original.c_cc[VMIN] > 0) return;
+  g_original.c_lflag |= ICANON | ECHO;  // another run of this program reads keys there
+  g_original.c_cc[VMIN] = 1;
 }
 
 void dovrik_term_state_release_settings(const termios* back) {

@@ -1,14 +1,17 @@
 #include "tools/permission/question.h"
 
+#include <fcntl.h>
 #include <strings.h>
 #include <termios.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <chrono>
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
 #include <string_view>
+#include <utility>
 
 #include "platform/shim.h"
 #include "term/keys.h"
@@ -22,6 +25,16 @@ namespace {
 constexpr int slice_ms = 100;
 
 std::timed_mutex terminal_lock;
+
+// A script may start several runs at one terminal: one of a job asks at a time. False while another
+// one does.
+bool lock_job(short type) {
+  struct flock job = {};
+  job.l_type = type;
+  job.l_start = getpgrp();
+  job.l_len = 1;
+  return fcntl(STDERR_FILENO, F_SETLK, &job) == 0 || (errno != EAGAIN && errno != EACCES);
+}
 
 // "stop" is no "s", and "abort" no "a". Who waits for an effect presses a letter twice.
 int key_of(std::string_view answer, std::span<const dovrik_picker_item_t> choices) {
@@ -38,7 +51,12 @@ int key_of(std::string_view answer, std::span<const dovrik_picker_item_t> choice
 }  // namespace
 
 dovrik_tools_question_t::dovrik_tools_question_t() : held_(false) {
-  while (!(held_ = terminal_lock.try_lock_for(std::chrono::milliseconds(slice_ms)))) {
+  while (!(held_ = terminal_lock.try_lock_for(std::chrono::milliseconds(slice_ms))) ||
+         !lock_job(F_WRLCK)) {
+    if (std::exchange(held_, false)) {
+      terminal_lock.unlock();
+      usleep(slice_ms * 1000);
+    }
     if (dovrik_tools_interrupted(nullptr)) return;
     dovrik_platform_run_eintr_hook();
   }
@@ -46,7 +64,9 @@ dovrik_tools_question_t::dovrik_tools_question_t() : held_(false) {
 }
 
 dovrik_tools_question_t::~dovrik_tools_question_t() {
-  if (held_) terminal_lock.unlock();
+  if (!held_) return;
+  lock_job(F_UNLCK);
+  terminal_lock.unlock();
 }
 
 bool dovrik_tools_can_pick() {

@@ -6,7 +6,8 @@
 
 #include "term/picker.h"
 
-// Whoever asks the user something holds the terminal meanwhile; other threads wait for their turn.
+// Whoever asks the user something holds the terminal meanwhile; other threads, and other runs of
+// the same job, wait for their turn.
 class dovrik_tools_question_t {
  public:
   dovrik_tools_question_t();

@@ -2,6 +2,8 @@
 
 #include <poll.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <termios.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -396,6 +398,34 @@ void test_typed_ahead() {
   dovrik_test_ok(screen.finish() == 0, "what was typed before the question does not answer it");
 }
 
+// As a script starts them. The second one puts the terminal into line mode, like a run that ends.
+int ask_side_by_side() {
+  unsetenv("DOVRIK_NO_PICKER");
+  const pid_t second = fork();
+  if (second == 0) {
+    usleep(200'000);
+    termios lines;
+    tcgetattr(STDIN_FILENO, &lines);
+    lines.c_lflag |= ICANON;
+    tcsetattr(STDIN_FILENO, TCSANOW, &lines);
+    _exit(contains(call("gate_ask", R"({"command":"second"})"), "denied") ? 0 : 1);
+  }
+  int status = 1;
+  const bool ran = call("gate_ask", R"({"command":"first"})") == "ran first";
+  return ran && waitpid(second, &status, 0) == second ? status : 1;
+}
+
+void test_side_by_side() {
+  dovrik_test_pty screen(24, 80, ask_side_by_side);
+  bool right = screen.expect("first") && screen.expect("1-5") && usleep(600'000) == 0;
+  screen.type("\33[B");
+  right &= screen.expect("❯ Session") && !contains(screen.output, "second");
+  screen.type("y");
+  right &= screen.expect("second") && screen.expect("1-5");
+  screen.type("n");
+  dovrik_test_ok(screen.finish() == 0 && right, "runs at one terminal ask one after the other");
+}
+
 void test_title() {
   char title[768], args_line[512];
   const std::string command =
@@ -412,7 +442,7 @@ void test_title() {
 }  // namespace
 
 int test_tool_gate() {
-  dovrik_test_plan(std::size(answers) + std::size(edits) + 24);
+  dovrik_test_plan(std::size(answers) + std::size(edits) + 25);
   dovrik_tools_register_builtins();
   for (const auto& tool : tools) dovrik_tools_register(&tool);
   setenv("DOVRIK_NO_PICKER", "1", 1);
@@ -427,6 +457,7 @@ int test_tool_gate() {
   }
   test_terminal();
   test_typed_ahead();
+  test_side_by_side();
   test_title();
   dup2(input, STDIN_FILENO);
   close(input);
