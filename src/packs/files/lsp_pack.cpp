@@ -35,12 +35,12 @@ void name_the_symbol(const call_t& call, answer_t* answer) {
                   ".]\n";
 }
 
-void note_missing_index(const call_t& call, answer_t* answer) {
-  if (!answer->partial) return;
-  const char* note = dovrik_tools_advice(
-      call.ctx, call.arena,
-      "[The server has no index of this project and knows only the files that are open: there may "
-      "be more{search_files:, which search_files finds by its text}.]\n");
+void note_gap(const call_t& call, answer_t* answer) {
+  if (!answer->gap) return;
+  const std::string text =
+      "[" + std::string(answer->gap) +
+      ": there may be more{search_files:, which search_files finds by its text}.]\n";
+  const char* note = dovrik_tools_advice(call.ctx, call.arena, text.c_str());
   answer->text += (answer->text.ends_with('\n') ? "" : "\n") + std::string(note ?: "");
 }
 
@@ -49,7 +49,7 @@ int ask_at(call_t call, int (*ask)(const dovrik_lsp_place_t&, answer_t*)) {
   answer_t answer;
   const int rc = ask(call.place, &answer);
   name_the_symbol(call, &answer);
-  note_missing_index(call, &answer);
+  note_gap(call, &answer);
   return conclude(call, rc, answer);
 }
 
@@ -133,7 +133,7 @@ int dovrik_tool_lsp_workspace_symbol(const dovrik_pack_call_t& given) {
                     : "[lsp_workspace_symbol] query=" + query +
                           " rows=" + std::to_string(std::count(rows.begin(), rows.end(), '\n')) +
                           "\n" + rows + (marker.empty() ? "" : "\n") + marker;
-  if (rows.empty()) note_missing_index(call, &answer);
+  if (rows.empty()) note_gap(call, &answer);
   return conclude(call, 0, answer);
 }
 
@@ -171,7 +171,7 @@ int dovrik_tool_lsp_call_hierarchy(const dovrik_pack_call_t& given) {
                                        call.place.line, call.place.character)
                       ?: "";
   name_the_symbol(call, &answer);
-  note_missing_index(call, &answer);
+  note_gap(call, &answer);
   return conclude(call, rc, answer);
 }
 

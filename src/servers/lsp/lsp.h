@@ -30,10 +30,10 @@ std::string dovrik_lsp_no_name(const dovrik_lsp_place_t& place);
 
 struct dovrik_lsp_answer_t {
   std::string text;
-  std::string error;        // of a failed operation, in words
-  bool incomplete = false;  // the server may still have been reading the project
-  bool partial = false;     // it has no index, and knows only the files that are open
-  std::string name;         // what stands at the place that was asked about; "" for no name
+  std::string error;          // of a failed operation, in words
+  bool incomplete = false;    // the server may still have been reading the project
+  const char* gap = nullptr;  // why there may be more, in words, whenever one asks
+  std::string name;           // what stands at the place that was asked about; "" for no name
 };
 
 // Lets operations start servers. DOVRIK_ERR_LSP_UNAVAILABLE when none of lsp_servers.h is there.

@@ -52,8 +52,40 @@ bool dovrik_lsp_call_t::knows_project() const {
                                   doc && server.takes_folders ? doc->path : server.file);
 }
 
+// clangd reads its index once, and what has changed since only where it is open.
+std::vector<std::string> dovrik_lsp_call_t::unseen_changes() const {
+  const dovrik_lsp_instance_t& server = *link.instance;
+  std::vector<std::string> paths;
+  if (server.def->id != "clangd") return paths;
+  for (const auto& [path, file] : server.files)
+    if (file.changed_ns >= server.started_ns && !server.docs.contains(path) &&
+        dovrik_lsp_route(path) == server.def)
+      paths.push_back(path);
+  return paths;
+}
+
+int dovrik_lsp_call_t::show(const std::vector<std::string>& files) {
+  for (const std::string& path : files) {
+    dovrik_lsp_doc_t* shown;
+    const int rc = dovrik_lsp_did_open(link, path, &shown);
+    if (rc != 0 && rc != DOVRIK_ERR_LSP_PROTOCOL) return finish(rc);
+  }
+  return 0;
+}
+
+int dovrik_lsp_call_t::show_changes() {
+  constexpr size_t most = 20;  // each takes clangd a second or more, and 80 MB for good
+  const std::vector<std::string> changes = unseen_changes();
+  return changes.size() > most ? 0 : show(changes);
+}
+
 void dovrik_lsp_call_t::note_gaps() {
-  answer_->partial |= !knows_project();
+  if (!knows_project())
+    answer_->gap = "The server has no index of this project and knows only the files that are open";
+  else if (!unseen_changes().empty())
+    answer_->gap = "The server has not seen all files that have changed since its start";
+  else if (link.instance->def->id == "clangd" && dovrik_rpc_items(reply_.result).size() >= 500)
+    answer_->gap = "The server stops before 1,000";  // the document's own count twice
   answer_->incomplete |= dovrik_platform_monotonic_ms() < dovrik_lsp_new_files_ms(*link.instance);
 }
 
@@ -73,7 +105,8 @@ int dovrik_lsp_call_t::open(const char* path) {
 
 int dovrik_lsp_call_t::settle(bool for_edit) {
   dovrik_lsp_instance_t& server = *link.instance;
-  const int silence_ms = dovrik_lsp_set().timeout_ms / 6;  // who says nothing has nothing to say
+  const int silence_ms = dovrik_lsp_set().timeout_ms / 6;
+  const int64_t until = link.deadline - silence_ms;  // leaves time to ask
   const auto is_awaited = [&] {
     return std::any_of(server.docs.begin(), server.docs.end(),
                        [](const auto& entry) { return entry.second.awaited; });
@@ -83,8 +116,10 @@ int dovrik_lsp_call_t::settle(bool for_edit) {
     return !dovrik_lsp_is_busy(server) && (!is_awaited() || silent_ms >= silence_ms);
   };
   int rc = 0;
-  if (for_edit || is_awaited())
-    rc = server.rpc.wait(is_calm, link.deadline - silence_ms, &reply_);  // leaves time to ask
+  if (for_edit || is_awaited()) rc = server.rpc.wait(is_calm, until, &reply_);
+  // Who says nothing about a file has nothing to say, or is still at it.
+  for (const auto& [path, doc] : server.docs)
+    if (rc == 0 && doc.awaited) rc = dovrik_lsp_await_reading({&server, until, &reply_}, doc);
   if (rc != 0 && rc != -ETIMEDOUT) return finish(rc);
   const bool busy = rc != 0 || dovrik_lsp_is_busy(server);
   // Nothing tells when a server is ready that neither publishes diagnostics nor announces its work.

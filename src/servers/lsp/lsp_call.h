@@ -38,8 +38,13 @@ class dovrik_lsp_call_t {
   int fail(int rc, std::string why);
   // dovrik_lsp_knows_project, of the project that the document belongs to.
   bool knows_project() const;
-  // For lists from the whole project: notes in the answer what the server may not know of it.
+  // For lists from the whole project. Before settle(): opens what clangd has not seen since it was
+  // changed, unless that is too much. After the request: notes in the answer what the server may
+  // not know.
+  int show_changes();
   void note_gaps();
+  // Opens the files, but for those that can't be read.
+  int show(const std::vector<std::string>& files);
   bool has_turn() const { return bool(turn_); }
 
   dovrik_lsp_link_t link = {};
@@ -48,6 +53,7 @@ class dovrik_lsp_call_t {
  private:
   dovrik_lsp_position_t for_server(int line, int character) const;
   const dovrik_lsp_text_t& text_of(const std::string& path);
+  std::vector<std::string> unseen_changes() const;
 
   dovrik_turn_lock_t turn_;
   dovrik_lsp_answer_t* answer_;

@@ -114,14 +114,11 @@ int pull_diagnostics(const link_t& link, doc_t* doc) {
   return 0;
 }
 
-// Servers may publish in instalments, first nothing or the syntax and later the types. A question
-// about the file queues up behind that work.
+// Servers may publish in instalments, first nothing or the syntax and later the types.
 int await_instalments(const link_t& link, const doc_t& doc) {
   dovrik_lsp_instance_t& instance = *link.instance;
-  const std::string params =
-      "{" + dovrik_lsp_document_member(doc) + R"(,"position":{"line":0,"character":0}})";
   for (int round = 0; round < 8 && std::exchange(instance.unconfirmed, false); round++) {
-    if (const int rc = round_trip(link, "textDocument/typeDefinition", params)) {
+    if (const int rc = dovrik_lsp_await_reading(link, doc)) {
       instance.unconfirmed = true;
       return rc;
     }
@@ -190,6 +187,13 @@ int dovrik_lsp_did_open(const link_t& link, const std::string& path, doc_t** out
   found->second.last_use = ++instance.uses;
   *out = &found->second;
   return 0;
+}
+
+// A question about the file queues up behind that work.
+int dovrik_lsp_await_reading(const link_t& link, const doc_t& doc) {
+  return round_trip(
+      link, "textDocument/typeDefinition",
+      "{" + dovrik_lsp_document_member(doc) + R"(,"position":{"line":0,"character":0}})");
 }
 
 int dovrik_lsp_await_diagnostics(const link_t& link, doc_t* doc) {

@@ -25,6 +25,9 @@ int dovrik_lsp_sync(const dovrik_lsp_link_t& link);
 int dovrik_lsp_did_open(const dovrik_lsp_link_t& link, const std::string& path,
                         dovrik_lsp_doc_t** out);
 
+// Returns once the server has read the document as it was sent last.
+int dovrik_lsp_await_reading(const dovrik_lsp_link_t& link, const dovrik_lsp_doc_t& doc);
+
 // Fills doc->diagnostics, however long that takes.
 int dovrik_lsp_await_diagnostics(const dovrik_lsp_link_t& link, dovrik_lsp_doc_t* doc);
 

@@ -159,12 +159,8 @@ int show_mentions(call_t& call, const std::vector<std::string>& mentions,
     if (const int rc = take_headers_for_c(call, files)) return rc;
   std::stable_partition(files.begin(), files.end(), is_header);  // the others go by what they say
   files.resize(std::min(files.size(), max_shown));
-  for (const std::string& path : files) {
-    dovrik_lsp_doc_t* doc;
-    const int rc = path == call.doc->path ? 0 : dovrik_lsp_did_open(call.link, path, &doc);
-    if (rc != 0 && rc != DOVRIK_ERR_LSP_PROTOCOL) return call.finish(rc);  // else unreadable
-  }
-  return 0;
+  std::erase(files, call.doc->path);
+  return call.show(files);
 }
 
 int read_action(call_t& call, const dovrik_json_t* action, entries_t* entries) {

@@ -18,8 +18,8 @@ using place_t = dovrik_lsp_place_t;
 constexpr const char* no_diagnostics = "(no diagnostics)";
 constexpr size_t max_field = 4096;
 
-int begin(call_t& call, const char* path) {
-  return call.open(path) ?: call.settle();
+int begin(call_t& call, const char* path, bool is_list = false) {
+  return call.open(path) ?: (is_list ? call.show_changes() : 0) ?: call.settle();
 }
 
 // ---- Diagnostics
@@ -77,7 +77,8 @@ std::string dovrik_lsp_location_row(call_t& call, const dovrik_json_t* location)
 int dovrik_lsp_locations(const place_t& place, const char* method, const char* none, answer_t* out,
                          bool is_list = false, const char* more = "") {
   call_t call(out);
-  if (const int rc = begin(call, place.path) ?: call.request_at(method, place, more)) return rc;
+  if (const int rc = begin(call, place.path, is_list) ?: call.request_at(method, place, more))
+    return rc;
   if (is_list) call.note_gaps();
   out->text = dovrik_lsp_location_row(call, call.result());
   for (const dovrik_json_t& location : dovrik_rpc_items(call.result()))
@@ -234,7 +235,8 @@ int dovrik_lsp_workspace_symbol(const char* query, answer_t* out, bool may_start
     rc = call.attach(def, source);
     if (rc == 0 && !source.empty())
       rc = call.finish(dovrik_lsp_did_open(call.link, source, &call.doc));
-    rc = rc ?: call.settle() ?: call.request("workspace/symbol", params);
+    rc = rc ?: (may_start ? call.show_changes() : 0) ?: call.settle();
+    rc = rc ?: call.request("workspace/symbol", params);
     if (rc == -EINTR) return rc;
     if (rc == 0) call.note_gaps();
     out->incomplete |= rc != 0 && rc != DOVRIK_ERR_LSP_SERVER;
@@ -259,8 +261,8 @@ int dovrik_lsp_document_symbols(const char* path, answer_t* out) {
 
 int dovrik_lsp_call_hierarchy(const place_t& place, bool incoming, answer_t* out) {
   call_t call(out);
-  if (const int rc =
-          begin(call, place.path) ?: call.request_at("textDocument/prepareCallHierarchy", place))
+  if (const int rc = begin(call, place.path, incoming)
+                         ?: call.request_at("textDocument/prepareCallHierarchy", place))
     return rc;
   std::vector<std::string> items;  // they go back whole: servers keep data of their own in them
   for (const dovrik_json_t& item : dovrik_rpc_items(call.result()))

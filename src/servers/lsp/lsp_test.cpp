@@ -133,14 +133,25 @@ void test_projects() {
   unlink("reply.initialize");
 }
 
+// Puts the scripted server first on PATH under another's name.
+class pretence_t {
+ public:
+  pretence_t(const client_t& c, const char* name) {
+    const std::string command =
+        c.write("bin/" + std::string(name), "#!/bin/sh\nexec '" + std::string(c.program) +
+                                                "' selftest --mock-server --lsp-mode\n");
+    chmod(command.c_str(), 0755);
+    setenv("PATH", (c.folder + "bin:" + path_).c_str(), 1);
+  }
+  ~pretence_t() { setenv("PATH", path_.c_str(), 1); }
+
+ private:
+  const std::string path_ = getenv("PATH");
+};
+
 void test_new_file() {
   const client_t c;
-  const std::string command =
-      c.write("bin/typescript-language-server", "#!/bin/sh\nexec '" + std::string(c.program) +
-                                                    "' selftest --mock-server --lsp-mode\n");
-  const std::string path = getenv("PATH");
-  chmod(command.c_str(), 0755);
-  setenv("PATH", (c.folder + "bin:" + path).c_str(), 1);
+  const pretence_t typescript(c, "typescript-language-server");
   const std::string a = c.write("a.ts", "x");
   const auto is_incomplete = [&a](auto ask) {
     dovrik_lsp_answer_t answer;
@@ -150,7 +161,30 @@ void test_new_file() {
   c.write("b.ts", "x");
   dovrik_test_ok(is_incomplete(dovrik_lsp_references) && !is_incomplete(dovrik_lsp_definition),
                  "that of TypeScript may miss a file that has just been written");
-  setenv("PATH", path.c_str(), 1);
+}
+
+void test_old_index() {
+  const client_t c;
+  const pretence_t clangd(c, "clangd");
+  c.write("compile_commands.json", "[]");
+  const std::string a = c.write("a.c", "x");
+  const auto is_whole = [&a] {
+    dovrik_lsp_answer_t answer;
+    return dovrik_lsp_references({a.c_str()}, &answer) == 0 && !answer.gap;
+  };
+  const auto was_opened = [&c](const char* name) {
+    return has(c.log(), R"(didOpen","params":{"textDocument":{"uri":)" + c.uri(name));
+  };
+  std::string many = "[0";
+  for (int i = 1; i < 600; i++) many += ",0";
+  c.reply("references", many + "]");
+  const bool tells_limit = !is_whole();  // starts the server, too
+  c.reply("references", "[]");
+  c.write("b.c", "x");
+  const bool learns = is_whole() && was_opened("b.c");
+  for (int i = 0; i < 21; i++) c.write("c" + std::to_string(i) + ".c", "x");
+  dovrik_test_ok(tells_limit && learns && !is_whole() && !was_opened("c0.c"),
+                 "clangd is shown what has changed since its start, or the answer tells of a gap");
 }
 
 void test_queries() {
@@ -268,11 +302,12 @@ void test_bad_servers() {
 }  // namespace
 
 int test_lsp() {
-  dovrik_test_plan(28);
+  dovrik_test_plan(29);
   test_diagnostics();
   test_pulling();
   test_projects();
   test_new_file();
+  test_old_index();
   test_queries();
   test_edits();
   test_bad_servers();
