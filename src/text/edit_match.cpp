@@ -458,12 +458,12 @@ int search_t::next_compared(span_t* match) {
 }
 
 int search_t::open_regex(const char* flags) {
+  constexpr size_t quick_size = 32 << 10;
   std::string_view written = needle_;
   const bool icase = dovrik_regex_take_icase(&written);
   const dovrik_regex_options_t options{true, icase || (flags && strchr(flags, 'i')),
                                        flags && strchr(flags, 'm'), false,
                                        !dovrik_utf8_is_ascii(hay_) && dovrik_utf8_valid(hay_)};
-  const size_t quick_size = options.utf8 ? 8 << 10 : 32 << 10;
   const char* why = nullptr;
   const char* lacks;
   // "key = .*" means the rest of the line, not of the file.
@@ -471,13 +471,16 @@ int search_t::open_regex(const char* flags) {
   if (lacks)  // a lazy repeat would replace more than was meant
     return fail(invalid_rc, dovrik_arena_sprintf(arena_, "regex compile error: %s", lacks));
   if (dovrik_regex_compile(&regex_, arena_, pattern.c_str(), &options, &why) == 0)
-    return dovrik_regex_refers_back(pattern) || hay_.size() > quick_size ? match_apart() : 0;
+    return options.utf8 || dovrik_regex_refers_back(pattern) || hay_.size() > quick_size
+               ? match_apart()
+               : 0;
   return fail(invalid_rc, dovrik_arena_sprintf(arena_, "regex compile error: %s",
                                                why ? why : "compile failed"));
 }
 
 // The C library tries every start anew, and what back references stand for too: on a long line that
-// may take minutes or years. In a child it can be ended.
+// may take minutes or years, and with "[^;]{0,99};" beyond ASCII even on a short one. In a child it
+// can be ended.
 int search_t::match_apart() {
   constexpr int patience_ms = 10'000;
   constexpr size_t max_matches = 2'000'000;

@@ -173,9 +173,8 @@ int test_edit_match() {
       {"regex, a region behind a letter is inside its word", "regex", "fér r", "\\br", "X",
        R"({"location":{"after_marker":"é"}})", 1, "fér X"},
       {"regex, a range beyond ASCII", "regex", "ß", "[一-龥]+", "X", "{}", -22, ""},
-      {"regex, a wide count reads bytes, but cuts no letter", "regex", "aé—", "a[é]{0,99}", "X",
-       "{}", 1, "X—"},
-      {"regex, or is refused", "regex", "—", "[“”]{1,99}", "X", "{}", -8, ""},
+      {"regex, counts are of letters", "regex", "中文文本: größer", "^.{1,5}[[:space:]]\\w{1,20}",
+       "X", "{}", 1, "X"},
 
       {"fuzzy takes the best place whole", "fuzzy", "  return compute_total(a);\n",
        "compute_total(a)", "sum", "{}", 1, "  return sum;\n"},

@@ -7,7 +7,6 @@
 #include <climits>
 #include <clocale>
 #include <cstdint>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <initializer_list>
@@ -26,9 +25,8 @@
 struct dovrik_regex_t {
   regex_t compiled;
   int flags;
-  bool letters;     // runs under utf8_locale()
-  bool cuts;        // should, but reads bytes
-  bool cuts_words;  // and asks what is a letter, as in "\b"
+  bool utf8;          // runs under utf8_locale()
+  bool asks_letters;  // what is a letter, or how many there are, as in "\b" and ".{3}"
 };
 
 #ifdef __SANITIZE_ADDRESS__
@@ -68,18 +66,6 @@ class letters_t {
  private:
   const locale_t before_;
 };
-
-// Does it hold counts such as "{0,99}"? For each letter beyond ASCII the C library takes time that
-// grows with the square of what they leave open.
-bool has_wide_counts(const char* pattern) {
-  unsigned open = 0;
-  for (const char* p = pattern; (p = strchr(p, '{')); p++) {
-    unsigned min = 0, max = 0;
-    const bool is_count = sscanf(p, "{%u,%u", &min, &max) == 2 || sscanf(p, "{,%u", &max) == 1;
-    if (is_count && max > min && (open += std::min(max - min, 99U)) > 10) return true;
-  }
-  return false;
-}
 
 bool holds_any(std::string_view text, std::initializer_list<std::string_view> signs) {
   return std::any_of(signs.begin(), signs.end(),
@@ -174,11 +160,9 @@ int dovrik_regex_compile(dovrik_regex_t** out, dovrik_arena_t* arena, const char
     return DOVRIK_ERR_REGEX_NO_MEMORY;
   }
   regex->flags = flags;
-  regex->letters = utf8 && utf8_locale() && !has_wide_counts(pattern);
-  regex->cuts = utf8 && !regex->letters;
-  regex->cuts_words =
-      regex->cuts && holds_any(pattern, {"\\b", "\\B", "\\<", "\\>", "\\w", "\\W", "[:al"});
-  const letters_t letters(regex->letters);
+  regex->utf8 = utf8;
+  regex->asks_letters = holds_any(pattern, {"\\b", "\\B", "\\<", "\\>", "\\w", "\\W", "[:al", "{"});
+  const letters_t letters(utf8);
   const int rc = dovrik_regex_is_affordable(pattern, flags & REG_EXTENDED)
                      ? regcomp(&regex->compiled, pattern, flags)
                      : REG_ESIZE;
@@ -263,7 +247,7 @@ int dovrik_regex_exec(const dovrik_regex_t* regex, const char* text, size_t len,
   }
   found[0].rm_so = static_cast<regoff_t>(start);
   found[0].rm_eo = static_cast<regoff_t>(len);
-  const letters_t letters(regex->letters);
+  const letters_t letters(regex->utf8);
   const int rc = regexec(&regex->compiled, text, wanted, found, REG_STARTEND);
   if (rc == REG_NOMATCH) return DOVRIK_ERR_REGEX_NO_MATCH;
   if (rc != 0) {
@@ -342,14 +326,14 @@ size_t dovrik_regex_next(std::string_view text, const dovrik_regex_span_t& match
 
 const char* dovrik_regex_doubt(const dovrik_regex_t* regex, std::string_view text,
                                const dovrik_regex_span_t& match) {
-  if (!regex->cuts) return nullptr;
+  if (!regex->utf8 || utf8_locale()) return nullptr;
   const auto byte = [&](size_t at) { return at < text.size() ? uint8_t(text[at]) : 0; };
   const bool cuts = (byte(match.start) & 0xC0) == 0x80 || (byte(match.end) & 0xC0) == 0x80;
-  if (!cuts && !(regex->cuts_words && (byte(match.start - 1) | byte(match.end)) > 127))
+  if (!cuts && !(regex->asks_letters && (byte(match.start - 1) | byte(match.end)) > 127))
     return nullptr;
-  return "a regular expression with a count such as {0,99}, or on a machine without the locale "
-         "C.UTF-8, may take letters and words beyond ASCII apart, as it would here. Nothing was "
-         "changed. Write it without such a count, or name the place by its exact text";
+  return "this machine lacks the locale C.UTF-8, so a regular expression may take letters and "
+         "words beyond ASCII apart, as it would here. Nothing was changed. Name the place by its "
+         "exact text";
 }
 
 char* dovrik_regex_escape_ere(dovrik_arena_t* arena, const char* text, size_t len) {

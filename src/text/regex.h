@@ -19,7 +19,7 @@ struct dovrik_regex_options_t {
   bool newline;  // "^" and "$" also match at line ends; "." and negated sets don't match a newline
   bool nosub;    // only tell whether the text matches: don't ask for spans
   // Letters beyond ASCII are letters, not bytes; for texts of valid UTF-8. Then `newline` is about
-  // "^" and "$" alone. Not every machine and pattern allows it: see dovrik_regex_doubt.
+  // "^" and "$" alone. Some machines can't do it: see dovrik_regex_doubt.
   bool utf8 = false;
 };
 
@@ -84,8 +84,8 @@ int dovrik_regex_find_all(const dovrik_regex_t* regex, const char* text, size_t 
 // Where the search behind a match goes on: an empty one makes no progress, so a letter further.
 size_t dovrik_regex_next(std::string_view text, const dovrik_regex_span_t& match);
 
-// Why a match must not be replaced, or NULL: where letters had to be read as bytes, it may take one
-// or its word apart.
+// Why a match must not be replaced, or NULL: on a machine that reads letters as bytes it may take
+// one or its word apart.
 const char* dovrik_regex_doubt(const dovrik_regex_t* regex, std::string_view text,
                                const dovrik_regex_span_t& match);
 

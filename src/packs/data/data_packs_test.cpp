@@ -69,7 +69,7 @@ constexpr struct {
     {"regex_test", R"({"pattern":"[a-z]+","text":"a\u0000bc","mode":"find_all"})",
      "#2 offset=2 len=2…"},
     {"regex_test", R"({"pattern":"^.","text":"é"})", "match: é…"},
-    {"regex_test", R"({"pattern":"^[“]{1,99}","text":"—"})", "match: \\xe2\\x80…"},
+    {"regex_test", R"({"pattern":"a[^b]","text":"a\u0000bc"})", "match: a\\x00…"},
     {"regex_test", R"({"pattern":"x","text":""})", "no match"},
     {"regex_test", R"({"pattern":"a.*?b","text":"ab"})", "!lazy repeats"},
     {"regex_test", R"j({"pattern":"(?i)ab","text":"AB"})j", "match: AB…"},
