@@ -14,7 +14,7 @@ namespace {
 
 constexpr size_t none = std::string_view::npos;
 
-// What the escape at `at` names, like "\t", "\x1b" or "\x{A0}", and the escape's length.
+// What the escape at `at` names, like "\t", "\x1b", "\x{A0}" or "\u00A0", and the escape's length.
 struct named_letter_t {
   std::string letter;
   size_t length = 0;  // 0: it names none
@@ -23,16 +23,17 @@ struct named_letter_t {
     if (const size_t i = std::string_view("fnrtv").find(p[at + 1]); i != none) {
       letter = "\f\n\r\t\v"[i];
       length = 2;
-    } else if (p[at + 1] == 'x') {
-      const bool braces = p.substr(at + 2).starts_with('{');
-      const size_t first = at + 2 + braces, last = braces ? p.find('}', first) : first + 2;
+    } else if (p[at + 1] == 'x' || p[at + 1] == 'u') {
+      const bool braces = p.substr(at + 2).starts_with('{'), is_byte = p[at + 1] == 'x' && !braces;
+      const size_t first = at + 2 + braces;
+      const size_t last = braces ? p.find('}', first) : first + (is_byte ? 2 : 4);
       uint32_t code = 0;
       if (last > p.size() ||
           std::from_chars(p.data() + first, p.data() + last, code, 16).ptr != p.data() + last)
         return;
       if (code == 0) code = 1;  // a NUL would end the pattern, and texts hold neither
       char bytes[4] = {static_cast<char>(code)};
-      letter.assign(bytes, braces ? dovrik_utf8_encode(code, bytes) : 1);
+      letter.assign(bytes, is_byte ? 1 : dovrik_utf8_encode(code, bytes));
       length = last + braces - at;
     }
   }
@@ -57,9 +58,10 @@ size_t set_end(std::string_view p, size_t at) {
 
 // Does it hold a letter behind a backslash that the C library would take for the letter?
 bool has_unknown_escape(std::string_view p) {
-  constexpr std::string_view known = "bBdDsSwWfnrtvx";
+  constexpr std::string_view known = "bBdDsSwW";
   for (size_t i = 0; i + 1 < p.size(); i++)
-    if (p[i] == '\\' && isalpha(static_cast<unsigned char>(p[++i])) && known.find(p[i]) == none)
+    if (p[i] == '\\' && isalpha(static_cast<unsigned char>(p[++i])) && known.find(p[i]) == none &&
+        !named_letter_t(p, i - 1).length)
       return true;
   return false;
 }
