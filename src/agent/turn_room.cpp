@@ -207,7 +207,7 @@ int dovrik_turn_ask_fitting(dovrik_turn_t* turn, dovrik_arena_t* arena,
     upkeep->compactions = before.compactions;
     dovrik_turn_info(turn, 0, "No answer came, so the conversation is as long as before.");
   }
-  if (upkeep->window_bound != before.window_bound) {
+  if (upkeep->window_bound > 0 && upkeep->window_bound != before.window_bound) {
     upkeep->window_bound = before.window_bound;
     memcpy(upkeep->bound_model, before.bound_model, sizeof before.bound_model);
     dovrik_compact_measure(context, turn->config);
