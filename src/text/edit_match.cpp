@@ -463,7 +463,7 @@ int search_t::open_regex(const char* flags) {
   const bool icase = dovrik_regex_take_icase(&written);
   const dovrik_regex_options_t options{true, icase || (flags && strchr(flags, 'i')),
                                        flags && strchr(flags, 'm'), false,
-                                       !dovrik_utf8_is_ascii(hay_) && dovrik_utf8_valid(hay_)};
+                                       dovrik_regex_needs_utf8(written, hay_)};
   const char* why = nullptr;
   const char* lacks;
   // "key = .*" means the rest of the line, not of the file.

@@ -173,6 +173,7 @@ int test_edit_match() {
       {"regex, a region behind a letter is inside its word", "regex", "fér r", "\\br", "X",
        R"({"location":{"after_marker":"é"}})", 1, "fér X"},
       {"regex, a range beyond ASCII", "regex", "ß", "[一-龥]+", "X", "{}", -22, ""},
+      {"regex, a letter that may be missing", "regex", "say yes", "“?yes”?", "X", "{}", 1, "say X"},
       {"regex, counts are of letters", "regex", "中文文本: größer", "^.{1,5}[[:space:]]\\w{1,20}",
        "X", "{}", 1, "X"},
 

@@ -175,6 +175,10 @@ bool dovrik_regex_take_icase(std::string_view* pattern) {
   return true;
 }
 
+bool dovrik_regex_needs_utf8(std::string_view pattern, std::string_view text) {
+  return !(dovrik_utf8_is_ascii(text) && dovrik_utf8_is_ascii(pattern)) && dovrik_utf8_valid(text);
+}
+
 std::string dovrik_regex_to_posix(std::string_view p, const char** lacks, const char* dot,
                                   const dovrik_regex_options_t& options) {
   if (lacks) *lacks = "escapes such as \\A, \\Z and \\p{L} are not supported; a backslash is \\\\";

@@ -9,6 +9,9 @@
 // Takes a "(?i)" off the pattern's start, which asks to ignore case. True when it stood there.
 bool dovrik_regex_take_icase(std::string_view* pattern);
 
+// Must the pattern be compiled with `utf8` for this text? In ASCII alone bytes are letters, too.
+bool dovrik_regex_needs_utf8(std::string_view pattern, std::string_view text);
+
 // Rewrites a pattern for the extended syntax of the C library, which would take "\d" for "d", "\t"
 // for "t" and the backslash of "[\w.]" for a character of the set, and refuse the brace of "f {".
 // Plain extended expressions stay as they are. What has no equivalent gives a pattern that doesn't

@@ -171,7 +171,7 @@ struct regex_job_t {
 
   int translate(view_t text) {
     view_t written = dovrik_pack_text(call.args, "pattern");
-    options.utf8 = !dovrik_utf8_is_ascii(text) && dovrik_utf8_valid(text);
+    options.utf8 = dovrik_regex_needs_utf8(written, text);
     if (written.find('\0') != written.npos) return compile_failed("a pattern cannot hold a NUL");
     options.icase |= dovrik_regex_take_icase(&written);
     const char* lacks;
