@@ -326,14 +326,19 @@ size_t dovrik_regex_next(std::string_view text, const dovrik_regex_span_t& match
 
 const char* dovrik_regex_doubt(const dovrik_regex_t* regex, std::string_view text,
                                const dovrik_regex_span_t& match) {
-  if (!regex->utf8 || utf8_locale()) return nullptr;
+  if (regex->utf8 && utf8_locale()) return nullptr;
   const auto byte = [&](size_t at) { return at < text.size() ? uint8_t(text[at]) : 0; };
-  const bool cuts = (byte(match.start) & 0xC0) == 0x80 || (byte(match.end) & 0xC0) == 0x80;
-  if (!cuts && !(regex->asks_letters && (byte(match.start - 1) | byte(match.end)) > 127))
-    return nullptr;
-  return "this machine lacks the locale C.UTF-8, so a regular expression may take letters and "
-         "words beyond ASCII apart, as it would here. Nothing was changed. Name the place by its "
-         "exact text";
+  const auto inside = [&](size_t at) {
+    for (size_t back = 1; back < 4 && back <= at; back++)
+      if (dovrik_utf8_decode(&text[at - back], text.size() - at + back, nullptr) > back)
+        return true;
+    return false;
+  };
+  const bool cuts_word = regex->asks_letters && (byte(match.start - 1) | byte(match.end)) > 127;
+  if (!cuts_word && !inside(match.start) && !inside(match.end)) return nullptr;
+  return "where the text is not all UTF-8, or the machine lacks the locale C.UTF-8, a regular "
+         "expression may take letters and words beyond ASCII apart, as it would here. Nothing was "
+         "changed. Name the place by its exact text";
 }
 
 char* dovrik_regex_escape_ere(dovrik_arena_t* arena, const char* text, size_t len) {

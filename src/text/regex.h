@@ -84,8 +84,8 @@ int dovrik_regex_find_all(const dovrik_regex_t* regex, const char* text, size_t 
 // Where the search behind a match goes on: an empty one makes no progress, so a letter further.
 size_t dovrik_regex_next(std::string_view text, const dovrik_regex_span_t& match);
 
-// Why a match must not be replaced, or NULL: on a machine that reads letters as bytes it may take
-// one or its word apart.
+// Why a match must not be replaced, or NULL: where letters beyond ASCII are read as bytes it may
+// take one or its word apart.
 const char* dovrik_regex_doubt(const dovrik_regex_t* regex, std::string_view text,
                                const dovrik_regex_span_t& match);
 

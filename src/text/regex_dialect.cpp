@@ -118,6 +118,7 @@ std::string plain_set(std::string_view set, const dovrik_regex_options_t& option
   bool inverse = false;
   for (size_t i = 0; i < set.size(); i++) {
     if (set[i] != '\\') {
+      // A "-" at the end stays itself when more is put behind it.
       plain += set[i] == '-' && i + 2 == set.size() ? in_set("-") : std::string{set[i]};
       continue;
     }
