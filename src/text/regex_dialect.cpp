@@ -104,11 +104,35 @@ std::string with_all_beyond_ascii(std::string_view set, bool icase) {
   return (negated ? "[" : "[^") + others + "]";
 }
 
-// Does a range in it begin or end beyond ASCII?
-bool has_wide_range(std::string_view set) {
-  for (size_t i = set.starts_with("[^") ? 3 : 2; i + 2 < set.size(); i++)
-    if (set[i] == '-' && ((set[i - 1] | set[i + 1]) & 0x80)) return true;
-  return false;
+// "\xA0" is a letter, too, unless it is a part of one, as in "\xC2\xA0".
+std::string whole_letters(std::string_view pattern) {
+  std::string whole;
+  uint32_t code;
+  for (char letter[4]; !pattern.empty();) {
+    pattern.remove_prefix(dovrik_utf8_decode(pattern.data(), pattern.size(), &code));
+    whole.append(letter, dovrik_utf8_encode(code, letter));
+  }
+  return whole;
+}
+
+// The C library has no ranges beyond ASCII: writes out their letters, unless they are too many.
+bool write_out_ranges(std::string* set) {
+  constexpr uint32_t most = 30'000;  // all of Chinese
+  for (size_t i = set->starts_with("[^") ? 3 : 2; i + 2 < set->size(); i++) {
+    const std::string_view text = *set;
+    if (text[i] != '-' || !((text[i - 1] | text[i + 1]) & 0x80)) continue;
+    const size_t start = dovrik_utf8_safe_len_n(text.data(), i, i - 1);
+    uint32_t first, last;
+    dovrik_utf8_decode(&text[start], i - start, &first);
+    const size_t end = i + 1 + dovrik_utf8_decode(&text[i + 1], text.size() - i - 1, &last);
+    if (last < first || last - first > most || text[start] == ']') return false;
+    std::string letters;
+    for (char letter[4]; first <= last; first++)
+      letters += in_set({letter, dovrik_utf8_encode(first, letter)});
+    set->replace(start, end - start, letters);
+    i = start + letters.size() - 1;
+  }
+  return true;
 }
 
 // Writes a set without escapes.
@@ -136,10 +160,11 @@ std::string plain_set(std::string_view set, const dovrik_regex_options_t& option
     }
   }
   if (!options.utf8) return plain;
-  if (has_wide_range(plain))
+  plain = whole_letters(plain);
+  if (!write_out_ranges(&plain))
     *missing =
-        "ranges beyond ASCII are not supported; write the letters out, or [[:alpha:]] for any "
-        "letter, [^\\x00-\\x7F] for all that is not ASCII";
+        "this range beyond ASCII is not supported; [[:alpha:]] is any letter, "
+        "[^\\x00-\\x7F] all that is not ASCII";
   if (options.newline && plain.starts_with("[^")) plain.insert(plain.size() - 1, "\n");
   return inverse ? with_all_beyond_ascii(plain, options.icase) : plain;
 }
@@ -154,17 +179,6 @@ std::string escape(std::string_view p, size_t* at, const dovrik_regex_options_t&
     return {written[1]};  // the ends of the text, in GNU's syntax
   if (written == "\\d") return "[0-9]";
   return written == "\\D" ? plain_set("[^0-9]", options, nullptr) : std::string(written);
-}
-
-// "\xA0" is a letter, too, unless it is a part of one, as in "\xC2\xA0".
-std::string whole_letters(std::string_view pattern) {
-  std::string whole;
-  uint32_t code;
-  for (char letter[4]; !pattern.empty();) {
-    pattern.remove_prefix(dovrik_utf8_decode(pattern.data(), pattern.size(), &code));
-    whole.append(letter, dovrik_utf8_encode(code, letter));
-  }
-  return whole;
 }
 
 }  // namespace
