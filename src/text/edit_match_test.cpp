@@ -174,6 +174,7 @@ int test_edit_match() {
        R"({"location":{"after_marker":"é"}})", 1, "fér X"},
       {"regex, ranges beyond ASCII", "regex", "ß中é– Я", "[一-龥]([^À-ÿ]|[A-ÿ])[-–][^а-я]", "X",
        "{}", 1, "ßXЯ"},
+      {"regex, words without a letter", "regex", "aéb", "[^\\W\\dé]+", "X", "{}", -22, ""},
       {"regex, too wide a range", "regex", "ß", "[\\x80-\\x{10FFFF}]+", "X", "{}", -22, ""},
       {"regex, a letter that may be missing", "regex", "say yes", "“?yes”?", "X", "{}", 1, "say X"},
       {"regex, no UTF-8: a word would be cut", "regex", "f\xFCr=r", "\\br\\b", "X", "{}", -8, ""},

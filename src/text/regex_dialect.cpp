@@ -165,6 +165,10 @@ std::string plain_set(std::string_view set, const dovrik_regex_options_t& option
     *missing =
         "this range beyond ASCII is not supported; [[:alpha:]] is any letter, "
         "[^\\x00-\\x7F] all that is not ASCII";
+  if (set.find("\\W") != none && !dovrik_utf8_is_ascii(plain))
+    *missing =
+        "\\W can't stand in a set with letters beyond ASCII; write (\\W|é), or the letters that "
+        "are meant";
   if (options.newline && plain.starts_with("[^")) plain.insert(plain.size() - 1, "\n");
   return inverse ? with_all_beyond_ascii(plain, options.icase) : plain;
 }
