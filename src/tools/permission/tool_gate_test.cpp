@@ -266,7 +266,8 @@ void test_remembering() {
   type("n\n");
   dovrik_test_ok(
       compared && !denied("diff_files", compare) &&
-          contains(call("diff_files", R"({"path_a":"open","path_b":"secret"})"), "forbids"),
+          contains(call("diff_files", R"({"path_a":"open","path_b":"secret"})"), "forbids") &&
+          contains(call("git_show", R"({"path":"./secret"})"), "forbids"),
       "one for a call without a subject lifts no ban");
   for (const std::string& file : {config, std::string("open"), std::string("secret")})
     unlink(file.c_str());

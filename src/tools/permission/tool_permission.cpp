@@ -126,7 +126,7 @@ std::string call_t::lasting_subject(const std::string& place) const {
 
 void call_t::ask_rules(dovrik_perm_facts_t* facts) const {
   std::vector<std::string> files = examined;
-  if (!dovrik_tools_touches_declared(def)) add_named_files(args, &files);
+  if (touches.empty()) add_named_files(args, &files);
   const std::string own = place_of_subject(files);
   const std::string lasting = lasting_subject(own);
   const std::string saved = dovrik_perm_pattern_of(lasting.c_str());
@@ -239,7 +239,7 @@ std::string dovrik_tools_perm_lasting_subject(const dovrik_tool_def_t* def,
                                               const dovrik_json_t* args) {
   const call_t call = {def, args, no_context};
   std::vector<std::string> files;
-  if (!dovrik_tools_touches_declared(def)) add_named_files(args, &files);
+  if (call.touches.empty()) add_named_files(args, &files);
   return call.lasting_subject(call.place_of_subject(files));
 }
 

@@ -97,10 +97,6 @@ std::set<text_t> dovrik_tools_touch_names(const dovrik_tool_touches_t& touches) 
   return names;
 }
 
-bool dovrik_tools_touches_declared(const dovrik_tool_def_t* def) {
-  return def && (def->touches.list || !dovrik_tools_touch_names(def->touches).empty());
-}
-
 const char* dovrik_touch_verb(dovrik_touch_kind_t kind) {
   if (kind == DOVRIK_TOUCH_CONNECT) return "connects to";
   return slots[kind == DOVRIK_TOUCH_START ? DOVRIK_TOUCH_RUN : kind].verb;

@@ -97,8 +97,6 @@ bool dovrik_tools_serves_plan(const dovrik_tool_def_t* def);
 
 // The arguments that stand in the record's slots.
 std::set<std::string_view> dovrik_tools_touch_names(const dovrik_tool_touches_t& touches);
-// Does the record say anything in a slot? Those of tool servers don't.
-bool dovrik_tools_touches_declared(const dovrik_tool_def_t* def);
 
 inline bool dovrik_touch_is_file(dovrik_touch_kind_t kind) {
   return kind <= DOVRIK_TOUCH_REMOVE;
