@@ -81,14 +81,12 @@ bool names_place(const std::string& pattern, const std::string& real) {
 }
 
 // A rule that restricts a folder means what is in it, too, with or without a slash at its end.
-bool restricts_place(std::string pattern, const target_t& target) {
+bool restricts_place(std::string pattern, const std::string& real) {
   const bool is_kind = is_glob(pattern.c_str() + (pattern.rfind('/') + 1));  // none: npos + 1 is 0
   while (pattern.ends_with('/')) pattern.pop_back();
-  if (names_place(pattern, target.real)) return true;
+  if (names_place(pattern, real)) return true;
   pattern += "/*";
-  if (!names_place(pattern, target.real + "/") &&
-      dovrik_fnmatch(pattern.c_str(), (std::string(target.text) + "/").c_str(), 0) != 0)
-    return false;
+  if (!names_place(pattern, real + "/")) return false;
   // But `*.js` does not mean the project "next.js".
   char here[DOVRIK_PATH_CAP];
   return !is_kind || dovrik_tools_path_normalize(".", here) != 0 ||
@@ -111,7 +109,7 @@ bool glob_matches(const dovrik_perm_rule_t& rule, const target_t& target) {
   if (target.real.empty()) return false;
   if (dovrik_fnmatch(pattern, target.real.c_str(), 0) == 0) return true;
   if (!target.is_file) return false;
-  return allows ? names_place(pattern, target.real) : restricts_place(pattern, target);
+  return allows ? names_place(pattern, target.real) : restricts_place(pattern, target.real);
 }
 
 // The host of a URL, in lower case; "" when there is none. What precedes an "@" is no host.

@@ -207,7 +207,7 @@ void test_examined_paths(const std::string& cwd) {
     ban.def.check_permission = dovrik_tool_write_check;
     if (ban.decide(R"({"path":"priv/new.c"})") != DENY ||
         ban.decide(R"({"source":"a","destination":"priv/b"})") != DENY ||
-        ban.decide(R"({"path":"private"})") != 0)
+        ban.decide(R"({"path":"priv/../private"})") != 0)
       others += folder + " ";
   }
   dovrik_test_ok(others.empty(), ("a folder, however the rule names it " + others).c_str());
