@@ -1,5 +1,6 @@
 #include "tools/permission/way_out.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <iterator>
@@ -74,7 +75,12 @@ std::vector<rules_t> case_t::candidates() const {
   const bool is_web = dovrik_url_parse(dovrik_tools_arg_str(args_, "url"), &url) == 0;
   const std::string own = is_web ? "web:" + dovrik_perm_pattern_of(url.host) : "*";
   if (is_web) add_one(def_->name, own);
-  add_one(def_->name, dovrik_perm_pattern_of(subject.c_str()));
+  // Of a call that names nothing the rule for the whole tool is handier, but it lifts bans.
+  const bool has_bans = std::any_of(rules_.begin(), rules_.end(), [](const auto& rule) {
+    return rule.decision == DOVRIK_PERM_DECISION_DENY ||
+           rule.decision == DOVRIK_PERM_DECISION_MUST_ASK;
+  });
+  if (subject != "*" || has_bans) add_one(def_->name, dovrik_perm_pattern_of(subject.c_str()));
   if (strcmp(def_->name, "bash") == 0) return found;
   add_one(def_->name, own);
   // What the call does besides its own work needs leave, too.
