@@ -174,8 +174,6 @@ int ask(dovrik_turn_t* turn, dovrik_arena_t* arena, dovrik_api_response_t* respo
       return dovrik_turn_interrupted(turn) ? DOVRIK_ERR_API_INTERRUPTED : rc;
     rc = dovrik_turn_ask(turn, SIZE_MAX, arena, response);
   }
-  // Who answers nothing at all has not refused the summaries.
-  if (rc != 0) dovrik_context_reset_compact_fails(turn->context);
   return rc;
 }
 
@@ -201,6 +199,7 @@ int dovrik_turn_ask_fitting(dovrik_turn_t* turn, dovrik_arena_t* arena,
   dovrik_context_let_go(context, in_vain && was_cut);
   turn->refused_tokens = upkeep->window_bound;
   if (!in_vain) return rc;
+  dovrik_context_reset_compact_fails(context);  // nor has it refused the summaries
   if (was_cut) {
     turn->compactor->prompt = prompt;
     dovrik_checkpoint_keep(turn->compactor);

@@ -393,6 +393,7 @@ void test_unanswered() {
       {"a server that is away costs no message, however often it is asked", expired, expired, 0,
        10},
       {"nor does one that refuses every length", {full_summary}, odd, 0, 50},
+      {"nor one that refuses the summaries too", odd, odd, 0, 100},
       {"in the middle of a turn neither", {full_summary}, odd, 1, 50},
       {"what was summarised in vain is not asked for again", {full_summary}, expired, 0, 2},
       {"an answer that is stopped has been one",
@@ -423,9 +424,13 @@ void test_unanswered() {
       answered += work.run(prompt.c_str(), &hooks) == 0;
       dovrik_flag_set(&work.session->interrupt, 0);
     }
-    dovrik_test_ok(answered == 0 && work.summaries > 0 && work.summaries <= c.summaries_max &&
-                       has(work.conversation(), before) == c.stays &&
-                       dovrik_context_window(work.session->context) == 8000,
+    const bool stays = has(work.conversation(), before);
+    const int asked = work.summaries;
+    work.summary = {full_summary};
+    work.last_reply = {"done"};
+    dovrik_test_ok(answered == 0 && asked > 0 && asked <= c.summaries_max && stays == c.stays &&
+                       dovrik_context_window(work.session->context) == 8000 &&
+                       work.run("again") == 0 && has(work.conversation(), "use tabs"),
                    c.label);
   }
   dovrik_api_set_sleep(nullptr);
@@ -464,7 +469,7 @@ void test_body_limit() {
 }  // namespace
 
 int test_compaction() {
-  dovrik_test_plan(34);
+  dovrik_test_plan(35);
   dovrik_test_register_tool("bulk", true, [](const std::string& x, auto*) {
     return (x + std::string(std::stoul(x), 'x')).substr(0, std::stoul(x));
   });
