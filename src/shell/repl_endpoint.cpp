@@ -1,7 +1,6 @@
 #include "shell/repl_endpoint.h"
 
 #include <cstring>
-#include <string>
 
 #include "agent/compact/compaction.h"
 #include "api/api_capability.h"
@@ -27,13 +26,22 @@ void dovrik_slash_endpoint_refresh() {
 }
 
 void dovrik_slash_endpoint_reread() {
-  dovrik_config_t* config = dovrik_repl_current->config;
-  dovrik_endpoint_t& said = config->said[DOVRIK_ORIGIN_PROVIDER];
-  const std::string model = said.model;
+  const dovrik_repl_state_t* state = dovrik_repl_current;
+  dovrik_config_t stored, fresh = *state->config;
+  dovrik_config_load_file(nullptr, &stored);
   dovrik_startup_reload_providers();
-  if (!dovrik_providers_use(config, config->provider)) return;
-  strcpy(said.model, model.c_str());
-  dovrik_config_decide(config);
+  // The first key that is saved makes the first section.
+  dovrik_providers_use(&fresh, *fresh.provider ? fresh.provider : stored.provider);
+  strcpy(fresh.said[DOVRIK_ORIGIN_PROVIDER].model,
+         state->config->said[DOVRIK_ORIGIN_PROVIDER].model);
+  if (const char* plain_key = stored.said[DOVRIK_ORIGIN_FILE].api_key; *plain_key)
+    strcpy(fresh.said[DOVRIK_ORIGIN_FILE].api_key, plain_key);
+  dovrik_config_decide(&fresh);
+  // An address that has answered was right: another one is for another conversation.
+  if (dovrik_context_upkeep(state->session->context)->answered_here &&
+      strcmp(fresh.api_base, state->config->api_base) != 0)
+    return;
+  *state->config = fresh;
   dovrik_slash_endpoint_refresh();
 }
 

@@ -6,8 +6,8 @@
 // for the model's capabilities in the background and brings limits and footer up to date.
 void dovrik_slash_endpoint_refresh();
 
-// Reads the active provider's section again, but for the model: another window may have saved one
-// that it uses itself.
+// Reads the active provider's section and the plain key again, which the user may have mended. The
+// model stays, and so does an address that has answered: another window may have saved its own.
 void dovrik_slash_endpoint_reread();
 
 // Gives the conversation the window of the model and the configured size of a token.

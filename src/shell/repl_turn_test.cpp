@@ -164,36 +164,45 @@ void test_endpoints() {
                  "the active provider can be removed");
 }
 
-void test_refused_key() {
-  const dovrik_model_reply_t refusal = {.text = "bad key", .status = 401};
-  dovrik_test_repl_t repl({refusal, refusal, {.text = "ok"}});
-  const auto save = [&](const char* key, const char* model) {
-    dovrik_test_write_file(dovrik_config_path(), std::string("[provider p]\napi_base = ") +
-                                                     repl.server.base() + "\napi_key = " + key +
-                                                     "\nmodel = " + model + "\n");
-  };
-  save("old", "one");
-  repl.run("/provider p");
-  repl.run("hi");
-  for (const char* key : {"new", "newer"}) {
-    save(key, "two");
+void test_mended_settings() {
+  const dovrik_model_reply_t refusal = {.text = "bad key", .status = 401}, ok = {.text = "ok"};
+  for (const bool plain : {false, true}) {
+    dovrik_test_repl_t repl({refusal, refusal, ok, ok, refusal, refusal, ok});
+    const std::string own = repl.server.base();
+    const auto save = [&](const std::string& key, const std::string& base, const char* model) {
+      const std::string line = "api_key = " + key + "\n";
+      dovrik_test_write_file(dovrik_config_path(), (plain ? line : "") + "[provider p]\n" +
+                                                       (plain ? "" : line) + "api_base = " + base +
+                                                       "\nmodel = " + model + "\n");
+    };
+    save("old", own, "one");
+    repl.run("/provider p");
     repl.run("hi");
+    for (const char* key : {"new", "newer"}) {
+      save(key, own, "two");
+      repl.run("hi");
+    }
+    const dovrik_api_config_t& api = repl.state.api;
+    dovrik_test_ok(strcmp(api.api_key, "new") == 0 && strcmp(api.model, "one") == 0,
+                   "a key that is mended in the file after a refusal acts, and nothing else does");
+    repl.run("hi");
+    save("theirs", "http://127.0.0.1:1/v1", "two");
+    repl.run("hi");
+    dovrik_test_ok(api.api_base == own && strcmp(api.api_key, "new") == 0,
+                   "no failure takes a conversation to another server");
   }
-  const dovrik_api_config_t& api = repl.state.api;
-  dovrik_test_ok(strcmp(api.api_key, "new") == 0 && strcmp(api.model, "one") == 0,
-                 "a key that is mended in the file after a refusal acts, and nothing else does");
 }
 
 }  // namespace
 
 int test_repl_turn() {
-  dovrik_test_plan(19);
+  dovrik_test_plan(22);
   test_submit_hook();
   test_conversation();
   test_work();
   test_undone_reading();
   test_marks();
   test_endpoints();
-  test_refused_key();
+  test_mended_settings();
   return dovrik_test_done();
 }
