@@ -525,7 +525,7 @@ constexpr struct {
     {"r/sub/out", "yes"},     {"r/sub/deep/gen/x", "no"}, {"r/sub/gen", "yes"},
     {"r/sub/b.tmp", "no"},    {"r/b.tmp", "yes"},         {"r/doc/a/b/x.html", "no"},
     {"r/inner/a.log", "yes"}, {"r/secret", "no"},         {"r/none/a.log", "no"},
-    {"r/inner/b", "no"},      {"r/env/lib/x", "no"},
+    {"r/inner/b", "no"},      {"r/env/lib/x", "no"},      {"r/env/lib/o", "no"},
 };
 
 void test_ignored_files() {
@@ -538,6 +538,7 @@ void test_ignored_files() {
   put("r/sub/.gitignore", "*.tmp \r\n");
   put("r/.git/info/exclude", "secret");
   put("r/env/.gitignore", "*\n");
+  put("r/env/lib/.gitignore", "o\n");
   put("r/inner/.gitignore", "/*\n!a.log\n");
   for (const char* head : {"r/.git/HEAD", "r/inner/.git/HEAD"}) put(head, "");
   const std::string all =
@@ -553,6 +554,9 @@ void test_ignored_files() {
     dovrik_test_ok(contains(call("search_files", args), "1:"), "but not where they are sent to");
   dovrik_test_ok(!contains(call("search_files", R"({"path":"r/inner","pattern":"TARGET"})"), "/b"),
                  "the top of a repository keeps its rules");
+  dovrik_test_ok(
+      !contains(call("search_files", R"({"path":"r/env/lib","pattern":"TARGET"})"), "/o"),
+      "and a project below a folder that ignores all its own");
 }
 
 void test_preview_of_new_file() {
@@ -646,7 +650,7 @@ void test_greedy_ripgrep() {
 
 int test_file_tools() {
   dovrik_test_plan(3 + std::size(reads) + std::size(trees) + std::size(searches) +
-                   std::size(edits) + std::size(writes) + 23);
+                   std::size(edits) + std::size(writes) + 24);
   setenv("DOVRIK_WRITE_ALLOW_OUTSIDE", "1", 1);
   setenv("DOVRIK_SEARCH_FILES_NO_RG", "1", 1);
   dovrik_tools_register_builtins();

@@ -54,11 +54,14 @@ dovrik_ignore_rules_t::dovrik_ignore_rules_t(const std::string& folder) {
   // has exceptions, which tell what belongs to the project.
   constexpr char any[] = "\nany name\n";
   const std::string path = folder + "/" + any;
+  const rule_t* rule = deciding(path, any, false);
   begins_ignored_ =
-      !dovrik_git_has_repository(folder) && ignores(path, any, false) && ignores(path, any, true);
+      !dovrik_git_has_repository(folder) && rule && !rule->keeps && ignores(path, any, true);
   if (!begins_ignored_) return;
   in_repository_ = false;
-  first_ = rules_.size();
+  // Below a HOME that ignores all, a project's own rules still tell what was installed or built.
+  const size_t above = rule->folder_length;
+  while (first_ < rules_.size() && rules_[first_].folder_length <= above) first_++;
 }
 
 void dovrik_ignore_rules_t::enter(const std::string& folder) {
@@ -107,7 +110,9 @@ void dovrik_ignore_rules_t::add(std::string_view line, size_t folder_length) {
   rules_.push_back(std::move(rule));
 }
 
-bool dovrik_ignore_rules_t::ignores(const std::string& path, const char* name, bool is_dir) const {
+const dovrik_ignore_rules_t::rule_t* dovrik_ignore_rules_t::deciding(const std::string& path,
+                                                                     const char* name,
+                                                                     bool is_dir) const {
   for (size_t i = rules_.size(); i > first_; i--) {
     const rule_t& rule = rules_[i - 1];
     if (rule.only_dirs && !is_dir) continue;
@@ -116,7 +121,12 @@ bool dovrik_ignore_rules_t::ignores(const std::string& path, const char* name, b
                          : rule.kind == PATH
                              ? dovrik_fnmatch(rule.pattern.c_str(), below, DOVRIK_FNM_PATHNAME) == 0
                              : dovrik_matches_deep(rule.pattern, below);
-    if (matches) return !rule.keeps;
+    if (matches) return &rule;
   }
-  return false;
+  return nullptr;
+}
+
+bool dovrik_ignore_rules_t::ignores(const std::string& path, const char* name, bool is_dir) const {
+  const rule_t* rule = deciding(path, name, is_dir);
+  return rule && !rule->keeps;
 }

@@ -14,7 +14,8 @@ bool dovrik_matches_deep(const std::string& pattern, const char* path);
 class dovrik_ignore_rules_t {
  public:
   // Starts a walk at an absolute path. The folder itself is never ignored. One in which every name
-  // is ignored counts as outside of the repository: who goes there means just that.
+  // is ignored counts as outside of the repository: who goes there means just that. Only rules of
+  // folders further down than the one that says so hold on.
   explicit dovrik_ignore_rules_t(const std::string& folder);
 
   // Go into a folder, and back to the one above it.
@@ -42,6 +43,7 @@ class dovrik_ignore_rules_t {
     bool in_repository;
   };
 
+  const rule_t* deciding(const std::string& path, const char* name, bool is_dir) const;
   void read(const std::string& file, size_t folder_length);
   void add(std::string_view line, size_t folder_length);
 
