@@ -133,7 +133,7 @@ int dovrik_tool_lsp_workspace_symbol(const dovrik_pack_call_t& given) {
                     : "[lsp_workspace_symbol] query=" + query +
                           " rows=" + std::to_string(std::count(rows.begin(), rows.end(), '\n')) +
                           "\n" + rows + (marker.empty() ? "" : "\n") + marker;
-  if (rows.empty()) note_gap(call, &answer);
+  note_gap(call, &answer);
   return conclude(call, 0, answer);
 }
 

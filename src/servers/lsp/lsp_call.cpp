@@ -79,13 +79,13 @@ int dovrik_lsp_call_t::show_changes() {
   return changes.size() > most ? 0 : show(changes);
 }
 
-void dovrik_lsp_call_t::note_gaps() {
+void dovrik_lsp_call_t::note_gaps(size_t many) {
   if (!knows_project())
     answer_->gap = "The server has no index of this project and knows only the files that are open";
   else if (!unseen_changes().empty())
     answer_->gap = "The server has not seen all files that have changed since its start";
-  else if (link.instance->def->id == "clangd" && dovrik_rpc_items(reply_.result).size() >= 500)
-    answer_->gap = "The server stops before 1,000";  // the document's own count twice
+  else if (link.instance->def->id == "clangd" && dovrik_rpc_items(reply_.result).size() >= many)
+    answer_->gap = "The server cuts long lists short";
   answer_->incomplete |= dovrik_platform_monotonic_ms() < dovrik_lsp_new_files_ms(*link.instance);
 }
 

@@ -40,9 +40,10 @@ class dovrik_lsp_call_t {
   bool knows_project() const;
   // For lists from the whole project. Before settle(): opens what clangd has not seen since it was
   // changed, unless that is too much. After the request: notes in the answer what the server may
-  // not know.
+  // not know, or not tell where there are `many` rows: clangd stops at 1,000 references, and those
+  // in the document count twice.
   int show_changes();
-  void note_gaps();
+  void note_gaps(size_t many = 500);
   // Opens the files, but for those that can't be read.
   int show(const std::vector<std::string>& files);
   bool has_turn() const { return bool(turn_); }

@@ -238,7 +238,7 @@ int dovrik_lsp_workspace_symbol(const char* query, answer_t* out, bool may_start
     rc = rc ?: (may_start ? call.show_changes() : 0) ?: call.settle();
     rc = rc ?: call.request("workspace/symbol", params);
     if (rc == -EINTR) return rc;
-    if (rc == 0) call.note_gaps();
+    if (rc == 0) call.note_gaps(100);
     out->incomplete |= rc != 0 && rc != DOVRIK_ERR_LSP_SERVER;
     if (rc != 0) continue;
     answered = true;

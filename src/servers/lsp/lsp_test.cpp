@@ -178,7 +178,10 @@ void test_old_index() {
   std::string many = "[0";
   for (int i = 1; i < 600; i++) many += ",0";
   c.reply("references", many + "]");
-  const bool tells_limit = !is_whole();  // starts the server, too
+  c.reply("symbol", many.substr(0, 200) + "]");
+  dovrik_lsp_answer_t symbols;
+  const bool tells_limit = !is_whole() &&  // starts the server, too
+                           dovrik_lsp_workspace_symbol("x", &symbols) == 0 && symbols.gap;
   c.reply("references", "[]");
   c.write("b.c", "x");
   const bool learns = is_whole() && was_opened("b.c");
