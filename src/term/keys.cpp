@@ -122,6 +122,7 @@ size_t decode_character(std::string_view bytes, dovrik_term_key_t* key) {
 // --- Questions ---
 
 constexpr int unread_ms = 300;   // nobody has read a question sooner
+constexpr int ending_ms = 800;   // the Enter behind a "y" may take as long
 constexpr int typing_ms = 1500;  // a slow typist's "pass" has its "a" 1 s before the end
 
 std::mutex g_question_lock;
@@ -129,8 +130,14 @@ int64_t g_asked_ms;  // when the question came up; 0: every key answers it
 struct {
   uint32_t code;
   int64_t ms;
-} g_dropped[2];  // the last key, and the last other one
+} g_typed[2];  // the last key, and the last other one
 void (*g_asked_hook)();
+
+void note_typed(uint32_t code, int64_t ms) {
+  if (code > last_character) return;
+  if (code != g_typed[0].code) g_typed[1] = g_typed[0];
+  g_typed[0] = {code, ms};
+}
 
 // --- Raw mode ---
 
@@ -354,25 +361,22 @@ void dovrik_term_set_asked_hook(void (*hook)()) {
 }
 
 int dovrik_term_answers(uint32_t code) {
-  std::unique_lock hold(g_question_lock);
+  const std::lock_guard hold(g_question_lock);
   const bool is_text = code >= ' ' || code == '\r' || code == '\n' || code == '\t';
   if (g_asked_ms == 0 || !is_text || code > last_character) return 1;
   const int64_t now = dovrik_platform_monotonic_ms();
   const bool is_unread = now - g_asked_ms < unread_ms;
   bool is_early = is_unread;
-  for (const auto& key : g_dropped)  // who has pressed Enter types no more
+  for (const auto& key : g_typed)  // who has pressed Enter types no more
     is_early |= now - key.ms < (key.code == code || key.code < ' ' ? unread_ms : typing_ms);
   if (!is_early) g_asked_ms = 0;
-  hold.unlock();
-  if (is_early) dovrik_term_dropped(code);
+  note_typed(code, is_early ? now : now - typing_ms + ending_ms);
   return is_unread ? -1 : !is_early;
 }
 
 void dovrik_term_dropped(uint32_t code) {
   const std::lock_guard hold(g_question_lock);
-  if (code > last_character) return;
-  if (code != g_dropped[0].code) g_dropped[1] = g_dropped[0];
-  g_dropped[0] = {code, dovrik_platform_monotonic_ms()};
+  note_typed(code, dovrik_platform_monotonic_ms());
 }
 
 void dovrik_term_poll() {

@@ -118,6 +118,23 @@ void test_unread() {
   }
 }
 
+int ask_twice() {
+  dovrik_term_raw_enter(nullptr);
+  return ask() + ask();
+}
+
+void test_late_enter() {
+  g_countdown_ms = 0;
+  dovrik_test_pty terminal(24, 80, ask_twice);
+  bool right = terminal.expect("hint");
+  for (const char* keys : {"y", "\r\x1b"}) {
+    usleep(450'000);
+    terminal.type(keys);
+    right &= terminal.expect(*keys == 'y' ? "<0 Yes>" : "<-1 >");
+  }
+  dovrik_test_ok(right && terminal.finish() == 0, "the Enter of an answer is none to the next");
+}
+
 void test_stopped() {
   g_countdown_ms = 500;
   dovrik_test_pty terminal(24, 80, ask);
@@ -186,7 +203,7 @@ int ask_in_little_room() {
 }  // namespace
 
 int test_picker() {
-  dovrik_test_plan(27);
+  dovrik_test_plan(28);
   dovrik_test_ok(dovrik_picker_find_shortcut(some_items, 3, 'E') == 1 &&
                      dovrik_picker_find_shortcut(some_items, 3, 'n') == 2 &&
                      dovrik_picker_find_shortcut(some_items, 3, 'x') == -1 &&
@@ -203,6 +220,7 @@ int test_picker() {
   dovrik_test_ok(dovrik_test_pty(6, 80, ask_in_little_room).finish() == 0, "six rows are too few");
   test_answers();
   test_unread();
+  test_late_enter();
   test_stopped();
   test_screen_afterwards();
   test_unknown_size();
