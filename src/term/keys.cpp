@@ -370,6 +370,7 @@ int dovrik_term_answers(uint32_t code) {
   for (const auto& key : g_typed)  // who has pressed Enter types no more
     is_early |= now - key.ms < (key.code == code || key.code < ' ' ? unread_ms : typing_ms);
   if (!is_early) g_asked_ms = 0;
+  // An answer holds other keys back as well, but not for so long.
   note_typed(code, is_early ? now : now - typing_ms + ending_ms);
   return is_unread ? -1 : !is_early;
 }

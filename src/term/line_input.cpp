@@ -237,6 +237,7 @@ int editor_t::handle(const dovrik_term_key_t& key) {
       if ((key.code < ' ' && key.code != '\t') || key.code > 0x10FFFF ||
           (key.mods & DOVRIK_MOD_CTRL))
         break;
+      dovrik_term_answers(key.code);  // stands anyway, but Enter waits if this was begun before
       char bytes[4];
       if (!insert({bytes, dovrik_utf8_encode(key.code, bytes)})) return DOVRIK_LINE_FAILED;
     }

@@ -11,6 +11,7 @@
 #include "base/io_interrupt.h"
 #include "selftest/pty.h"
 #include "selftest/tap.h"
+#include "term/keys.h"
 
 namespace {
 
@@ -91,11 +92,30 @@ void test_terminal() {
                  "the other input answers too");
 }
 
+int read_during_turn() {
+  dovrik_term_raw_enter(nullptr);
+  dovrik_term_dropped('o');
+  fprintf(stderr, "%s\n", read_line(nullptr).c_str());
+  return 0;
+}
+
+void test_typed_on() {
+  dovrik_test_pty screen(24, 80, read_during_turn);
+  screen.reads_keys();
+  for (const char* keys : {"n", "ow\r\33"}) {
+    usleep(900'000);
+    screen.type(keys);
+  }
+  dovrik_test_ok(screen.expect("<-3:now>") && screen.finish() == 0,
+                 "the end of what was begun before the question is no answer");
+}
+
 }  // namespace
 
 int test_line_input() {
-  dovrik_test_plan(std::size(typed) + 6);
+  dovrik_test_plan(std::size(typed) + 7);
   test_pipe();
   test_terminal();
+  test_typed_on();
   return dovrik_test_done();
 }
