@@ -257,16 +257,15 @@ class picker_t {
       dovrik_set_interrupted(1);  // as when the terminal turns the key into a signal
       return DOVRIK_PICKER_CANCELLED;
     }
-    if (editing_) return handle_edit(key);
-    return pasting_ ? waiting : handle_list(key);  // pasted text never chooses
+    return editing_ ? handle_edit(key) : handle_list(key);
   }
 
   int handle_list(const dovrik_term_key_t& key) {
     const int count = spec_.item_count;
-    const int code = static_cast<int>(key.code);
+    const int code = pasting_ ? DOVRIK_KEY_UNKNOWN : static_cast<int>(key.code);
     if (const int index = dovrik_picker_find_shortcut(spec_.items, count, code); index >= 0)
       return index;
-    if (code >= '1' && code <= '9') return code - '1' < count ? code - '1' : waiting;
+    if (code >= '1' && code <= '9' && code - '1' < count) return code - '1';
     switch (code) {
       case DOVRIK_KEY_UP:
       case 'k':
@@ -302,6 +301,9 @@ class picker_t {
       case 27:
       case 'q':
         return DOVRIK_PICKER_CANCELLED;
+      default:  // who types or pastes something else has yet to see the list
+        dovrik_term_dropped(key.code);
+        dovrik_term_asked();
     }
     return waiting;
   }

@@ -100,6 +100,8 @@ void test_unread() {
       {"nor end its countdown", "y\r", 500, 700, "", "<2 No>"},
       {"who goes on with the same letter means the question", "y", 0, 400, "y", "<0 Yes>"},
       {"who goes on with another one is typing", "no", 0, 600, "ooe\x1b", "<-1 >"},
+      {"so is who begins with one that means nothing here", "\x1b[A", 0, 400, "me\x1b", "<-1 >"},
+      {"Enter behind a paste", "\x1b[A", 0, 400, "\x1b[200~x\x1b[201~\r\x1b", "<-1 >"},
       {"Esc answers at once", "y\x1b", 0, 0, "", "<-1 >"},
   };
   for (const auto& c : cases) {
@@ -203,7 +205,7 @@ int ask_in_little_room() {
 }  // namespace
 
 int test_picker() {
-  dovrik_test_plan(28);
+  dovrik_test_plan(30);
   dovrik_test_ok(dovrik_picker_find_shortcut(some_items, 3, 'E') == 1 &&
                      dovrik_picker_find_shortcut(some_items, 3, 'n') == 2 &&
                      dovrik_picker_find_shortcut(some_items, 3, 'x') == -1 &&
