@@ -143,6 +143,7 @@ class picker_t {
                          width));
 
     std::string hint = spec_.hint ? spec_.hint : "";
+    if (refused_) hint = "Typing is ignored. Pause for two seconds, then answer.";
     if (countdown_.is_on()) {
       seconds_shown_ = countdown_.seconds();
       hint += (hint.empty() ? "[" : " [") + std::to_string(seconds_shown_) + "s]";
@@ -248,6 +249,7 @@ class picker_t {
     if ((key.mods & DOVRIK_MOD_ALT) && key.code <= 0x10FFFF) key = {27, 0};
     const int answers = dovrik_term_answers(key.code);
     if (answers >= 0) countdown_.stop();  // the user is there
+    if (answers > 0 || (answers == 0 && key.code >= ' ')) refused_ = answers == 0;
     if (answers <= 0) return waiting;
     if (key.code == DOVRIK_KEY_PASTE_BEGIN || key.code == DOVRIK_KEY_PASTE_END) {
       pasting_ = key.code == DOVRIK_KEY_PASTE_BEGIN;
@@ -304,6 +306,7 @@ class picker_t {
       default:  // who types or pastes something else has yet to see the list
         dovrik_term_dropped(key.code);
         dovrik_term_asked();
+        refused_ = dovrik_term_raw_active(nullptr) && key.code >= ' ' && key.code <= 0x10FFFF;
     }
     return waiting;
   }
@@ -355,6 +358,7 @@ class picker_t {
   bool stale_ = false;
   int seconds_shown_ = 0;
   bool editing_ = false, pasting_ = false;
+  bool refused_ = false;  // letters, as part of other typing
   std::string edit_;
   int extra_fd_ = spec_.extra_fd;
   dovrik_term_keybuf_t keys_[2] = {};
