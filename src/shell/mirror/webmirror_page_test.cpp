@@ -162,6 +162,7 @@ int test_webmirror_page() {
   dovrik_webmirror_ask(mirror);
   usleep(500'000);
   press({"y"});
+  browser.holds("setTimeout(clearInterval, 600, setInterval(send, 50, `y`))");  // as if held
   const bool lost =
       eventually([&] { return browser.holds("return document.title.includes(`lost`)"); });
   eventually([&] { return browser.holds("return seen === shown"); });
