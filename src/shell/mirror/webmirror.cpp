@@ -151,9 +151,10 @@ int send_stream(dovrik_webmirror_t& mirror, request_t, response_t resp) {
 }
 
 // The page tells how far it has shown the output: what was typed before the newest question stood
-// there is dropped.
+// there is dropped. One that still shows an earlier run may seem to be ahead.
 int take_input(dovrik_webmirror_t& mirror, request_t req, response_t resp) {
-  const bool lags = req->query && strtoull(req->query, nullptr, 10) < mirror.asked;
+  const uint64_t seen = strtoull(req->query ?: "", nullptr, 10);
+  const bool lags = req->query && (seen < mirror.asked || seen > mirror.ring.feed("", mirror.size));
   int status = 204;
   for (std::string_view keys(req->body, req->body_len); !keys.empty();) {
     const size_t end = keys.find('\3');

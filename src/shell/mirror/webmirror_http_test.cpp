@@ -74,8 +74,9 @@ int test_webmirror_http() {
     return dovrik_test_client_t(port, request(line, own, "y\3n")).gets(status);
   };
   dovrik_test_ok(pages.front().gets("id: 10\ndata: Pw==\n\n") && post("POST /input?9", " 409 ") &&
-                     typed(mirror).empty() && interrupts == 2 && post("POST /input?10", " 204 ") &&
-                     typed(mirror) == "yn" && post("POST /input", " 204 ") && typed(mirror) == "yn",
+                     post("POST /input?11", " 409 ") && typed(mirror).empty() && interrupts == 3 &&
+                     post("POST /input?10", " 204 ") && typed(mirror) == "yn" &&
+                     post("POST /input", " 204 ") && typed(mirror) == "yn",
                  "keys for another question are dropped, but for Ctrl-C");
   dovrik_test_ok(dovrik_test_client_t(port, request("POST /input", own, std::string(200000, 'x')))
                      .gets(" 503 "),
