@@ -526,15 +526,17 @@ constexpr struct {
     {"r/sub/b.tmp", "no"},    {"r/b.tmp", "yes"},         {"r/doc/a/b/x.html", "no"},
     {"r/inner/a.log", "yes"}, {"r/secret", "no"},         {"r/none/a.log", "no"},
     {"r/inner/b", "no"},      {"r/env/lib/x", "no"},      {"r/env/lib/o", "no"},
+    {"r/dist/out/x", "no"},
 };
 
 void test_ignored_files() {
-  for (const char* name : {"r", "r/.git", "r/.git/info", "r/out", "r/sub", "r/sub/deep",
-                           "r/sub/deep/gen", "r/doc", "r/doc/a", "r/doc/a/b", "r/inner",
-                           "r/inner/.git", "r/none", "r/none/.git", "r/env", "r/env/lib"})
+  for (const char* name :
+       {"r", "r/.git", "r/.git/info", "r/out", "r/sub", "r/sub/deep", "r/sub/deep/gen", "r/doc",
+        "r/doc/a", "r/doc/a/b", "r/inner", "r/inner/.git", "r/none", "r/none/.git", "r/env",
+        "r/env/lib", "r/dist", "r/dist/out"})
     mkdir(name, 0755);
   for (const auto& file : ignored) put(file.path, "TARGET\n");
-  put("r/.gitignore", "# *\n*.log\n!keep.log\nout/\n/sub/**/gen/\ndoc/**/*.html\n");
+  put("r/.gitignore", "# *\n*.log\n!keep.log\nout/\ndist\n/sub/**/gen/\ndoc/**/*.html\n");
   put("r/sub/.gitignore", "*.tmp \r\n");
   put("r/.git/info/exclude", "secret");
   put("r/env/.gitignore", "*\n");
@@ -550,7 +552,8 @@ void test_ignored_files() {
   dovrik_test_ok(wrong.empty(), "searches leave out what git ignores");
   if (!wrong.empty()) printf("#%s\n", wrong.c_str());
   for (const char* args :
-       {R"({"path":"r/out","pattern":"TARGET"})", R"({"path":"r/env/lib","pattern":"TARGET"})"})
+       {R"({"path":"r/out","pattern":"TARGET"})", R"({"path":"r/dist","pattern":"TARGET"})",
+        R"({"path":"r/env/lib","pattern":"TARGET"})"})
     dovrik_test_ok(contains(call("search_files", args), "1:"), "but not where they are sent to");
   dovrik_test_ok(!contains(call("search_files", R"({"path":"r/inner","pattern":"TARGET"})"), "/b"),
                  "the top of a repository keeps its rules");
@@ -650,7 +653,7 @@ void test_greedy_ripgrep() {
 
 int test_file_tools() {
   dovrik_test_plan(3 + std::size(reads) + std::size(trees) + std::size(searches) +
-                   std::size(edits) + std::size(writes) + 24);
+                   std::size(edits) + std::size(writes) + 25);
   setenv("DOVRIK_WRITE_ALLOW_OUTSIDE", "1", 1);
   setenv("DOVRIK_SEARCH_FILES_NO_RG", "1", 1);
   dovrik_tools_register_builtins();

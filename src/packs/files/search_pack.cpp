@@ -121,14 +121,14 @@ class rg_output_t {
 // A file pattern with "/" counts from the root of the search, for ripgrep from the working
 // directory. It also takes an empty .git, as the sandbox leaves one here, for a repository, and
 // finds nothing in a folder of which git ignores all.
-bool rg_can_do(const request_t& request) {
+bool rg_can_do(const request_t& request, bool is_folder) {
   const char* off = getenv("DOVRIK_SEARCH_FILES_NO_RG");
   if (off && *off && strchr("tT1", *off)) return false;
   const auto& what = request.what;
   return what.mode == DOVRIK_SEARCH_LINES && what.before == what.after &&
          !(what.file_pattern && strchr(what.file_pattern, '/')) &&
          (access(".git", F_OK) != 0 || dovrik_git_has_repository(".")) &&
-         !dovrik_ignore_rules_t(request.path).begins_ignored() &&
+         !(is_folder && dovrik_ignore_rules_t(request.path).begins_ignored()) &&
          !dovrik_tools_outer_program("rg").empty();
 }
 
@@ -211,12 +211,12 @@ int run_search(const dovrik_pack_call_t& call) {
   char path[DOVRIK_PATH_CAP];
   if (const int rc = call.resolve("search_files", "path", dovrik_tools_path_check_proc, path))
     return rc;
-  struct stat status;
+  struct stat status = {};
   if (stat(path, &status) == 0 && !S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode))
     return call.answer(-1, "%s: not a regular file", path);
   const request_t request = read_request(call.args, path, pattern);
   int matches = 0;
-  if (rg_can_do(request)) {
+  if (rg_can_do(request, S_ISDIR(status.st_mode))) {
     dovrik_buffer_t out;
     const int end = run_rg(request, call.ctx, &out, &matches);
     if (end >= 0) return finish(call, request, out, end, matches);

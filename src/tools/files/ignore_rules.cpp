@@ -4,6 +4,7 @@
 
 #include "base/buffer.h"
 #include "base/fnmatch.h"
+#include "platform/fswatch.h"
 #include "tools/files/file_access.h"
 #include "tools/permission/git_places.h"
 
@@ -46,18 +47,28 @@ bool dovrik_matches_deep(const std::string& pattern, const char* path) {
 }
 
 dovrik_ignore_rules_t::dovrik_ignore_rules_t(const std::string& folder) {
-  // The rules of the folders above hold, too.
-  for (size_t end = 0; (end = folder.find('/', end + 1)) != folder.npos;)
-    enter(folder.substr(0, end));
-  enter(folder);
+  // The rules of the folders above hold, too, but not in what was installed or built: with "lib/"
+  // or "dist/" among them, venv would look empty and a package in node_modules lack its code.
+  for (size_t start = 0, end; start < folder.size(); start = end) {
+    end = std::min(folder.find('/', start + 1), folder.size());
+    const std::string path = folder.substr(0, end), name = path.substr(start + 1);
+    if (std::count(std::begin(dovrik_fswatch_default_ignores),
+                   std::end(dovrik_fswatch_default_ignores), name) &&
+        ignores(path, name.c_str(), true)) {
+      begins_ignored_ = true;
+      in_repository_ = false;
+      first_ = rules_.size();
+    }
+    enter(path);
+  }
   // Python's tools put a "*" into what they make, such as .venv. At the top of a repository that
   // has exceptions, which tell what belongs to the project.
   constexpr char any[] = "\nany name\n";
   const std::string path = folder + "/" + any;
   const rule_t* rule = deciding(path, any, false);
-  begins_ignored_ =
-      !dovrik_git_has_repository(folder) && rule && !rule->keeps && ignores(path, any, true);
-  if (!begins_ignored_) return;
+  if (dovrik_git_has_repository(folder) || !rule || rule->keeps || !ignores(path, any, true))
+    return;
+  begins_ignored_ = true;
   in_repository_ = false;
   // Below a HOME that ignores all, a project's own rules still tell what was installed or built.
   const size_t above = rule->folder_length;

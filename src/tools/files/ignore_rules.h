@@ -13,9 +13,10 @@ bool dovrik_matches_deep(const std::string& pattern, const char* path);
 // Follows a walk through folders. Outside of repositories nothing is ignored.
 class dovrik_ignore_rules_t {
  public:
-  // Starts a walk at an absolute path. The folder itself is never ignored. One in which every name
-  // is ignored counts as outside of the repository: who goes there means just that. Only rules of
-  // folders further down than the one that says so hold on.
+  // Starts a walk at an absolute path. The folder itself is never ignored: who goes there means
+  // just that. So where it lies in what git ignores as installed or built, or where every name in
+  // it is ignored, that counts as outside of the repository; then only rules of folders further
+  // down than the one that says so hold on.
   explicit dovrik_ignore_rules_t(const std::string& folder);
 
   // Go into a folder, and back to the one above it.
