@@ -41,6 +41,8 @@ void dovrik_slash_endpoint_reread() {
   if (dovrik_context_upkeep(state->session->context)->answered_here &&
       strcmp(fresh.api_base, state->config->api_base) != 0)
     return;
+  // Where all is as before, what the conversation has learnt of the model's tokens stays.
+  if (memcmp(&fresh, state->config, sizeof fresh) == 0) return;
   *state->config = fresh;
   dovrik_slash_endpoint_refresh();
 }

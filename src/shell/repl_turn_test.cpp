@@ -190,13 +190,21 @@ void test_mended_settings() {
     repl.run("hi");
     dovrik_test_ok(api.api_base == own && strcmp(api.api_key, "new") == 0,
                    "no failure takes a conversation to another server");
+    save("new", own, "two");
+    const dovrik_context_usage_t dense = {
+        .tokens_in = 2000, .reported = true, .request_bytes = 4000};
+    dovrik_context_add_usage(repl.session->context, &dense);
+    repl.state.turn_failed = true;
+    repl.run("hi");
+    dovrik_test_ok(dovrik_context_calibrated(repl.session->context),
+                   "nor forgets how many tokens its text takes");
   }
 }
 
 }  // namespace
 
 int test_repl_turn() {
-  dovrik_test_plan(22);
+  dovrik_test_plan(24);
   test_submit_hook();
   test_conversation();
   test_work();
