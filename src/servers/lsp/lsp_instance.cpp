@@ -71,7 +71,11 @@ int dovrik_lsp_spawn(dovrik_lsp_instance_t* instance, dovrik_rpc_reply_t* reply)
   instance->rpc.listener = [instance](const dovrik_json_t* message) {
     dovrik_lsp_absorb_notification(instance, message);
   };
-  const int rc = instance->rpc.start(command.c_str());
+  // Killed while it reads, clangd leaves some 10 MB there for each open file.
+  char folder[PATH_MAX];
+  const char *const name = "TMPDIR", *const value = folder;
+  const bool has_folder = dovrik_tools_scratch_dir(folder, sizeof folder) == 0;
+  const int rc = instance->rpc.start(command.c_str(), &name, &value, has_folder);
   return rc ? reply->fail(DOVRIK_ERR_LSP_UNAVAILABLE, strerror(-rc)) : 0;
 }
 
