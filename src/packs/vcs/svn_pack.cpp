@@ -7,6 +7,7 @@
 #include <cstring>
 #include <iterator>
 
+#include "base/split.h"
 #include "base/url_escape.h"
 #include "packs/vcs/git_run.h"
 #include "packs/vcs/secret_hunks.h"
@@ -62,7 +63,18 @@ int admit_servers(const call_t& call, const std::string& tool) {
   return 0;
 }
 
-int answer(const command_t& svn, int timeout_ms) {
+size_t revisions_in(std::string_view log) {
+  const auto lines = dovrik_split(log, '\n');
+  return size_t(std::count_if(lines.begin(), lines.end(), [](std::string_view line) {
+    const size_t end = std::min(line.find_first_not_of("0123456789", 1), line.size());
+    return line.starts_with("<logentry") ||
+           (line.starts_with('r') && line.substr(end).starts_with(" | "));
+  }));
+}
+
+// A log says so when it went through no more than the latest `most` revisions. svn holds a search
+// to those that it looks at, not to those that it finds.
+int answer(const command_t& svn, int timeout_ms, size_t most = 0) {
   if (svn.error()) return svn.error();
   if (const int rc = admit_servers(svn.call, "svn_" + svn.words()[0])) return rc;
   dovrik_vcs_output_t output = dovrik_svn_run(svn.call.ctx, svn.words(), timeout_ms);
@@ -71,6 +83,9 @@ int answer(const command_t& svn, int timeout_ms) {
       dovrik_vcs_without_secret_hunks(output.text, DOVRIK_HUNKS_SVN, [&](const auto& name) {
         return dovrik_tools_perm_may_read(svn.call.ctx, name.c_str(), dovrik_tools_project_root());
       });
+  if (most && output.code == 0 && (*svn.call.str("search") || revisions_in(output.text) >= most))
+    output.text += "\n[at most " + std::to_string(most) +
+                   " revisions looked at; limit takes up to 1000, revision a range such as 500:1]";
   return dovrik_vcs_answer(svn.call, output);
 }
 
@@ -253,9 +268,10 @@ int dovrik_tool_svn_status(const call_t& call) {
 }
 
 int dovrik_tool_svn_log(const call_t& call) {
-  const int limit = dovrik_tools_arg_int(call.args, "limit", 0);
-  command_t svn(call, "svn_log",
-                {"log", "--limit", std::to_string(limit >= 1 && limit <= 1000 ? limit : 20)});
+  const int wanted = dovrik_tools_arg_int(call.args, "limit", 0);
+  const bool is_asked = wanted >= 1 && wanted <= 1000;
+  const int limit = is_asked ? wanted : 20;
+  command_t svn(call, "svn_log", {"log", "--limit", std::to_string(limit)});
   svn.flags({{"verbose", "--verbose"},
              {"stop_on_copy", "--stop-on-copy"},
              {"quiet", "--quiet"},
@@ -264,7 +280,7 @@ int dovrik_tool_svn_log(const call_t& call) {
       .separate("revision", "--revision", {64})
       .joined("search", "--search=", {256})
       .paths("path");
-  return answer(svn, server_ms);
+  return answer(svn, server_ms, is_asked && !*call.str("search") ? 0 : size_t(limit));
 }
 
 int dovrik_tool_svn_info(const call_t& call) {

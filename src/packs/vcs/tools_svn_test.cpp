@@ -61,6 +61,11 @@ constexpr dovrik_pack_case_t work[] = {
      "grep -q 'me@1.1.1.1 svnserve' ../asked"},
     {"a repository on this machine", "", "svn_info", R"({"path":"file:///nowhere"})",
      "[exit code: 1]"},
+    {"a log that stops says so",
+     "for i in $(seq 20); do svn mkdir -qm $i file://$(realpath ../repo)/$i; done", "svn_log",
+     R"({"path":"^/","limit":1001})", "[at most 20 revisions"},
+    {"also one that was searched", "", "svn_log", R"({"path":"^/","search":"first","limit":5})",
+     "[at most 5 revisions"},
     {"cleanup", "", "svn_cleanup", "{}", "-exit code", "", DOVRIK_PERMISSION_MODE_PLAN},
 };
 
