@@ -190,7 +190,9 @@ struct glob_t {
     while (const auto* entry = dir.next()) {
       if (cut || dovrik_tools_interrupted(ctx)) return;
       const std::string name = entry->name;
-      if (depth == 0 && (name == ".git" || name == "node_modules" || name == ".svn")) continue;
+      if (depth == 0 && (name == ".git" || name == "node_modules" || name == ".svn") &&
+          !patterns[0].starts_with(name + "/"))
+        continue;
       if (entry->is_dir)
         walk(path + "/" + name, relative + name + "/", depth + 1);
       else if (fits(relative + name) && (entry->is_reg || leads_to_file(dir, entry->name)))
@@ -238,6 +240,10 @@ int dovrik_tool_glob(const dovrik_pack_call_t& call) {
   for (const std::string_view start : {std::string_view(root), std::string_view("./")})
     if (seen.starts_with(start)) seen.remove_prefix(start.size());
   glob.add_pattern(std::string(seen));
+  // "[id].tsx" is also a name.
+  std::string plain(seen);
+  for (size_t at = 0; (at = plain.find('[', at)) != plain.npos; at += 2) plain.insert(at, "\\");
+  glob.add_pattern(plain);
   glob.walk(path, "", 0);
   if (dovrik_tools_interrupted(call.ctx)) return call.answer(-1, "interrupted");
   if (!glob.matches)

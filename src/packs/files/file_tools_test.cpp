@@ -128,7 +128,7 @@ constexpr row_t trees[] = {
      "@/t/\n├── src/\n│   ├── deep/\n│   │   └── z.c\n│   └── main.c\n├── dirlink\n└── top.c\n"},
     {"tree",
      R"({"path":"t","default_excludes":false,"include_hidden":true,"exclude":" src , top*"})",
-     "@/t/\n├── node_modules/\n│   └── n.c\n├── .env\n└── dirlink\n"},
+     "@/t/\n├── node_modules/\n│   └── [n].c\n├── .env\n└── dirlink\n"},
     {"tree", R"({"path":"t","max_depth":1,"exclude":["dirlink"]})", "@/t/\n├── src/\n└── top.c\n"},
     {"tree", R"({"path":"t","max_entries":2})",
      "@/t/\n├── src/\n[dovrik-truncated: kind=results captured=2 total=unknown hint=\"raise "
@@ -142,6 +142,7 @@ constexpr row_t trees[] = {
     {"glob", R"({"path":"t","pattern":"*.h"})", "no matches for pattern '*.h' under '@/t'"},
     {"glob", R"({"path":"t","pattern":"*.{c,h}"})", "~call once for each"},
     {"glob", R"({"path":"t","pattern":"*.c","max_results":1})", "~captured=1 total=unknown"},
+    {"glob", R"({"path":"t","pattern":"node_modules/[n].?"})", "node_modules/[n].c"},
     {"glob", R"({"pattern":"?ink"})", "link"},
     {"glob", R"({"path":"t","pattern":"dir*"})", "no matches for pattern 'dir*' under '@/t'"},
     {"list_dir", R"({"path":"t/src/deep"})", "~  z.c\n"},
@@ -212,7 +213,7 @@ void make_files() {
   if (symlink("five", "link") != 0 || symlink("../t", "t/dirlink") != 0) return;
   for (int i = 0; i < 1005; i++) put("many/" + std::to_string(i), "");
   for (const char* name :
-       {"sub/file", "t/top.c", "t/.env", "t/src/main.c", "t/src/deep/z.c", "t/node_modules/n.c"})
+       {"sub/file", "t/top.c", "t/.env", "t/src/main.c", "t/src/deep/z.c", "t/node_modules/[n].c"})
     put(name, "x");
   put("s/text", "TARGET one\r\nb\nc\nTARGET two\r\nTARGET three\nf\n");
   put("s/sub/new.h", "TARGET");
