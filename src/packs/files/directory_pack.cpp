@@ -246,10 +246,14 @@ int dovrik_tool_glob(const dovrik_pack_call_t& call) {
   glob.add_pattern(plain);
   glob.walk(path, "", 0);
   if (dovrik_tools_interrupted(call.ctx)) return call.answer(-1, "interrupted");
-  if (!glob.matches)
-    return call.answer(
-        0, "no matches for pattern '%s' under '%s'%s", pattern, path,
-        strchr(pattern, '{') ? " (braces are plain letters here: call once for each ending)" : "");
+  if (!glob.matches) {
+    const dovrik_platform_dir_t dir(dovrik_linkless_open_folder(path));
+    const std::string why = !dir ? std::string(": ") + strerror(dir.error())
+                            : strchr(pattern, '{')
+                                ? " (braces are plain letters here: call once for each ending)"
+                                : "";
+    return call.answer(0, "no matches for pattern '%s' under '%s'%s", pattern, path, why.c_str());
+  }
   if (glob.cut)
     dovrik_tools_note_truncation(call.ctx, "results", size_t(glob.matches), 0, false,
                                  "raise max_results or narrow the pattern to see more paths");

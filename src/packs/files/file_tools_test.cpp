@@ -141,6 +141,7 @@ constexpr row_t trees[] = {
     {"glob", R"({"path":"t","pattern":"@/t/top.?"})", "top.c"},
     {"glob", R"({"path":"t","pattern":"*.h"})", "no matches for pattern '*.h' under '@/t'"},
     {"glob", R"({"path":"t","pattern":"*.{c,h}"})", "~call once for each"},
+    {"glob", R"({"path":"tt","pattern":"*"})", "~under '@/tt': No such file"},
     {"glob", R"({"path":"t","pattern":"*.c","max_results":1})", "~captured=1 total=unknown"},
     {"glob", R"({"path":"t","pattern":"node_modules/[n].?"})", "node_modules/[n].c"},
     {"glob", R"({"pattern":"?ink"})", "link"},
