@@ -363,8 +363,10 @@ void dovrik_term_set_asked_hook(void (*hook)()) {
 int dovrik_term_answers(uint32_t code) {
   const std::lock_guard hold(g_question_lock);
   const bool is_text = code >= ' ' || code == '\r' || code == '\n' || code == '\t';
-  if (g_asked_ms == 0 || !is_text || code > last_character) return 1;
   const int64_t now = dovrik_platform_monotonic_ms();
+  if (code == DOVRIK_KEY_UP || code == DOVRIK_KEY_DOWN)  // who moves in a list types no prompt
+    for (auto& key : g_typed) key.ms = std::min(key.ms, now - typing_ms + unread_ms);
+  if (g_asked_ms == 0 || !is_text || code > last_character) return 1;
   const bool is_unread = now - g_asked_ms < unread_ms;
   bool is_early = is_unread;
   for (const auto& key : g_typed)  // who has pressed Enter types no more

@@ -102,8 +102,8 @@ void dovrik_term_set_asked_hook(void (*hook)());
 
 // 1 if a key answers it; else it is to be dropped: 0, or -1 when nobody can have read the question.
 // Characters and Enter answer once it has stood for 0.3 s, and not within 1.5 s of another
-// character that was dropped, 0.8 s of another that answered the last question, 0.3 s of the same
-// or of Enter. After the first that does, all do.
+// character that was dropped, 0.8 s of another that answered the last question, 0.3 s of the same,
+// of Enter, or of an arrow up or down behind them. After the first that does, all do.
 int dovrik_term_answers(uint32_t code);
 
 // Notes a key that was dropped elsewhere.

@@ -102,6 +102,7 @@ void test_unread() {
       {"who goes on with another one is typing", "no", 0, 600, "ooe\x1b", "<-1 >"},
       {"so is who begins with one that means nothing here", "\x1b[A", 0, 400, "me\x1b", "<-1 >"},
       {"Enter behind a paste", "\x1b[A", 0, 400, "\x1b[200~x\x1b[201~\r\x1b", "<-1 >"},
+      {"who moves in the list types no more", "no\x1b[A", 0, 400, "\r", "<2 No>"},
       {"Esc answers at once", "y\x1b", 0, 0, "", "<-1 >"},
   };
   for (const auto& c : cases) {
@@ -205,7 +206,7 @@ int ask_in_little_room() {
 }  // namespace
 
 int test_picker() {
-  dovrik_test_plan(30);
+  dovrik_test_plan(31);
   dovrik_test_ok(dovrik_picker_find_shortcut(some_items, 3, 'E') == 1 &&
                      dovrik_picker_find_shortcut(some_items, 3, 'n') == 2 &&
                      dovrik_picker_find_shortcut(some_items, 3, 'x') == -1 &&
