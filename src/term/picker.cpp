@@ -306,7 +306,6 @@ class picker_t {
       default:  // who types or pastes something else has yet to see the list
         dovrik_term_dropped(key.code);
         dovrik_term_asked();
-        refused_ = dovrik_term_raw_active(nullptr) && key.code >= ' ' && key.code <= 0x10FFFF;
     }
     return waiting;
   }

@@ -138,6 +138,18 @@ void test_late_enter() {
   dovrik_test_ok(right && terminal.finish() == 0, "the Enter of an answer is none to the next");
 }
 
+void test_other_letter() {
+  g_countdown_ms = 0;
+  dovrik_test_pty terminal(24, 80, ask_during_turn);
+  terminal.type("\x1b[A");
+  bool right = terminal.expect("hint") && terminal.expect("hint");  // the arrow draws it again
+  usleep(450'000);
+  terminal.type("x");
+  right &= terminal.expect("hint");
+  terminal.type("\x1b");
+  dovrik_test_ok(right && terminal.finish() == 0, "a letter that means nothing leaves the hint");
+}
+
 void test_stopped() {
   g_countdown_ms = 500;
   dovrik_test_pty terminal(24, 80, ask);
@@ -206,7 +218,7 @@ int ask_in_little_room() {
 }  // namespace
 
 int test_picker() {
-  dovrik_test_plan(31);
+  dovrik_test_plan(32);
   dovrik_test_ok(dovrik_picker_find_shortcut(some_items, 3, 'E') == 1 &&
                      dovrik_picker_find_shortcut(some_items, 3, 'n') == 2 &&
                      dovrik_picker_find_shortcut(some_items, 3, 'x') == -1 &&
@@ -224,6 +236,7 @@ int test_picker() {
   test_answers();
   test_unread();
   test_late_enter();
+  test_other_letter();
   test_stopped();
   test_screen_afterwards();
   test_unknown_size();
