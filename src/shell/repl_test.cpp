@@ -243,8 +243,13 @@ void test_mirror(const dovrik_model_server_t& server) {
           "; post() { curl -sm 5 -u u:p -w '%{http_code} ' -d y \"$url/input?$1\"; }; post 0; "
           "post $(curl -sm 1 -u u:p $url/stream | sed -n 's/^id: //p' | tail -n 1)",
       &code);
-  went &= answers == "409 204 " && run.expect("\33]133;D") && run.say("/stop-web", "stopped") &&
-          run.say("/start-web", "Remote");
+  went &= answers == "409 204 " && run.expect("\33]133;D") && run.ready();
+  const std::string later = dovrik_test_shell(
+      "printf '\25' | curl -sm 5 -u u:p -w '%{http_code}' --data-binary @- '127.0.0.1:" + port +
+          "/input?0'",
+      &code);
+  run.type("/stop-web\r");
+  went &= later == "204" && run.expect("stopped") && run.say("/start-web", "Remote");
   dovrik_test_ok(
       went && run.leave() && !has(run.output, "<host>"),
       "a browser answers only what it shows, and Ctrl-Z or a pager doesn't leave it behind");

@@ -131,7 +131,7 @@ struct {
   uint32_t code;
   int64_t ms;
 } g_typed[2];  // the last key, and the last other one
-void (*g_asked_hook)();
+void (*g_asked_hook)(bool asked);
 
 void note_typed(uint32_t code, int64_t ms) {
   if (code > last_character) return;
@@ -323,6 +323,8 @@ void dovrik_term_raw_leave() {
   dovrik_term_state_release_settings(&g_saved);
   g_raw_active = g_raw_suspended = false;
   dovrik_term_ticker_set_raw(0);
+  const std::lock_guard hold(g_question_lock);
+  if (g_asked_hook) g_asked_hook(false);
 }
 
 void dovrik_term_raw_suspend() {
@@ -353,10 +355,10 @@ void dovrik_term_drain_input() {
 void dovrik_term_asked() {
   const std::lock_guard hold(g_question_lock);
   g_asked_ms = g_raw_active ? dovrik_platform_monotonic_ms() : 0;
-  if (g_raw_active && g_asked_hook) g_asked_hook();
+  if (g_raw_active && g_asked_hook) g_asked_hook(true);
 }
 
-void dovrik_term_set_asked_hook(void (*hook)()) {
+void dovrik_term_set_asked_hook(void (*hook)(bool asked)) {
   g_asked_hook = hook;
 }
 

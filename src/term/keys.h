@@ -96,9 +96,10 @@ int dovrik_term_raw_active(dovrik_term_keywatch_t* out);
 // Nobody awaits a question that comes up during a turn: what is typed then was meant for the last
 // one or for the next prompt. These three work on any thread.
 
-// A question stands on the screen from now on. Calls the hook where nobody awaits it.
+// A question stands on the screen from now on. Calls the hook where nobody awaits it, and again
+// with false when the turn is over.
 void dovrik_term_asked();
-void dovrik_term_set_asked_hook(void (*hook)());
+void dovrik_term_set_asked_hook(void (*hook)(bool asked));
 
 // 1 if a key answers it; else it is to be dropped: 0, or -1 when nobody can have read the question.
 // Characters and Enter answer once it has stood for 0.3 s, and not within 1.5 s of another

@@ -266,9 +266,10 @@ void dovrik_webmirror_tee_stdio(dovrik_webmirror_t* mirror) {
   if (!g_tee_out || !g_tee_err) return;
   fflush(nullptr);
   set_listener(mirror);
-  dovrik_term_set_asked_hook([] {
+  dovrik_term_set_asked_hook([](bool asked) {
     const std::lock_guard hold(g_listener_lock);
-    if (g_listener) dovrik_webmirror_ask(g_listener);
+    if (g_listener && asked) dovrik_webmirror_ask(g_listener);
+    if (g_listener && !asked) g_listener->asked = 0;  // what is typed now is the next prompt
   });
   mirror->saved_out = std::exchange(stdout, g_tee_out);
   mirror->saved_err = std::exchange(stderr, g_tee_err);
