@@ -248,8 +248,11 @@ class picker_t {
     // Esc and a character in one go may look like an Alt key, but must never choose.
     if ((key.mods & DOVRIK_MOD_ALT) && key.code <= 0x10FFFF) key = {27, 0};
     const int answers = dovrik_term_answers(key.code);
-    if (answers >= 0) countdown_.stop();  // the user is there
-    if (answers > 0 || (answers == 0 && key.code >= ' ')) refused_ = answers == 0;
+    // Enter may still belong to the last answer; any other key tells that the user is there.
+    if (answers > 0 || (answers == 0 && key.code >= ' ')) {
+      countdown_.stop();
+      refused_ = answers == 0;
+    }
     if (answers <= 0) return waiting;
     if (key.code == DOVRIK_KEY_PASTE_BEGIN || key.code == DOVRIK_KEY_PASTE_END) {
       pasting_ = key.code == DOVRIK_KEY_PASTE_BEGIN;

@@ -127,15 +127,16 @@ int ask_twice() {
 }
 
 void test_late_enter() {
-  g_countdown_ms = 0;
+  g_countdown_ms = 1500;
   dovrik_test_pty terminal(24, 80, ask_twice);
   bool right = terminal.expect("hint");
-  for (const char* keys : {"y", "\r\x1b"}) {
+  for (const char* keys : {"y", "\r"}) {
     usleep(450'000);
     terminal.type(keys);
-    right &= terminal.expect(*keys == 'y' ? "<0 Yes>" : "<-1 >");
+    right &= terminal.expect(*keys == 'y' ? "<0 Yes>" : "<2 No>");
   }
-  dovrik_test_ok(right && terminal.finish() == 0, "the Enter of an answer is none to the next");
+  dovrik_test_ok(right && terminal.finish() == 0,
+                 "the Enter of an answer is none to the next, nor ends its countdown");
 }
 
 void test_other_letter() {
