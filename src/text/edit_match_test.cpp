@@ -179,6 +179,8 @@ int test_edit_match() {
       {"regex, a letter that may be missing", "regex", "say yes", "“?yes”?", "X", "{}", 1, "say X"},
       {"regex, no UTF-8: a word would be cut", "regex", "f\xFCr=r", "\\br\\b", "X", "{}", -8, ""},
       {"regex, no UTF-8: a letter would be cut", "regex", "\xFC “a”", "[“”]", "X", "{}", -8, ""},
+      {"regex, no UTF-8: a set would take its bytes", "regex", "gr\xFC\xDF", "[\\u4e00-\\u9fff]+",
+       "X", "{}", -22, ""},
       {"regex, no UTF-8: neither", "regex", "f\xFCr “a”=r", "”=\\w", "X", "{}", 1, "f\xFCr “aX"},
       {"regex, counts are of letters", "regex", "中文文本: größer", "^.{1,5}[[:space:]]\\w{1,20}",
        "X", "{}", 1, "X"},

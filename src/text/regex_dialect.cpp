@@ -147,6 +147,12 @@ std::string plain_set(std::string_view set, const dovrik_regex_options_t& option
       continue;
     }
     const named_letter_t named(set, i);
+    if (!options.utf8 && named.letter.size() > 1 && set[i + 1] == 'u') {
+      *missing =
+          "\\u can't stand in a set where letters beyond ASCII are read as bytes; write "
+          "(\\u201C|\\u201D), or [^\\x00-\\x7F] for all that is not ASCII";
+      return "(?";  // compiles nowhere
+    }
     i += named.length ? named.length - 1 : 1;
     if (named.length) {
       plain += in_set(named.letter);
