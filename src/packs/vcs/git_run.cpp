@@ -49,10 +49,14 @@ constexpr const char* transport_programs[] = {
 };
 
 // Reading may use the user's logins, but not make git forget one, as a repository does that has a
-// wrong one in its URL or in http.extraHeader. The first setting drops the helpers, and the second
-// hands all but "erase" on to them.
+// wrong one in its URL or in http.extraHeader. The first setting drops the helpers, and the last
+// hands all but "erase" on to them, with the path, as a helper may be there for one alone.
 constexpr const char* kept_logins[] = {
-    "-c", "credential.helper=", "-c",
+    "-c",
+    "credential.helper=",
+    "-c",
+    "credential.useHttpPath=true",
+    "-c",
     "credential.helper=!f() { unset GIT_CONFIG_PARAMETERS; case $1 in"
     " get) git credential fill;; store) git credential approve;; esac; }; f"};
 

@@ -388,10 +388,10 @@ int test_tools_git() {
   dovrik_test_ok(asks && project.decide("git_fetch", "{}", plan) == 0,
                  "the repository's own transport needs the user");
   project.shell(
-      "git config --global credential.helper 'store --file=../logins'; echo https://u:p@h "
-      ">../logins");
+      "git config --global credential.https://h/p.helper 'store --file=../logins';"
+      "echo https://u:p@h >../logins");
   const char refuse[] =
-      "alias.x=!for i in reject fill; do echo url=https://h | git credential $i; done";
+      "alias.x=!for i in reject fill; do echo url=https://h/p | git credential $i; done";
   dovrik_test_ok(dovrik_git_run(&project.ctx, {"-c", refuse, "x"}).text.find("password=p") !=
                      std::string::npos,
                  "a login that a server refuses while git reads is not forgotten");
