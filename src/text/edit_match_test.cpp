@@ -177,6 +177,8 @@ int test_edit_match() {
       {"regex, words without a letter", "regex", "aéb", "[^\\W\\dé]+", "X", "{}", -22, ""},
       {"regex, too wide a range", "regex", "ß", "[\\x80-\\x{10FFFF}]+", "X", "{}", -22, ""},
       {"regex, a letter that may be missing", "regex", "say yes", "“?yes”?", "X", "{}", 1, "say X"},
+      {"regex, the same as a number", "regex", "say yes", "\\u201C?[a-z\\u00E0-\\u00FF]+$", "X",
+       "{}", 1, "say X"},
       {"regex, no UTF-8: a word would be cut", "regex", "f\xFCr=r", "\\br\\b", "X", "{}", -8, ""},
       {"regex, no UTF-8: a letter would be cut", "regex", "\xFC “a”", "[“”]", "X", "{}", -8, ""},
       {"regex, no UTF-8: a set would take its bytes", "regex", "gr\xFC\xDF", "[\\u4e00-\\u9fff]+",

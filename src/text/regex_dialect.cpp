@@ -201,7 +201,9 @@ bool dovrik_regex_take_icase(std::string_view* pattern) {
 }
 
 bool dovrik_regex_needs_utf8(std::string_view pattern, std::string_view text) {
-  return !(dovrik_utf8_is_ascii(text) && dovrik_utf8_is_ascii(pattern)) && dovrik_utf8_valid(text);
+  const bool is_ascii =
+      dovrik_utf8_is_ascii(text) && dovrik_utf8_is_ascii(pattern) && pattern.find("\\u") == none;
+  return !is_ascii && dovrik_utf8_valid(text);
 }
 
 std::string dovrik_regex_to_posix(std::string_view p, const char** lacks, const char* dot,
