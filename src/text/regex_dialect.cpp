@@ -147,10 +147,10 @@ std::string plain_set(std::string_view set, const dovrik_regex_options_t& option
       continue;
     }
     const named_letter_t named(set, i);
-    if (!options.utf8 && named.letter.size() > 1 && set[i + 1] == 'u') {
+    if (!options.utf8 && named.letter.size() > 1) {
       *missing =
-          "\\u can't stand in a set where letters beyond ASCII are read as bytes; write "
-          "(\\u201C|\\u201D), or [^\\x00-\\x7F] for all that is not ASCII";
+          "\\u and \\x{...} can't stand in a set where letters beyond ASCII are read as bytes; "
+          "write (\\u201C|\\u201D), or [^\\x00-\\x7F] for all that is not ASCII";
       return "(?";  // compiles nowhere
     }
     i += named.length ? named.length - 1 : 1;
@@ -201,8 +201,8 @@ bool dovrik_regex_take_icase(std::string_view* pattern) {
 }
 
 bool dovrik_regex_needs_utf8(std::string_view pattern, std::string_view text) {
-  const bool is_ascii =
-      dovrik_utf8_is_ascii(text) && dovrik_utf8_is_ascii(pattern) && pattern.find("\\u") == none;
+  const bool is_ascii = dovrik_utf8_is_ascii(text) && dovrik_utf8_is_ascii(pattern) &&
+                        pattern.find("\\u") == none && pattern.find("\\x{") == none;
   return !is_ascii && dovrik_utf8_valid(text);
 }
 
