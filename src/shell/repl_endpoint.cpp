@@ -27,6 +27,8 @@ void dovrik_slash_endpoint_refresh() {
 
 void dovrik_slash_endpoint_reread() {
   const dovrik_repl_state_t* state = dovrik_repl_current;
+  // The user was told that prompts go nowhere: not to the built-in gateway, either.
+  if (!*state->config->api_base) return;
   dovrik_config_t stored, fresh = *state->config;
   dovrik_config_load_file(nullptr, &stored);
   dovrik_startup_reload_providers();

@@ -7,6 +7,7 @@
 #include "packs/builtins.h"
 #include "platform/data_dir.h"
 #include "selftest/tap.h"
+#include "shell/repl_endpoint.h"
 #include "shell/repl_testing.h"
 
 namespace {
@@ -162,6 +163,15 @@ void test_endpoints() {
                  "an https address ends plain HTTP");
   dovrik_test_ok(has(repl.run("/provider remove near"), "Removed") && !*repl.config.provider,
                  "the active provider can be removed");
+
+  dovrik_test_write_file(dovrik_config_path(),
+                         "[provider a]\napi_base = http://127.0.0.1:1/v1\n"
+                         "[provider b]\n[provider c]\n");
+  repl.run("/provider a");
+  const std::string told = repl.run("/provider remove a");
+  dovrik_slash_endpoint_reread();
+  dovrik_test_ok(has(told, "go nowhere") && !*api.api_base,
+                 "prompts that go nowhere still do when settings are read again");
 }
 
 void test_mended_settings() {
@@ -204,7 +214,7 @@ void test_mended_settings() {
 }  // namespace
 
 int test_repl_turn() {
-  dovrik_test_plan(24);
+  dovrik_test_plan(25);
   test_submit_hook();
   test_conversation();
   test_work();
