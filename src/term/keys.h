@@ -94,7 +94,7 @@ void dovrik_term_raw_resume();
 int dovrik_term_raw_active(dovrik_term_keywatch_t* out);
 
 // Nobody awaits a question that comes up during a turn: what is typed then was meant for the last
-// one or for the next prompt. These three work on any thread.
+// one or for the next prompt. All this works on any thread, but for setting the hook.
 
 // A question stands on the screen from now on. Calls the hook where nobody awaits it, and again
 // with false when the turn is over.
