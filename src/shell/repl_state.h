@@ -35,7 +35,7 @@ struct dovrik_repl_state_t {
   dovrik_presenter_terminal_t* presenter;
   dovrik_readline_t* editor;  // may be null
   bool turn_running;
-  bool turn_failed;        // the last one; settings in the file may have been mended since
+  bool settings_refused;   // the last turn failed, and the file may have been mended since
   char memory_path[4096];  // of the session's notes
 };
 

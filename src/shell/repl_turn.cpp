@@ -26,6 +26,13 @@ namespace {
 
 constexpr size_t long_conversation = 40;  // messages
 
+// Their hints name settings of the file.
+bool may_be_settings(int rc) {
+  return rc == DOVRIK_ERR_API_AUTH || rc == DOVRIK_ERR_API_AUTH_EXPIRED ||
+         rc == DOVRIK_ERR_API_INVALID_REQUEST || rc == DOVRIK_ERR_API_MODEL_UNAVAIL ||
+         rc == DOVRIK_ERR_API_REQUEST;
+}
+
 int show_turn(dovrik_repl_state_t* state, dovrik_harness_config_t* config) {
   const dovrik_harness_hooks_t hooks = dovrik_repl_turn_hooks(state->presenter);
   dovrik_context_mark_turn_start(state->session->context);
@@ -42,7 +49,7 @@ int show_turn(dovrik_repl_state_t* state, dovrik_harness_config_t* config) {
 
 void close_turn(dovrik_repl_state_t* state, const std::string& prompt, int rc) {
   dovrik_session_t* session = state->session;
-  state->turn_failed = rc != 0 && rc != DOVRIK_ERR_API_INTERRUPTED;
+  state->settings_refused = may_be_settings(rc);
   dovrik_repl_clear_interrupts(session);
   if (rc == 0) {
     dovrik_out_putc(stdout, '\n');
@@ -94,7 +101,7 @@ dovrik_harness_config_t dovrik_repl_turn_config() {
 int dovrik_repl_run_turn(const char* prompt, dovrik_harness_config_t* config) {
   dovrik_repl_state_t* state = dovrik_repl_current;
   dovrik_mcp_loader_reload_if_changed();
-  if (state->turn_failed) dovrik_slash_endpoint_reread();
+  if (state->settings_refused) dovrik_slash_endpoint_reread();
   if (!config) {
     dovrik_repl_turn_config();
     config = &state->turn_config;

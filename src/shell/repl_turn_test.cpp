@@ -204,7 +204,7 @@ void test_mended_settings() {
     const dovrik_context_usage_t dense = {
         .tokens_in = 2000, .reported = true, .request_bytes = 4000};
     dovrik_context_add_usage(repl.session->context, &dense);
-    repl.state.turn_failed = true;
+    repl.state.settings_refused = true;
     repl.run("hi");
     dovrik_test_ok(dovrik_context_calibrated(repl.session->context),
                    "nor forgets how many tokens its text takes");
