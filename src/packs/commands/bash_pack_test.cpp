@@ -184,7 +184,13 @@ void test_sandbox() {
                                std::to_string(getpid()) + R"( || echo none")";
   const std::string asked = call(question + "}");
   const std::string beside = call(question + R"(,"workdir":"/var/tmp"})");
-  const bool is_bound = unlink(address.sun_path) == 0;
+  // Gone at once it would fail the sandbox of a test beside this one that has just seen it there.
+  const bool is_bound = access(address.sun_path, F_OK) == 0;
+  const std::string plain = std::string(address.sun_path) + "-plain";
+  dovrik_test_write_file(plain, "");
+  rename(plain.c_str(), address.sun_path);
+  usleep(500'000);
+  unlink(address.sun_path);
   kill(service, SIGKILL);
   waitpid(service, nullptr, 0);
   if (!is_bound || contains(asked, "bwrap is not available or usable"))
