@@ -5,7 +5,7 @@
 #include <chrono>
 #include <iterator>
 
-uint64_t dovrik_output_ring_t::feed(std::string_view bytes, uint64_t stamp) {
+void dovrik_output_ring_t::feed(std::string_view bytes, uint64_t stamp) {
   const std::lock_guard hold(lock_);
   if (stamps_.back().value != stamp) stamps_.push_back({total_, stamp});
   while (!closed_ && !bytes.empty()) {
@@ -15,7 +15,6 @@ uint64_t dovrik_output_ring_t::feed(std::string_view bytes, uint64_t stamp) {
   }
   while (stamps_.size() > 1 && stamps_[1].from <= oldest()) stamps_.pop_front();
   moved_.notify_all();
-  return total_;
 }
 
 void dovrik_output_ring_t::set_closed(bool closed) {
@@ -27,6 +26,11 @@ void dovrik_output_ring_t::set_closed(bool closed) {
 uint64_t dovrik_output_ring_t::cursor_begin() {
   const std::lock_guard hold(lock_);
   return oldest();
+}
+
+uint64_t dovrik_output_ring_t::cursor_end() {
+  const std::lock_guard hold(lock_);
+  return total_;
 }
 
 int dovrik_output_ring_t::drain(uint64_t* cursor, size_t most, int timeout_ms, std::string* out,

@@ -13,12 +13,12 @@ class dovrik_output_ring_t {
  public:
   static constexpr size_t capacity = 1 << 20;
 
-  // Dropped while closed. The stamp holds for these bytes, and comes with them. Returns their end,
-  // as a reader's place.
-  uint64_t feed(std::string_view bytes, uint64_t stamp);
+  // Dropped while closed. The stamp holds for these bytes, and comes with them.
+  void feed(std::string_view bytes, uint64_t stamp);
   void set_closed(bool closed);
 
   uint64_t cursor_begin();  // the oldest place that is still there
+  uint64_t cursor_end();
 
   // Takes up to `most` bytes of one stamp from the reader's place on. 1 with some, 0 after the
   // time-out, with the newest stamp, -1 when the ring is closed and read to its end.

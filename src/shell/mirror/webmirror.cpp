@@ -154,7 +154,7 @@ int send_stream(dovrik_webmirror_t& mirror, request_t, response_t resp) {
 // there is dropped. One that still shows an earlier run may seem to be ahead.
 int take_input(dovrik_webmirror_t& mirror, request_t req, response_t resp) {
   const uint64_t seen = strtoull(req->query ?: "", nullptr, 10);
-  const bool lags = req->query && (seen < mirror.asked || seen > mirror.ring.feed("", mirror.size));
+  const bool lags = req->query && (seen < mirror.asked || seen > mirror.ring.cursor_end());
   int status = 204;
   for (std::string_view keys(req->body, req->body_len); !keys.empty();) {
     const size_t end = keys.find('\3');
@@ -289,7 +289,7 @@ void dovrik_webmirror_feed(dovrik_webmirror_t* mirror, std::string_view bytes) {
 }
 
 void dovrik_webmirror_ask(dovrik_webmirror_t* mirror) {
-  mirror->asked = mirror->ring.feed("", mirror->size);
+  mirror->asked = mirror->ring.cursor_end();
 }
 
 void dovrik_webmirror_announce_shutdown(dovrik_webmirror_t* mirror, const char* message) {
